@@ -1,0 +1,16 @@
+/** The application's own address schemes, their hosts, and a limit that both sides of a page share. */
+
+export const DESKTOP_APP_SCHEME = "tavren-app";
+export const DESKTOP_UI_HOST = "app";
+export const DESKTOP_FILES_HOST = "site";
+export const DESKTOP_UI_ORIGIN = `${DESKTOP_APP_SCHEME}://${DESKTOP_UI_HOST}`;
+/** The origin that the app scheme serves in every build, also when pages come from elsewhere. */
+export const APP_UI_ORIGIN = DESKTOP_UI_ORIGIN;
+
+export const MEDIA_SCHEME = "tavren-media";
+export const MEDIA_HOST = "local";
+export const WORK_SCHEME = "tavren-work";
+export const DEEP_LINK_SCHEME = "tavren";
+
+/** The largest chunk, in bytes, that a page may send in one write to the media keep. */
+export const MEDIA_KEEP_MAX_CHUNK = 16 * 1024 * 1024;

@@ -1,0 +1,71 @@
+import { readFileSync } from "node:fs";
+import { homedir, tmpdir } from "node:os";
+import { dirname, isAbsolute, join } from "node:path";
+import { fileURLToPath } from "node:url";
+
+const APPLICATION_FOLDER = dirname(dirname(dirname(fileURLToPath(import.meta.url))));
+
+type Package = { productName: string; version: string; packaged?: boolean };
+const described: Package = JSON.parse(
+  readFileSync(join(APPLICATION_FOLDER, "package.json"), "utf8"),
+);
+
+/** What the application is. A packaged build says so in its package file. */
+export const application = {
+  name: described.productName,
+  version: described.version,
+  isPackaged: described.packaged === true,
+};
+
+/** The language tag that the system asks programs to speak, such as "en-US". */
+export function systemLocale(): string {
+  return Intl.DateTimeFormat().resolvedOptions().locale;
+}
+
+export type FolderName =
+  "application" | "resources" | "userData" | "logs" | "home" | "temp" | "videos" | "downloads";
+
+/** Where the application and its user keep things. The folder may not exist yet. */
+export function folder(name: FolderName): string {
+  switch (name) {
+    case "application":
+      return APPLICATION_FOLDER;
+    case "resources":
+      return join(APPLICATION_FOLDER, "resources");
+    case "userData":
+      return join(settingsFolder(), application.name);
+    case "logs":
+      return join(settingsFolder(), application.name, "logs");
+    case "home":
+      return homedir();
+    case "temp":
+      return tmpdir();
+    case "videos":
+      return userFolder("VIDEOS", process.platform === "darwin" ? "Movies" : "Videos");
+    case "downloads":
+      return userFolder("DOWNLOAD", "Downloads");
+  }
+}
+
+function settingsFolder(): string {
+  if (process.platform === "darwin") return join(homedir(), "Library", "Application Support");
+  if (process.platform === "win32") {
+    return process.env.APPDATA || join(homedir(), "AppData", "Roaming");
+  }
+  const named = process.env.XDG_CONFIG_HOME;
+  return named && isAbsolute(named) ? named : join(homedir(), ".config");
+}
+
+/** Linux desktops may name these folders in the user's language or put them elsewhere. */
+function userFolder(key: string, usual: string): string {
+  const fallback = join(homedir(), usual);
+  if (process.platform !== "linux") return fallback;
+  try {
+    const text = readFileSync(join(settingsFolder(), "user-dirs.dirs"), "utf8");
+    const value = new RegExp(`^XDG_${key}_DIR="(.*)"$`, "m").exec(text)?.[1];
+    const path = value?.replace(/^\$HOME(?=\/|$)/, homedir());
+    return path && isAbsolute(path) && path !== homedir() ? path : fallback;
+  } catch {
+    return fallback;
+  }
+}
