@@ -1,0 +1,22 @@
+import type { Locale } from "../core/locales.ts";
+import { IPC } from "../core/ipc-table.ts";
+import { invoke, on } from "../platform/page-side/bridge-world.ts";
+
+/** For members whose caller does not wait, and could do nothing about a failure. */
+export function forget(channel: string, payload?: unknown) {
+  invoke(channel, payload).catch(() => {});
+}
+
+export const system = {
+  getUpdateState: () => invoke(IPC.updateGet),
+  onUpdateState: (listener: (state: unknown) => void) => on(IPC.updateState, listener),
+  checkForUpdates: () => invoke(IPC.updateCheck),
+  installUpdate: () => invoke(IPC.updateInstall),
+  uiReady: () => forget(IPC.uiReady),
+  preventSleep: (reason: string) => invoke(IPC.powerPrevent, { reason }),
+  allowSleep: (id: number) => invoke(IPC.powerAllow, { id }),
+  openExternal: (url: string) => invoke(IPC.openExternal, { url }),
+  thirdPartyNotices: () => invoke(IPC.thirdPartyNotices),
+  setLanguage: (locale: Locale) => invoke(IPC.appLanguage, { locale }),
+  log: (scope: string, message: string) => forget(IPC.appLog, { scope, message }),
+};

@@ -1,0 +1,24 @@
+/** What a page learns of the application and this computer as it loads. */
+export type DesktopInfo = {
+  uiOrigin: string;
+  siteOrigin: string;
+  /** Whether agents can be used. */
+  agents: boolean;
+  appVersion: string;
+  platform: string;
+  arch: string;
+  denoise: boolean;
+  clipText: boolean;
+  clipImage: boolean;
+  faces: boolean;
+  objects: boolean;
+  separation: boolean;
+  stems: boolean;
+  beats: boolean;
+  people: boolean;
+  portrait: boolean;
+  videoQuality: ("denoise" | "upscale" | "slow_motion" | "frame_rate")[];
+  /** What separates a person from the background here, if anything does. */
+  person: "vision" | "app" | null;
+  modelStore: object[] | null;
+};

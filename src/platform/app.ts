@@ -1,0 +1,79 @@
+import { EventEmitter } from "node:events";
+import { pages } from "./pages.ts";
+import { defaultSession } from "./session.ts";
+import { type Claim, claimInstance } from "./single-instance.ts";
+import { allWindows } from "./windows.ts";
+
+type Events = {
+  /** Another copy was started, and has left its arguments here. */
+  "second-instance": [argv: string[], cwd: string];
+  "all-windows-closed": [];
+  /** The windows have closed. The application ends now, unless this quit is held. */
+  "will-quit": [event: { hold(): void }];
+};
+
+/** The life of the application. */
+class App extends EventEmitter<Events> {
+  #claim?: Claim;
+  #isQuitting = false;
+
+  constructor() {
+    super();
+    pages.on("created", (page) => {
+      page.once("destroyed", () => {
+        // The page's window hears of it first.
+        queueMicrotask(() => allWindows().length === 0 && this.emit("all-windows-closed"));
+      });
+    });
+  }
+
+  /** Whether this is the only copy. The other one is given this copy's arguments. */
+  requestSingleInstance(): boolean {
+    this.#claim ??= claimInstance(({ argv, cwd }) => this.emit("second-instance", argv, cwd));
+    return this.#claim.isFirst;
+  }
+
+  /** Settles when windows can open. */
+  async whenReady(): Promise<void> {
+    await defaultSession.start();
+  }
+
+  /** Closes every window, which may be refused, and then ends. */
+  quit() {
+    if (this.#isQuitting) return;
+    this.#isQuitting = true;
+    this.#quit().finally(() => {
+      this.#isQuitting = false;
+    });
+  }
+
+  async #quit() {
+    for (const window of allWindows()) {
+      if (!(await window.close())) return;
+    }
+    let isHeld = false;
+    this.emit("will-quit", {
+      hold() {
+        isHeld = true;
+      },
+    });
+    if (!isHeld) await this.exit(0);
+  }
+
+  /** Ends without asking anybody. */
+  async exit(code: number): Promise<never> {
+    if (this.#claim && !this.#claim.isFirst) await this.#claim.handedOver;
+    await defaultSession.close();
+    if (this.#claim?.isFirst) this.#claim.release();
+    process.exit(code);
+  }
+
+  /** Ctrl+C and the system's wish to end close the windows in order; asked again, it ends at once. */
+  quitOnSignals() {
+    for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) {
+      process.on(signal, () => (this.#isQuitting ? this.exit(1) : this.quit()));
+    }
+  }
+}
+
+export const app = new App();

@@ -1,0 +1,125 @@
+import type { Readable, Writable } from "node:stream";
+import type { ProtocolMapping } from "devtools-protocol/types/protocol-mapping.js";
+
+type Commands = ProtocolMapping.Commands;
+type Events = ProtocolMapping.Events;
+type Message = {
+  id?: number;
+  result?: unknown;
+  error?: { message: string };
+  method?: string;
+  params?: unknown;
+  sessionId?: string;
+};
+type Call = { method: string; session: DebuggerSession } & PromiseWithResolvers<unknown>;
+type Listener = (method: string, params: unknown) => void;
+
+/** The browser's debugger protocol over its pipe: JSON messages, each ended by a NUL byte. */
+export class DebuggerPipe {
+  readonly root: DebuggerSession;
+  #out: Writable;
+  #sessions = new Map<string, DebuggerSession>();
+  #calls = new Map<number, Call>();
+  #lastId = 0;
+  #isGone = false;
+
+  constructor(out: Writable, into: Readable) {
+    this.#out = out;
+    this.root = this.session("");
+    const end = () => {
+      this.#isGone = true;
+      for (const session of this.#sessions.values()) session.end();
+    };
+    out.on("error", end);
+    into.on("error", end);
+    into.on("close", end);
+    let begun: Buffer[] = [];
+    into.on("data", (chunk: Buffer) => {
+      let start = 0;
+      for (let end = chunk.indexOf(0); end >= 0; end = chunk.indexOf(0, start)) {
+        const text = Buffer.concat([...begun, chunk.subarray(start, end)]).toString();
+        begun = [];
+        start = end + 1;
+        this.#receive(JSON.parse(text));
+      }
+      if (start < chunk.length) begun.push(chunk.subarray(start));
+    });
+  }
+
+  /** One page, frame or worker that the debugger is attached to. */
+  session(id: string): DebuggerSession {
+    const known = this.#sessions.get(id);
+    if (known) return known;
+    const session = new DebuggerSession(id, this);
+    this.#sessions.set(id, session);
+    session.ended.then(() => {
+      this.#sessions.delete(id);
+      for (const [number, call] of this.#calls) {
+        if (call.session !== session) continue;
+        this.#calls.delete(number);
+        call.reject(new Error(`${call.method}: the page has gone`));
+      }
+    });
+    return session;
+  }
+
+  call(session: DebuggerSession, method: string, params: unknown): Promise<unknown> {
+    if (this.#isGone) return Promise.reject(new Error(`${method}: the browser has gone`));
+    const id = ++this.#lastId;
+    const call = { method, session, ...Promise.withResolvers<unknown>() };
+    this.#calls.set(id, call);
+    const target = session.id ? { sessionId: session.id } : {};
+    this.#out.write(`${JSON.stringify({ id, method, params, ...target })}\0`);
+    return call.promise;
+  }
+
+  #receive({ id, result, error, method, params, sessionId = "" }: Message) {
+    if (id === undefined) {
+      if (method) this.#sessions.get(sessionId)?.tell(method, params);
+      return;
+    }
+    const call = this.#calls.get(id);
+    this.#calls.delete(id);
+    if (error) call?.reject(new Error(`${call.method}: ${error.message}`));
+    else call?.resolve(result);
+  }
+}
+
+export class DebuggerSession {
+  readonly id: string;
+  /** Settles when the page has gone; whoever waits for an answer is told so. */
+  readonly ended: Promise<void>;
+  readonly end: () => void;
+  #pipe: DebuggerPipe;
+  #listeners = new Set<Listener>();
+
+  constructor(id: string, pipe: DebuggerPipe) {
+    const ended = Promise.withResolvers<void>();
+    this.id = id;
+    this.ended = ended.promise;
+    this.end = ended.resolve;
+    this.#pipe = pipe;
+  }
+
+  call<M extends keyof Commands>(
+    method: M,
+    params?: Commands[M]["paramsType"][0],
+  ): Promise<Commands[M]["returnType"]> {
+    return this.#pipe.call(this, method, params) as Promise<Commands[M]["returnType"]>;
+  }
+
+  on<E extends keyof Events>(name: E, listener: (params: Events[E][0]) => void): () => void {
+    return this.onAny((method, params) => {
+      if (method === name) listener(params as Events[E][0]);
+    });
+  }
+
+  onAny(listener: Listener): () => void {
+    this.#listeners.add(listener);
+    return () => this.#listeners.delete(listener);
+  }
+
+  tell(method: string, params: unknown) {
+    for (const listener of [...this.#listeners]) listener(method, params);
+  }
+}

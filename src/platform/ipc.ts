@@ -1,0 +1,180 @@
+import { randomUUID } from "node:crypto";
+import { fileURLToPath } from "node:url";
+import { type RawData, type WebSocket, WebSocketServer } from "ws";
+import { fromBrowserText, toBrowserText } from "./addresses.ts";
+import { bundle } from "./bundle.ts";
+import { decode, encode } from "./codec.ts";
+import { type Bridge, type Frame, type Page, pages, WORLD } from "./pages.ts";
+import type { Session } from "./session.ts";
+
+const SOCKET = "/.application/socket";
+const NOW = "/.application/now";
+/** The largest message is a picture of 8192 by 8192 points. */
+const MAX_MESSAGE_BYTES = 300 * 1024 * 1024;
+/** How long a document and its socket may wait for each other on a busy computer. */
+const MEETING_MS = 60_000;
+
+export type Caller = {
+  page: Page;
+  /** Missing when the frame has gone. */
+  frame: Frame | null;
+};
+type Handler = (caller: Caller, payload: unknown) => unknown;
+type Call = ["call", id: number, channel: string, payload: unknown];
+
+const handlers = new Map<string, Handler>();
+const handlersNow = new Map<string, () => unknown>();
+/** The document that each page shows, when it has a bridge. */
+const shown = new WeakMap<Page, Link>();
+const expected = new Map<string, PromiseWithResolvers<Link>>();
+
+/** Answers the calls of pages on a channel, however long that takes. */
+export function handle(channel: string, handler: Handler) {
+  if (handlers.has(channel)) throw new Error(`${channel} has a handler already`);
+  handlers.set(channel, handler);
+}
+
+/** Answers what a page asks while it loads; its scripts wait for it. */
+export function answerNow(channel: string, answer: () => unknown) {
+  handlersNow.set(channel, answer);
+}
+
+/** Tells a page something that it did not ask for. Nobody hears it where there is no bridge. */
+export function send(page: Page, channel: string, payload?: unknown) {
+  shown.get(page)?.send(["push", channel, payload]);
+}
+
+/** The way between the main process and one document. */
+class Link {
+  #caller: { page: Page; frame: Frame };
+  #socket?: WebSocket;
+  #early: unknown[][] = [];
+
+  constructor(caller: { page: Page; frame: Frame }) {
+    this.#caller = caller;
+  }
+
+  connect(socket: WebSocket) {
+    this.#socket = socket;
+    for (const message of this.#early.splice(0)) this.send(message);
+    let header: { text: string; count: number } | undefined;
+    let parts: Uint8Array<ArrayBuffer>[] = [];
+    socket.on("message", (data: RawData, isBinary) => {
+      if (isBinary) {
+        parts.push(data as Buffer<ArrayBuffer>);
+      } else {
+        const text = (data as Buffer).toString();
+        const start = text.indexOf("[");
+        header = { text: text.slice(start), count: Number(text.slice(0, start)) };
+      }
+      if (!header || parts.length < header.count) return;
+      const call = decode(fromBrowserText(header.text), parts) as Call;
+      header = undefined;
+      parts = [];
+      this.#answer(call);
+    });
+  }
+
+  async #answer([, id, channel, payload]: Call) {
+    const { page, frame } = this.#caller;
+    try {
+      const handler = handlers.get(channel);
+      if (!handler) throw new Error(`nothing answers on ${channel}`);
+      const value = await handler({ page, frame: frame.url ? frame : null }, payload);
+      this.send(["reply", id, true, value]);
+    } catch (error) {
+      this.send(["reply", id, false, error instanceof Error ? error.message : String(error)]);
+    }
+  }
+
+  send(message: unknown[]) {
+    if (!this.#socket) {
+      this.#early.push(message);
+      return;
+    }
+    const { text, parts } = encode(message);
+    this.#socket.send(`${parts.length}${toBrowserText(text)}`);
+    for (const part of parts) this.#socket.send(part);
+  }
+}
+
+/** A document says its name over the debugger, and its socket comes by the same name. */
+function meeting(name: string): PromiseWithResolvers<Link> {
+  const known = expected.get(name);
+  if (known) return known;
+  const link = Promise.withResolvers<Link>();
+  expected.set(name, link);
+  const late = setTimeout(() => link.reject(new Error("nobody came")), MEETING_MS).unref();
+  link.promise.catch(() => {}).finally(() => clearTimeout(late));
+  return link;
+}
+
+pages.on("created", (page) => {
+  page.on("did-navigate", () => shown.delete(page));
+  page.on("word", (word, frame) => {
+    if (!("hello" in word)) return;
+    const link = new Link({ page, frame });
+    if (frame.isMain) shown.set(page, link);
+    meeting(word.hello).resolve(link);
+  });
+});
+
+/**
+ * Lets pages of an own origin reach the main process through a bridge: a script file that runs in
+ * their top frame before any script of theirs, in a world apart.
+ */
+export function createBridge(session: Session, origin: string, file: string): Bridge {
+  const sockets = new WebSocketServer({
+    noServer: true,
+    perMessageDeflate: false,
+    maxPayload: MAX_MESSAGE_BYTES,
+  });
+  session.guard(origin);
+  session.schemes.reserve(SOCKET, {
+    upgrade(request, connection, head) {
+      const name = request.url?.split("?")[1] ?? "";
+      sockets.handleUpgrade(request, connection, head, (socket) => {
+        socket.on("error", () => {}); // "close" follows
+        socket.pause();
+        meeting(name)
+          .promise.then(
+            (link) => link.connect(socket),
+            () => socket.terminate(),
+          )
+          .finally(() => {
+            expected.delete(name);
+            socket.resume();
+          });
+      });
+    },
+  });
+  session.schemes.reserve(NOW, {
+    request(request, response) {
+      const channel = decodeURIComponent(request.url?.split("?")[1] ?? "");
+      const answer = handlersNow.get(channel);
+      const text = answer && toBrowserText(encode(answer()).text);
+      response.writeHead(text ? 200 : 404, { "content-type": "text/plain; charset=utf-8" });
+      response.end(text);
+    },
+  });
+
+  const handover = randomUUID();
+  const pageWorld = fileURLToPath(new URL("./page-side/page-world.ts", import.meta.url));
+  let scripts: ReturnType<Bridge["scripts"]> | undefined;
+  const only = (source: string) =>
+    `if (window === window.top && location.origin === ${JSON.stringify(toBrowserText(origin))}) {${source}}`;
+
+  return {
+    origin,
+    scripts() {
+      scripts ??= Promise.all([
+        bundle(pageWorld, { handover }).then((source) => ({ source: only(source) })),
+        bundle(file, { shell: { handover, socket: SOCKET, now: NOW } }).then((source) => ({
+          source: only(source),
+          world: WORLD,
+        })),
+      ]);
+      return scripts;
+    },
+  };
+}

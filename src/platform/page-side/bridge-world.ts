@@ -1,0 +1,185 @@
+import { decode, encode } from "../codec.ts";
+import type { Answer, BridgeMessage, Crossing, Member, PageEvent } from "./crossing.ts";
+import type { Word } from "./words.ts";
+
+/** Given by the main process to every document that the bridge runs in. */
+declare const shell: {
+  handover: string;
+  /** Paths of the page's own host on which the main process itself answers. */
+  socket: string;
+  now: string;
+};
+/** A word to the main process over the debugger, which knows which document says it. */
+declare const tellShell: (text: string) => void;
+
+type Listener = (payload: unknown) => void;
+// biome-ignore lint/suspicious/noExplicitAny: members of the exposed object take what they like
+export type AnyFunction = (...args: any[]) => unknown;
+
+const waiting = new Map<number, PromiseWithResolvers<unknown>>();
+const listeners = new Map<string, Set<Listener>>();
+/** The memory of typed arrays in a received value: it may move on to the page instead of being copied. */
+const memory = new WeakMap<object, ArrayBuffer[]>();
+let lastId = 0;
+let lost = false;
+
+const document_ = crypto.randomUUID();
+tellShell(JSON.stringify({ hello: document_ } satisfies Word));
+const socket = new WebSocket(`ws://${location.host}${shell.socket}?${document_}`);
+socket.binaryType = "arraybuffer";
+const open = new Promise<void>((resolve) => {
+  socket.onopen = () => resolve();
+});
+
+let header: { text: string; count: number } | undefined;
+let parts: Uint8Array<ArrayBuffer>[] = [];
+socket.onmessage = ({ data }: MessageEvent<string | ArrayBuffer>) => {
+  if (typeof data === "string") {
+    const start = data.indexOf("[");
+    header = { text: data.slice(start), count: Number(data.slice(0, start)) };
+  } else {
+    parts.push(new Uint8Array(data));
+  }
+  if (!header || parts.length < header.count) return;
+  const message = decode(header.text, parts) as
+    | ["reply", id: number, done: boolean, value: unknown]
+    | ["push", channel: string, payload: unknown];
+  const value = message.at(-1);
+  if (parts.length > 0 && typeof value === "object" && value) {
+    memory.set(
+      value,
+      parts.map((part) => part.buffer),
+    );
+  }
+  header = undefined;
+  parts = [];
+  if (message[0] === "push") {
+    for (const listener of [...(listeners.get(message[1]) ?? [])]) listener(message[2]);
+    return;
+  }
+  const call = waiting.get(message[1]);
+  waiting.delete(message[1]);
+  if (message[2]) call?.resolve(value);
+  else call?.reject(new Error(value as string));
+};
+socket.onclose = () => {
+  lost = true;
+  for (const call of waiting.values()) call.reject(new Error("the application has gone"));
+  waiting.clear();
+};
+
+function post(message: unknown[]) {
+  const { text, parts } = encode(message);
+  socket.send(`${parts.length}${text}`);
+  for (const part of parts) socket.send(part);
+}
+
+/** Asks the main process and waits for its answer. */
+export async function invoke(channel: string, payload?: unknown): Promise<unknown> {
+  if (lost) throw new Error("the application has gone");
+  const id = ++lastId;
+  const call = Promise.withResolvers<unknown>();
+  waiting.set(id, call);
+  if (socket.readyState === WebSocket.CONNECTING) await open;
+  try {
+    post(["call", id, channel, payload]);
+  } catch (error) {
+    waiting.delete(id);
+    throw error;
+  }
+  return call.promise;
+}
+
+/** Listens to what the main process sends; each call listens once more. */
+export function on(channel: string, listener: Listener): () => void {
+  const once: Listener = (payload) => listener(payload);
+  const all = listeners.get(channel) ?? new Set();
+  listeners.set(channel, all.add(once));
+  return () => {
+    all.delete(once);
+  };
+}
+
+/** Holds the page until the main process has answered: for what a page must know as it loads. */
+export function askNow(channel: string): unknown {
+  const request = new XMLHttpRequest();
+  request.open("GET", `${shell.now}?${encodeURIComponent(channel)}`, false);
+  request.send();
+  if (request.status !== 200) throw new Error(`${channel} was not answered`);
+  return decode(request.responseText, []);
+}
+
+/** Gives the page's world a frozen copy of an object, whose functions run here. */
+export function expose(name: string, api: object) {
+  const functions = new Map<number, AnyFunction>();
+  const answers = new Map<number, PromiseWithResolvers<unknown>>();
+  const { port1: port, port2: twin } = new MessageChannel();
+  let lastNumber = 0;
+  const unused = new FinalizationRegistry((forget: number) => send({ forget }));
+
+  function send(message: BridgeMessage, value?: unknown) {
+    const moved = typeof value === "object" && value ? memory.get(value) : undefined;
+    twin.postMessage(message, moved ?? []);
+  }
+
+  function number(run: AnyFunction): number {
+    functions.set(++lastNumber, run);
+    return lastNumber;
+  }
+
+  const cross = (value: unknown): Crossing =>
+    typeof value === "function" ? { function: number(value as AnyFunction) } : { value };
+
+  function arrive(crossing: Crossing): unknown {
+    if ("value" in crossing) return crossing.value;
+    const invoked = crossing.function;
+    const run = (...args: unknown[]) => {
+      const as = ++lastNumber;
+      const answer = Promise.withResolvers<unknown>();
+      answer.promise.catch(() => {}); // many callers don't wait for it
+      answers.set(as, answer);
+      send({ invoke: invoked, as, args }, args[0]);
+      return answer.promise;
+    };
+    unused.register(run, invoked);
+    return run;
+  }
+
+  function describe(member: unknown): Member {
+    if (typeof member === "function") return { function: number(member as AnyFunction) };
+    if (typeof member !== "object" || !member || Array.isArray(member)) return { value: member };
+    return { record: Object.entries(member).map(([key, inner]) => [key, describe(inner)]) };
+  }
+
+  function run({ call, as, args }: Extract<PageEvent, { call: number }>): Answer {
+    try {
+      const result = functions.get(call)?.(...args.map(arrive));
+      if (!(result instanceof Promise)) return cross(result);
+      result.then(
+        (value) => send({ settled: as, result: cross(value) }, value),
+        (error) => send({ settled: as, error: messageOf(error) }),
+      );
+      return { promised: true };
+    } catch (error) {
+      return { thrown: messageOf(error) };
+    }
+  }
+
+  port.addEventListener("page", (event) => {
+    const { detail } = event as CustomEvent<PageEvent>;
+    if ("call" in detail) {
+      port.dispatchEvent(new CustomEvent("answer", { detail: run(detail) }));
+    } else if ("forget" in detail) {
+      functions.delete(detail.forget);
+    } else {
+      const answer = answers.get(detail.answered);
+      answers.delete(detail.answered);
+      if (detail.error === undefined) answer?.resolve(detail.value);
+      else answer?.reject(new Error(detail.error));
+    }
+  });
+  const data = { name, api: describe(api) };
+  document.dispatchEvent(new MessageEvent(shell.handover, { ports: [port], data }));
+}
+
+const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));

@@ -1,0 +1,95 @@
+import type { Answer, BridgeMessage, Crossing, Member, PageEvent } from "./crossing.ts";
+
+/** The name of the event by which the bridge hands over its port, unknown to any page script. */
+declare const handover: string;
+
+/**
+ * Runs in the page's own world before any of its scripts, and makes there the object that the
+ * bridge exposes. It keeps the built-ins it needs, since the page may change them later.
+ */
+(() => {
+  const { defineProperty, freeze, fromEntries } = Object;
+  const { Promise, CustomEvent, Error, FinalizationRegistry } = window;
+  type AnyFunction = (...args: unknown[]) => unknown;
+  type Caller = { resolve(value: unknown): void; reject(error: Error): void };
+
+  document.addEventListener(
+    handover,
+    (event) => {
+      const { ports, data } = event as MessageEvent<{ name: string; api: Member }>;
+      const port = ports[0] as MessagePort;
+      const dispatch = port.dispatchEvent.bind(port);
+      const callers: Record<number, Caller> = { __proto__: null } as never;
+      const functions: Record<number, AnyFunction> = { __proto__: null } as never;
+      let lastId = 0;
+      let answer: Answer;
+
+      const tell = (detail: PageEvent) => dispatch(new CustomEvent("page", { detail }));
+      const unused = new FinalizationRegistry((forget: number) => tell({ forget }));
+      const forget = unused.register.bind(unused);
+
+      function cross(value: unknown): Crossing {
+        if (typeof value !== "function") return { value };
+        functions[++lastId] = value as AnyFunction;
+        return { function: lastId };
+      }
+
+      function arrive(crossing: Crossing): unknown {
+        if (!("function" in crossing)) return crossing.value;
+        const made = caller(crossing.function);
+        forget(made, crossing.function);
+        return made;
+      }
+
+      const caller =
+        (call: number) =>
+        (...given: unknown[]) => {
+          const as = ++lastId;
+          const args: Crossing[] = [];
+          for (let at = 0; at < given.length; at++) args[at] = cross(given[at]);
+          const promise = new Promise((resolve, reject) => {
+            callers[as] = { resolve, reject };
+          });
+          tell({ call, as, args });
+          if ("promised" in answer) return promise;
+          delete callers[as];
+          if ("thrown" in answer) throw new Error(answer.thrown);
+          return arrive(answer);
+        };
+
+      function build(member: Member): unknown {
+        if ("value" in member) return member.value;
+        if ("function" in member) return caller(member.function);
+        return fromEntries(member.record.map(([name, inner]) => [name, build(inner)]));
+      }
+
+      port.addEventListener("answer", (event) => {
+        answer = (event as CustomEvent<Answer>).detail;
+      });
+      port.addEventListener("message", async ({ data }: MessageEvent<BridgeMessage>) => {
+        if ("settled" in data) {
+          const waiting = callers[data.settled];
+          delete callers[data.settled];
+          if (data.result) waiting?.resolve(arrive(data.result));
+          else waiting?.reject(new Error(data.error));
+        } else if ("forget" in data) {
+          delete functions[data.forget];
+        } else {
+          try {
+            const value = await functions[data.invoke]?.(...data.args);
+            tell({ answered: data.as, value });
+          } catch (error) {
+            tell({ answered: data.as, error: error instanceof Error ? error.message : `${error}` });
+            throw error; // the page's own fault, shown in its console
+          }
+        }
+      });
+      port.start();
+      defineProperty(window, data.name, {
+        value: freeze(build(data.api)),
+        enumerable: true,
+      });
+    },
+    { once: true },
+  );
+})();

@@ -1,0 +1,451 @@
+import { EventEmitter } from "node:events";
+import { setTimeout as wait } from "node:timers/promises";
+import { fileURLToPath } from "node:url";
+import type { Protocol } from "devtools-protocol";
+import { fromBrowserText, toBrowserText } from "./addresses.ts";
+import { bundle } from "./bundle.ts";
+import type { DebuggerSession } from "./debugger-pipe.ts";
+import { logger } from "./log.ts";
+import { PageDebugger } from "./page-debugger.ts";
+import type { Word } from "./page-side/words.ts";
+import { resume, type Session, type Target } from "./session.ts";
+
+const log = logger("pages");
+
+/** A world beside the page's own, for the scripts of this layer and the bridge. */
+export const WORLD = "application";
+const TELL = "tellShell";
+/** A window that asks for no document within this time is closed without knowing its address. */
+const NO_REQUEST_MS = 1000;
+/** A page that is stuck is not waited for when it is asked whether it objects to being left. */
+const STUCK_MS = 1000;
+
+export type Frame = {
+  readonly isMain: boolean;
+  /** Where it is now; empty when it has gone. */
+  readonly url: string;
+};
+
+/** What a page may do by itself. The application sets them for each page. */
+export type PageRules = {
+  /** Whether a navigation that the page began, or a redirect, may go on. */
+  mayNavigate(url: string): boolean | Promise<boolean>;
+  /** The page asked for a window, which it does not get. */
+  wantsWindow(url: string): void;
+  /** The page's scripts object to being left; whether it is left all the same. */
+  mayLeave(): boolean | Promise<boolean>;
+};
+
+type Events = {
+  /** A new document is there, after a reload too. */
+  "did-navigate": [url: string];
+  "did-navigate-in-page": [url: string];
+  "dom-ready": [];
+  "process-gone": [];
+  destroyed: [];
+  /** What a document says to this layer itself. */
+  word: [word: Word, frame: Frame];
+};
+
+/** Scripts for the pages of one origin; one without a world runs in the page's own. */
+export type Bridge = {
+  origin: string;
+  scripts(): Promise<{ source: string; world?: string }[]>;
+};
+
+type PageOptions = { session: Session; origin: string; background: string; bridge?: Bridge };
+
+class Pages extends EventEmitter<{ created: [page: Page] }> {
+  #byId = new Map<number, Page>();
+  #lastId = 0;
+
+  /** Numbers are never used again, since trust and ownership hang on them. */
+  add(page: Page): number {
+    const id = ++this.#lastId;
+    this.#byId.set(id, page);
+    page.once("destroyed", () => this.#byId.delete(id));
+    return id;
+  }
+
+  byId(id: number): Page | undefined {
+    return this.#byId.get(id);
+  }
+
+  all(): Page[] {
+    return [...this.#byId.values()];
+  }
+}
+
+/** The pages that exist now. Each is told of before its first navigation. */
+export const pages = new Pages();
+
+/** A page did not load. Its code, such as "ERR_ABORTED", stands in the message too. */
+export class LoadError extends Error {
+  readonly code: string;
+  constructor(code: string, url: string) {
+    super(`${code} loading ${url.split(/[?#]/, 1)[0]?.slice(0, 200)}`);
+    this.code = code;
+  }
+}
+
+let everyDocument: Promise<string> | undefined;
+const withRefusedWindows = new WeakSet<Session>();
+
+/** What a window shows. It exists at once; what is asked of it waits until the browser has it. */
+export class Page extends EventEmitter<Events> {
+  readonly id: number;
+  readonly session: Session;
+  readonly debugger: PageDebugger;
+  rules: PageRules = { mayNavigate: () => true, wantsWindow: () => {}, mayLeave: () => true };
+  /** The user wants to close the page's window. */
+  onCloseRequest: () => void = () => {};
+  #options: PageOptions;
+  #target = Promise.withResolvers<Target>();
+  #isDestroyed = false;
+  #mainFrame = "";
+  #frames = new Map<string, string>();
+  #contexts = new Map<number, Protocol.Runtime.ExecutionContextDescription>();
+  /** An address that the application itself loads, which needs no leave of the rules. */
+  #loading = "";
+  #isLoading = false;
+  /** A navigation that has begun and may still be stopped by the document that it leaves. */
+  #leaving: { url: string; isReload: boolean } | undefined;
+  #objection = Promise.withResolvers<boolean>();
+  #mayLeaveNow = false;
+
+  constructor(options: PageOptions) {
+    super();
+    this.#options = options;
+    this.session = options.session;
+    this.debugger = new PageDebugger(
+      () => this.#target.promise.then(({ info }) => info.targetId),
+      options.session,
+    );
+    this.id = pages.add(this);
+    this.#target.promise.catch(() => {});
+    refuseWindows(this.session);
+    pages.emit("created", this);
+  }
+
+  get isDestroyed(): boolean {
+    return this.#isDestroyed;
+  }
+
+  get isLoading(): boolean {
+    return this.#isLoading;
+  }
+
+  /** Settles when the browser has the page. */
+  get ready(): Promise<unknown> {
+    return this.#target.promise;
+  }
+
+  /** The browser's own name of the page, once it has one. */
+  get targetId(): string {
+    return this.#mainFrame;
+  }
+
+  /** Empty before the first load. */
+  getURL(): string {
+    return this.#frames.get(this.#mainFrame) ?? "";
+  }
+
+  /** Opens the window that the page begins in. */
+  async open(): Promise<Target> {
+    const { session, origin, background } = this.#options;
+    try {
+      const target = await session.openWindow(origin, background);
+      await this.#prepare(target);
+      this.#target.resolve(target);
+      return target;
+    } catch (error) {
+      this.#target.reject(error);
+      this.#end();
+      throw error;
+    }
+  }
+
+  async loadURL(url: string): Promise<void> {
+    const { debugger: session } = await this.#target.promise;
+    const address = toBrowserText(url);
+    if (!(await this.#leave())) throw new LoadError("ERR_ABORTED", url);
+    const isFirst = !this.getURL();
+    this.#loading = address.split("#", 1)[0] ?? "";
+    this.#isLoading = true;
+    const done = this.#stoppedLoading(session);
+    const { errorText, loaderId } = await session.call("Page.navigate", { url: address });
+    if (errorText) throw new LoadError(errorText.replace("net::", ""), url);
+    if (loaderId) await done;
+    // The empty document that the window began with is no place to go back to.
+    if (isFirst) await session.call("Page.resetNavigationHistory");
+  }
+
+  async reload(options: { ignoreCache?: boolean } = {}): Promise<void> {
+    const { debugger: session } = await this.#target.promise;
+    if (!(await this.#leave())) return;
+    this.#loading = toBrowserText(this.getURL()).split("#", 1)[0] ?? "";
+    await session.call("Page.reload", options);
+  }
+
+  /** Runs a script in the page's world, as if the user had done it, and gives its plain result. */
+  async run(script: string): Promise<unknown> {
+    const { debugger: session } = await this.#target.promise;
+    const { result, exceptionDetails } = await session.call("Runtime.evaluate", {
+      expression: script,
+      awaitPromise: true,
+      returnByValue: true,
+      userGesture: true,
+    });
+    if (!exceptionDetails) return result.value;
+    const { exception, text } = exceptionDetails;
+    throw new Error(exception?.description ?? String(exception?.value ?? text));
+  }
+
+  /** Whether the page may go: its scripts are asked, and the rules when they object. */
+  async mayClose(): Promise<boolean> {
+    return this.#isDestroyed || (await this.#leave());
+  }
+
+  /** Closes the page without asking anybody. */
+  async destroy(): Promise<void> {
+    if (this.#isDestroyed) return;
+    this.#end();
+    const target = await this.#target.promise.catch(() => undefined);
+    const { targetId } = target?.info ?? {};
+    const { browser } = await this.session.start();
+    if (targetId) await browser.root.call("Target.closeTarget", { targetId }).catch(() => {});
+  }
+
+  async bringToFront(): Promise<void> {
+    const { debugger: session } = await this.#target.promise;
+    await session.call("Page.bringToFront");
+  }
+
+  /** Ends the page's process, also when the page is stuck. */
+  async forceCrash(): Promise<void> {
+    const { debugger: session } = await this.#target.promise;
+    await session.call("Page.crash").catch(() => {});
+  }
+
+  async #prepare(target: Target) {
+    const { debugger: session, info } = target;
+    const { bridge } = this.#options;
+    this.#mainFrame = info.targetId;
+    this.#listen(session);
+    const file = fileURLToPath(new URL("./page-side/every-document.ts", import.meta.url));
+    everyDocument ??= bundle(file);
+    const scripts = [
+      { source: await everyDocument, world: WORLD },
+      ...((await bridge?.scripts()) ?? []),
+    ];
+    await Promise.all([
+      session.call("Page.enable"),
+      session.call("Runtime.enable"),
+      session.call("Inspector.enable"),
+      session.call("Runtime.addBinding", { name: TELL, executionContextName: WORLD }),
+      session.call("Fetch.enable", {
+        patterns: [{ urlPattern: "*", resourceType: "Document" }],
+        handleAuthRequests: true,
+      }),
+      ...scripts.map(({ source, world }) =>
+        session.call("Page.addScriptToEvaluateOnNewDocument", {
+          source,
+          ...(world && { worldName: world }),
+        }),
+      ),
+    ]);
+    resume(target);
+  }
+
+  #listen(session: DebuggerSession) {
+    session.ended.then(() => this.#end());
+    session.on("Page.frameNavigated", ({ frame }) => this.#navigated(session, frame));
+    session.on("Page.navigatedWithinDocument", ({ frameId, url }) => {
+      this.#frames.set(frameId, fromBrowserText(url));
+      if (frameId === this.#mainFrame) this.emit("did-navigate-in-page", this.getURL());
+    });
+    session.on("Page.frameDetached", ({ frameId }) => this.#frames.delete(frameId));
+    session.on("Page.domContentEventFired", () => this.emit("dom-ready"));
+    session.on("Inspector.targetCrashed", () => this.emit("process-gone"));
+
+    session.on("Page.frameScheduledNavigation", ({ frameId, url, reason }) => {
+      if (frameId === this.#mainFrame) this.#leaving = { url, isReload: reason === "reload" };
+    });
+    session.on("Page.frameStartedNavigating", ({ frameId, url, navigationType }) => {
+      const isReload = navigationType.startsWith("reload");
+      if (frameId === this.#mainFrame) this.#leaving = { url, isReload };
+    });
+    session.on("Page.frameStartedLoading", ({ frameId }) => {
+      if (frameId === this.#mainFrame) this.#isLoading = true;
+    });
+    session.on("Page.frameStoppedLoading", ({ frameId }) => {
+      if (frameId !== this.#mainFrame) return;
+      this.#isLoading = false;
+      this.#leaving = undefined;
+    });
+
+    session.on("Runtime.executionContextCreated", ({ context }) => {
+      this.#contexts.set(context.id, context);
+    });
+    session.on("Runtime.executionContextDestroyed", ({ executionContextId }) => {
+      this.#contexts.delete(executionContextId);
+    });
+    session.on("Runtime.executionContextsCleared", () => this.#contexts.clear());
+    session.on("Runtime.bindingCalled", ({ name, payload, executionContextId }) => {
+      const frameId = this.#contexts.get(executionContextId)?.auxData?.frameId;
+      if (name === TELL && frameId) this.#hear(JSON.parse(payload), frameId);
+    });
+
+    session.on("Page.javascriptDialogOpening", ({ type }) => {
+      if (type === "beforeunload") this.#decide(session).catch(report);
+    });
+    session.on("Fetch.requestPaused", (event) => {
+      this.#request(session, event).catch(report);
+    });
+    session.on("Fetch.authRequired", ({ requestId, authChallenge }) => {
+      this.#authorize(session, requestId, authChallenge.source === "Proxy").catch(report);
+    });
+  }
+
+  #navigated(session: DebuggerSession, frame: Protocol.Page.Frame) {
+    if (frame.parentId) {
+      this.#frames.set(frame.id, fromBrowserText(frame.url));
+      return;
+    }
+    // The browser asks about leaving a document only after the user has done something in it.
+    session.call("Runtime.evaluate", { expression: "0", userGesture: true }).catch(() => {});
+    if (!this.#loading) return; // the empty document of a new window
+    this.#mainFrame = frame.id;
+    this.#frames.clear();
+    this.#frames.set(frame.id, fromBrowserText(frame.unreachableUrl ?? frame.url));
+    this.#leaving = undefined;
+    this.#mayLeaveNow = false;
+    this.emit("did-navigate", this.getURL());
+  }
+
+  #hear(word: Word, frameId: string) {
+    if ("leaving" in word) this.#objection.resolve(word.leaving);
+    else if ("opens" in word) this.rules.wantsWindow(fromBrowserText(word.opens));
+    else if ("leads" in word) Promise.resolve(this.rules.mayNavigate(word.leads)).catch(report);
+    else
+      this.emit(
+        "word",
+        word,
+        frameOf(this.#frames, frameId, () => this.#mainFrame),
+      );
+  }
+
+  get mainFrame(): Frame | null {
+    return this.#isDestroyed ? null : frameOf(this.#frames, this.#mainFrame, () => this.#mainFrame);
+  }
+
+  /** The browser asks whether the page may be left, and shows its own question until it knows. */
+  async #decide(session: DebuggerSession) {
+    const leaving = this.#leaving;
+    const objects = await Promise.race([this.#objection.promise, wait(STUCK_MS, false)]);
+    this.#objection = Promise.withResolvers();
+    const accept = leaving !== undefined && (this.#mayLeaveNow || !objects);
+    await session.call("Page.handleJavaScriptDialog", { accept });
+    if (!leaving) this.onCloseRequest();
+    else if (!accept && (await this.rules.mayLeave())) {
+      this.#mayLeaveNow = true;
+      if (leaving.isReload) await session.call("Page.reload");
+      else await session.call("Page.navigate", { url: leaving.url });
+    }
+  }
+
+  async #leave(): Promise<boolean> {
+    const { debugger: session } = await this.#target.promise;
+    const own = [...this.#contexts.values()].find(
+      ({ name, auxData }) => name === WORLD && auxData?.frameId === this.#mainFrame,
+    );
+    const asked = own
+      ? session
+          .call("Runtime.evaluate", { expression: "objects()", contextId: own.id })
+          .then(({ result }) => result.value === true)
+          .catch(() => false)
+      : false;
+    const objects = await Promise.race([asked, wait(STUCK_MS, false)]);
+    this.#mayLeaveNow = !objects || (await this.rules.mayLeave());
+    return this.#mayLeaveNow;
+  }
+
+  async #request(session: DebuggerSession, event: Protocol.Fetch.RequestPausedEvent) {
+    const { requestId, request, frameId, redirectedRequestId } = event;
+    const isOwn = this.#loading === request.url && !redirectedRequestId;
+    const url = fromBrowserText(request.url + (request.urlFragment ?? ""));
+    const mayGo = frameId !== this.#mainFrame || isOwn || (await this.rules.mayNavigate(url));
+    if (frameId === this.#mainFrame) await this.session.permit(new URL(request.url).origin);
+    if (mayGo) await session.call("Fetch.continueRequest", { requestId });
+    else await session.call("Fetch.failRequest", { requestId, errorReason: "Aborted" });
+  }
+
+  async #authorize(session: DebuggerSession, requestId: string, isProxy: boolean) {
+    const { proxy } = await this.session.start();
+    await session.call("Fetch.continueWithAuth", {
+      requestId,
+      authChallengeResponse: isProxy
+        ? {
+            response: "ProvideCredentials",
+            username: proxy.username,
+            password: proxy.password,
+          }
+        : { response: "Default" },
+    });
+  }
+
+  #stoppedLoading(session: DebuggerSession): Promise<void> {
+    const { promise, resolve } = Promise.withResolvers<void>();
+    const off = session.on("Page.frameStoppedLoading", ({ frameId }) => {
+      if (frameId === this.#mainFrame) resolve();
+    });
+    session.ended.then(resolve);
+    return promise.finally(off);
+  }
+
+  #end() {
+    if (this.#isDestroyed) return;
+    this.#isDestroyed = true;
+    this.#frames.clear();
+    this.emit("destroyed");
+  }
+}
+
+function frameOf(frames: Map<string, string>, id: string, mainFrame: () => string): Frame {
+  return {
+    get isMain() {
+      return id === mainFrame();
+    },
+    get url() {
+      return frames.get(id) ?? "";
+    },
+  };
+}
+
+/** A page went away in the middle of an answer to its browser: nobody needs it any longer. */
+function report(error: Error) {
+  log.debug(error.message);
+}
+
+/** No switch keeps pages from opening windows, so each is stopped before its first request. */
+function refuseWindows(session: Session) {
+  if (withRefusedWindows.has(session)) return;
+  withRefusedWindows.add(session);
+  session.on("page", (target) => refuseWindow(session, target).catch(report));
+}
+
+async function refuseWindow(session: Session, target: Target) {
+  const { info, debugger: own } = target;
+  const opener = pages.all().find((page) => page.targetId === info.openerId);
+  const asked = Promise.withResolvers<string>();
+  own.on("Fetch.requestPaused", ({ requestId, request }) => {
+    own.call("Fetch.failRequest", { requestId, errorReason: "Aborted" }).catch(() => {});
+    asked.resolve(request.url);
+  });
+  await own.call("Fetch.enable", { patterns: [{ urlPattern: "*" }] });
+  resume(target);
+  const url = await Promise.race([asked.promise, wait(NO_REQUEST_MS, "")]);
+  if (url) opener?.rules.wantsWindow(fromBrowserText(url));
+  const { browser } = await session.start();
+  await browser.root.call("Target.closeTarget", { targetId: info.targetId });
+}

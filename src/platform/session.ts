@@ -1,0 +1,204 @@
+import { EventEmitter } from "node:events";
+import { mkdir, rm } from "node:fs/promises";
+import { join } from "node:path";
+import type { Protocol } from "devtools-protocol";
+import { fromBrowserText, ownHostEnds, toBrowserText } from "./addresses.ts";
+import { type Browser, type BrowserEnd, startBrowser } from "./browser.ts";
+import type { DebuggerSession } from "./debugger-pipe.ts";
+import { ensureDisplay } from "./display.ts";
+import { application, folder } from "./identity.ts";
+import { logger } from "./log.ts";
+import { openProxy, type Proxy } from "./proxy.ts";
+import { SchemeServer } from "./schemes.ts";
+
+const log = logger("session");
+
+/** A page, worker or other part of the browser that the debugger has just been attached to. */
+export type Target = {
+  info: Protocol.Target.TargetInfo;
+  debugger: DebuggerSession;
+  /** It does nothing until it is resumed. */
+  isHeld: boolean;
+};
+
+/** What pages can ask the browser for, by its names, and by ours where they differ. */
+const PERMISSIONS = {
+  camera: "media",
+  microphone: "media",
+  "clipboard-read": "clipboard-read",
+  "clipboard-write": "clipboard-sanitized-write",
+  notifications: "notifications",
+  geolocation: "geolocation",
+  "background-sync": "background-sync",
+  "display-capture": "display-capture",
+  "idle-detection": "idle-detection",
+  "local-fonts": "local-fonts",
+  midi: "midi",
+  nfc: "nfc",
+  "payment-handler": "payment-handler",
+  "storage-access": "storage-access",
+  "window-management": "window-management",
+};
+
+type Running = { browser: Browser; proxy: Proxy };
+type Events = {
+  /** A page that no window waited for. */
+  page: [target: Target];
+  /** The browser died; its pages died with it. */
+  "browser-ended": [end: BrowserEnd];
+};
+
+/** What pages share: cookies, storage, the application's own schemes, and the browser they run in. */
+export class Session extends EventEmitter<Events> {
+  readonly schemes: SchemeServer;
+  /** Whether pages of an origin may use something of the computer's. */
+  mayUse: (origin: string, permission: string) => boolean = () => false;
+  #profile: string;
+  #running?: Promise<Running>;
+  #awaited = new Map<string, (target: Target) => void>();
+  #cookies: Protocol.Network.CookieParam[] = [];
+  /** Targets that have a connection of this layer. */
+  #known = new Set<string>();
+  #permitted = new Set<string>();
+  #isClosing = false;
+
+  constructor(name: string) {
+    super();
+    this.#profile = join(folder("userData"), name);
+    this.schemes = new SchemeServer({ socket: this.#socket });
+  }
+
+  get #socket(): string {
+    return process.platform === "win32"
+      ? `\\\\.\\pipe\\${application.name}-${process.pid}`
+      : join(this.#profile, "schemes.sock");
+  }
+
+  /** Keeps an origin, whose pages have a bridge, to this session's browser. */
+  guard(origin: string) {
+    const { cookie } = this.schemes.guard(origin);
+    this.#cookies.push({ ...cookie, httpOnly: true, sameSite: "Strict" });
+  }
+
+  /** Starts the browser when none runs, also after one has died. */
+  start(): Promise<Running> {
+    this.#running ??= this.#start();
+    this.#running.catch(() => {
+      this.#running = undefined;
+    });
+    return this.#running;
+  }
+
+  #network?: Promise<Proxy>;
+
+  async #openNetwork(): Promise<Proxy> {
+    await mkdir(this.#profile, { recursive: true, mode: 0o700 });
+    await rm(this.#socket, { force: true });
+    await this.schemes.listen();
+    return openProxy({ ownHosts: ownHostEnds(), socket: this.#socket });
+  }
+
+  async #start(): Promise<Running> {
+    if (this.#isClosing) throw new Error("the application is closing");
+    this.#network ??= this.#openNetwork();
+    const [proxy, display] = await Promise.all([this.#network, ensureDisplay()]);
+    if (display) log.info(display);
+    const browser = await startBrowser({ profile: this.#profile, proxyPort: proxy.port });
+    browser.ended.then((end) => this.#ended(end));
+
+    const { root } = browser;
+    root.on("Target.attachedToTarget", ({ sessionId, targetInfo, waitingForDebugger }) => {
+      const session = browser.session(sessionId);
+      this.#attached({ info: targetInfo, debugger: session, isHeld: waitingForDebugger });
+    });
+    root.on("Target.detachedFromTarget", ({ sessionId }) => browser.session(sessionId).end());
+    this.#permitted.clear();
+    await Promise.all([
+      ...Object.keys(PERMISSIONS).map((name) =>
+        root.call("Browser.setPermission", { permission: { name }, setting: "denied" }),
+      ),
+      root.call("Target.setAutoAttach", {
+        autoAttach: true,
+        waitForDebuggerOnStart: true,
+        flatten: true,
+      }),
+    ]);
+    return { browser, proxy };
+  }
+
+  #attached(target: Target) {
+    const { info } = target;
+    if (this.#known.has(info.targetId)) return; // a further connection, made by `attach`
+    this.#known.add(info.targetId);
+    target.debugger.ended.then(() => this.#known.delete(info.targetId));
+    const opened = this.#awaited.get(info.url);
+    this.#awaited.delete(info.url);
+    if (opened) opened(target);
+    else if (info.type === "page") this.emit("page", target);
+    else resume(target);
+  }
+
+  #ended(end: BrowserEnd) {
+    this.#running = undefined;
+    if (!this.#isClosing) this.emit("browser-ended", end);
+  }
+
+  /** Opens a window on an empty document of an own origin, where it can be prepared. */
+  async openWindow(origin: string, background: string): Promise<Target> {
+    const { browser, proxy } = await this.start();
+    await browser.root.call("Storage.setCookies", { cookies: this.#cookies });
+    const host = new URL(toBrowserText(origin)).host;
+    const address = proxy.admit(host, emptyDocument(background));
+    const opened = Promise.withResolvers<Target>();
+    this.#awaited.set(address, opened.resolve);
+    browser.ended.then(() => opened.reject(new Error("the browser ended as the window opened")));
+    browser.openWindow(address);
+    return opened.promise;
+  }
+
+  /** Lets the pages of an origin have what `mayUse` says, before they ask. */
+  async permit(origin: string): Promise<void> {
+    if (this.#permitted.has(origin)) return;
+    this.#permitted.add(origin);
+    const { browser } = await this.start();
+    for (const [name, permission] of Object.entries(PERMISSIONS)) {
+      if (!this.mayUse(fromBrowserText(origin), permission)) continue;
+      const granted = { permission: { name }, setting: "granted", origin } as const;
+      await browser.root.call("Browser.setPermission", granted);
+    }
+  }
+
+  /** A further connection to a page that is open already. */
+  async attach(targetId: string): Promise<DebuggerSession> {
+    const { browser } = await this.start();
+    const given = await browser.root.call("Target.attachToTarget", { targetId, flatten: true });
+    return browser.session(given.sessionId);
+  }
+
+  async detach({ id, end }: DebuggerSession): Promise<void> {
+    const { browser } = await this.start();
+    await browser.root.call("Target.detachFromTarget", { sessionId: id }).catch(() => {});
+    end();
+  }
+
+  async close() {
+    this.#isClosing = true;
+    const running = await this.#running?.catch(() => undefined);
+    await running?.browser.close();
+    const proxy = await this.#network?.catch(() => undefined);
+    await proxy?.[Symbol.asyncDispose]();
+    if (proxy) await this.schemes.close();
+    await rm(this.#socket, { force: true });
+  }
+}
+
+/** The session of the application's own windows. */
+export const defaultSession = new Session("browser");
+
+export function resume({ debugger: session, isHeld }: Target) {
+  if (isHeld) session.call("Runtime.runIfWaitingForDebugger").catch(() => {});
+}
+
+function emptyDocument(background: string): string {
+  return `<!doctype html><title>${application.name}</title><link rel="icon" href="data:,"><body style="background:${background}">`;
+}

@@ -1,0 +1,40 @@
+import { shellLocale } from "../core/locales.ts";
+import { faultText, log } from "../core/log.ts";
+import { reportFatal } from "../core/reports.ts";
+import { shellLanguage } from "../core/settings.ts";
+import { shellText } from "../core/shell-messages.ts";
+import { app } from "../platform/app.ts";
+import { messageBox } from "../platform/dialogs.ts";
+import { folder, systemLocale } from "../platform/identity.ts";
+import { openPath } from "../platform/system.ts";
+import { getMainWindow } from "./main-window.ts";
+
+const QUIT = 1;
+
+/** Start-up stopped at a fault. With a window open, the application goes on with what started. */
+export async function startupFailed(error: unknown): Promise<void> {
+  log.error(`starting failed: ${faultText(error)}`);
+  await reportFatal(error, "startup");
+  if (getMainWindow()) return;
+
+  const text = (key: Parameters<typeof shellText>[1]) => shellText(language(), key);
+  const answer = await messageBox({
+    type: "error",
+    message: text("startup.title"),
+    detail: text("startup.detail"),
+    buttons: [text("startup.logs"), text("startup.quit")],
+    defaultId: QUIT,
+    cancelId: QUIT,
+    noLink: true,
+  });
+  if (answer !== QUIT) await openPath(folder("logs"));
+  await app.exit(1);
+}
+
+function language() {
+  try {
+    return shellLanguage();
+  } catch {
+    return shellLocale(systemLocale());
+  }
+}

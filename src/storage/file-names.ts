@@ -1,0 +1,80 @@
+import { lstat } from "node:fs/promises";
+import { join } from "node:path";
+import { nullIfGone } from "./read-files.ts";
+
+const MAX_SEGMENT_LENGTH = 80;
+
+/** Files that some program is still writing. */
+export const PARTIAL = /\.(part|tmp|download|crdownload)$/i;
+
+export function byName(a: { name: string }, b: { name: string }): number {
+  return a.name < b.name ? -1 : a.name > b.name ? 1 : 0;
+}
+
+export function sliceUtf16Safe(text: string, maxLength: number): string {
+  if (text.length <= maxLength) return text;
+  const cut = text.slice(0, maxLength);
+  return /[\uD800-\uDBFF]$/.test(cut) ? cut.slice(0, -1) : cut;
+}
+
+/** Unpaired halves alone match: in a pair they are one character. */
+function stripLoneSurrogates(text: string): string {
+  return text.replace(/\p{Surrogate}/gu, "");
+}
+
+/** Turns a title into one name that every file system takes. */
+export function folderSegment(title: string, fallback = "video"): string {
+  const plain = stripLoneSurrogates(title)
+    .normalize("NFC")
+    .replace(/[\\/:*?"<>|\p{Cc}]/gu, " ")
+    .replace(/\s+/g, " ");
+  const name = withoutLeadingDots(plain);
+  const cut = sliceUtf16Safe(name, MAX_SEGMENT_LENGTH);
+  return (cut === name ? name : withoutLeadingDots(cut.trim().normalize("NFC"))) || fallback;
+}
+
+function withoutLeadingDots(name: string): string {
+  return name.replace(/^[.\s]+/, "").trim();
+}
+
+/** Whether a stored name can only mean a folder right inside its root. */
+export function isSafeFolderName(name: string): boolean {
+  return name !== "" && !name.startsWith(".") && !/[/\\\0]/.test(name);
+}
+
+export function numbered(base: string, n: number, isFile = false): string {
+  if (n < 2) return base;
+  const dot = isFile ? base.lastIndexOf(".") : -1;
+  return dot > 0 ? `${base.slice(0, dot)} ${n}${base.slice(dot)}` : `${base} ${n}`;
+}
+
+/** The first of "clip.mov", "clip 2.mov", "clip 3.mov" that nothing in the folder has, not even a dead link. */
+export async function freeName(folder: string, name: string): Promise<string> {
+  for (let n = 1; ; n++) {
+    const candidate = numbered(name, n, true);
+    if (!(await lstat(join(folder, candidate)).catch(nullIfGone))) return candidate;
+  }
+}
+
+/**
+ * The first free folder of a name. `own` is the folder that is to get the name: it doesn't stand in
+ * its own way, also where the file system takes "trip" and "Trip" for one.
+ */
+export async function freeFolder(
+  root: string,
+  name: string,
+  { own, isTaken }: { own?: string; isTaken: (folder: string) => boolean },
+): Promise<string> {
+  const look = (path: string) => lstat(path, { bigint: true }).catch(nullIfGone);
+  const ownEntry = own === undefined ? null : await look(own);
+  for (let n = 1; ; n++) {
+    const candidate = join(root, numbered(name, n));
+    if (candidate === own) return own;
+    if (isTaken(candidate)) continue;
+    const entry = await look(candidate);
+    if (!entry) return candidate;
+    if (own !== undefined && entry.ino === ownEntry?.ino && entry.dev === ownEntry.dev) {
+      return candidate.normalize("NFC") === own.normalize("NFC") ? own : candidate;
+    }
+  }
+}

@@ -1,0 +1,30 @@
+import { readdir, readFile } from "node:fs/promises";
+
+/**
+ * Answers a failed look at a path: null when nothing is there. Any other failure says nothing about
+ * that and passes on, since what merely can't be read now must not be taken for gone.
+ */
+export function nullIfGone(error: unknown): null {
+  const { code } = error as NodeJS.ErrnoException;
+  if (code === "ENOENT" || code === "ENOTDIR") return null;
+  throw error;
+}
+
+export function readText(path: string): Promise<string | null> {
+  return readFile(path, "utf8").catch(nullIfGone);
+}
+
+/** Null also for a text that is no JSON. */
+export function parse(text: string | null): unknown {
+  if (text === null) return null;
+  try {
+    return JSON.parse(text);
+  } catch {
+    return null;
+  }
+}
+
+/** The names in a folder; none when there is no such folder. */
+export async function namesIn(folder: string): Promise<string[]> {
+  return (await readdir(folder).catch(nullIfGone)) ?? [];
+}

@@ -1,0 +1,34 @@
+import assert from "node:assert/strict";
+import { mkdtempDisposable } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { test } from "node:test";
+import { CacheStore } from "./studio-cache.ts";
+
+test("what pages cached is there after a restart, as they gave it", async () => {
+  await using temp = await mkdtempDisposable(join(tmpdir(), "tavren-cache-"));
+  const file = join(temp.path, "studio-cache", "kv.sqlite");
+  const value = {
+    segments: [{ fromSec: 0.5, text: "Grüße 🎬" }],
+    peaks: new Uint8Array([0, 128, 255]).subarray(1),
+    missing: undefined,
+    none: null,
+    level: Number.NEGATIVE_INFINITY,
+  };
+
+  const cache = new CacheStore(file);
+  cache.set("asr:one", ["an older value"]);
+  cache.set("asr:one", value);
+  cache.set("asr:two", false);
+  cache.set("gone", 1);
+  cache.delete("gone");
+  cache.delete("never there");
+  cache.close();
+
+  const later = new CacheStore(file);
+  assert.deepEqual(later.keys().sort(), ["asr:one", "asr:two"]);
+  assert.deepEqual(later.get("asr:one"), value);
+  assert.equal(later.get("asr:two"), false);
+  assert.equal(later.get("gone"), undefined);
+  later.close();
+});

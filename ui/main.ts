@@ -1,0 +1,3 @@
+import "./system.ts";
+
+window.tavrenDesktop.uiReady();
