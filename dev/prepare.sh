@@ -1,59 +1,64 @@
-# Sourced by ./start and ./test: installs what this machine lacks. With all in place it only looks.
-# Expects $root, the folder of the repository.
+# Sourced by ./start and ./test.
 
-# What to look for (a program or a file), and the Debian package that brings it.
-needs=(npm:npm ffmpeg:ffmpeg vips:libvips-tools)
-if [[ $OSTYPE == linux* ]]; then
-  needs+=(chromium:chromium Xvfb:xvfb zenity:zenity xdg-open:xdg-utils gio:libglib2.0-bin)
-  needs+=(flock:util-linux setpriv:util-linux)
-fi
-if command -v apt-get >/dev/null; then
-  fonts=/usr/share/fonts
-  needs+=(
-    chromium-headless-shell:chromium-headless-shell
-    "$fonts/truetype/liberation/LiberationSans-Regular.ttf:fonts-liberation"
-    "$fonts/opentype/noto/NotoSansCJK-Regular.ttc:fonts-noto-cjk"
-    "$fonts/truetype/noto/NotoColorEmoji.ttf:fonts-noto-color-emoji"
-  )
-fi
+# Installs what this machine lacks to run the repository in folder $1; with all in place it only
+# looks. Further arguments name more needs: a program or a file, and the Debian package that has it.
+prepare() {
+  local root=$1
+  local needs=(npm:npm ffmpeg:ffmpeg vips:libvips-tools "${@:2}")
+  if [[ $OSTYPE == linux* ]]; then
+    needs+=(chromium:chromium Xvfb:xvfb zenity:zenity xdg-open:xdg-utils gio:libglib2.0-bin)
+    needs+=(flock:util-linux setpriv:util-linux)
+  fi
+  if has apt-get; then
+    needs+=(
+      chromium-headless-shell:chromium-headless-shell
+      /usr/share/fonts/truetype/liberation/LiberationSans-Regular.ttf:fonts-liberation
+      /usr/share/fonts/opentype/noto/NotoSansCJK-Regular.ttc:fonts-noto-cjk
+      /usr/share/fonts/truetype/noto/NotoColorEmoji.ttf:fonts-noto-color-emoji
+    )
+  fi
 
-find_missing() {
-  missing=()
+  local missing
+  missing=$(packages_missing "${needs[@]}")
+  if [ "$missing" ] && has apt-get && [ "$EUID" = 0 ]; then
+    echo "Installing$missing" >&2
+    apt_get update || true # what really lacks shows in the next step
+    apt_get install --no-install-recommends $missing || true
+    missing=$(packages_missing "${needs[@]}")
+  fi
+  if [ "$missing" ]; then
+    if has apt-get; then echo "Run this first: sudo apt-get install$missing" >&2
+    else echo "Install these first (by Debian's names):$missing" >&2; fi
+    return 1
+  fi
+
+  packages_fit "$root" || install_packages "$root"
+}
+
+has() { command -v "$1" >/dev/null; }
+
+packages_missing() {
   local need
-  for need in "${needs[@]}"; do
-    case ${need%:*} in
+  for need; do
+    case $need in
       /*) [ -e "${need%:*}" ] ;;
-      *) command -v "${need%:*}" >/dev/null ;;
-    esac || missing+=("${need#*:}")
+      *) has "${need%:*}" ;;
+    esac || printf ' %s' "${need#*:}"
   done
 }
 
-find_missing
-if ((${#missing[@]})) && command -v apt-get >/dev/null && [ "$EUID" = 0 ]; then
-  echo "Installing ${missing[*]}" >&2
-  export DEBIAN_FRONTEND=noninteractive
-  apt_get=(apt-get -qq -o DPkg::Lock::Timeout=600)
-  # Half the lists may do; what really lacks shows in the next step.
-  "${apt_get[@]}" update </dev/null >/dev/null || true
-  "${apt_get[@]}" install --no-install-recommends "${missing[@]}" </dev/null >/dev/null || true
-  find_missing
-fi
-if ((${#missing[@]})); then
-  if command -v apt-get >/dev/null; then
-    echo "Something is missing here. Run this, then try again: sudo apt-get install ${missing[*]}" >&2
-  else
-    echo "Install these first (Debian's names), then try again: ${missing[*]}" >&2
-  fi
-  exit 1
-fi
+apt_get() {
+  DEBIAN_FRONTEND=noninteractive apt-get -qq -o DPkg::Lock::Timeout=600 "$@" </dev/null >/dev/null
+}
 
-# npm writes this file last, after each install that succeeded.
-packages_fit() { [ "$root/node_modules/.package-lock.json" -nt "$root/package-lock.json" ]; }
+# npm writes this file last, after every install that succeeded.
+packages_fit() { [ "$1/node_modules/.package-lock.json" -nt "$1/package-lock.json" ]; }
 
-if ! packages_fit; then
-  {
-    # Two starts at once: the second waits, then finds the work done.
-    if command -v flock >/dev/null; then flock 9; fi
-    packages_fit || (cd "$root" && npm ci --no-audit --no-fund </dev/null >&2)
-  } 9<"$root/package-lock.json"
-fi
+install_packages() {
+  (
+    cd "$1"
+    # Of two at once the second waits, and then finds the work done.
+    if has flock; then flock 9; fi
+    packages_fit . || npm ci --no-audit --no-fund </dev/null >&2
+  ) 9<"$1/package-lock.json"
+}

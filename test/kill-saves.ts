@@ -1,10 +1,10 @@
 import assert from "node:assert/strict";
 import { spawn } from "node:child_process";
+import { once } from "node:events";
 import { writeSync } from "node:fs";
 import { mkdtempDisposable, readFile, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { text } from "node:stream/consumers";
 import { setTimeout as sleep } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 import { ProjectFolders } from "../src/storage/project-folders.ts";
@@ -32,7 +32,9 @@ export async function killSaves(kills: number) {
       saved = found;
     }
   });
-  await Promise.all(lanes);
+  for (const lane of await Promise.allSettled(lanes)) {
+    if (lane.status === "rejected") throw lane.reason;
+  }
 }
 
 function projectsIn(folder: string) {
@@ -46,12 +48,10 @@ function projectsIn(folder: string) {
 
 /** Every part of it tells the number. Every third save gives it a new title, which moves its folder. */
 function timeline(number: number): string {
-  const segments = Array.from({ length: 2000 }, (_, start) => ({ start, text: `said ${number}` }));
-  return JSON.stringify({
-    title: `Film ${Math.floor(number / 3)}`,
-    number,
-    comp: { semantics: { transcripts: { a: segments, b: segments } } },
-  });
+  const segments = [{ start: 0, end: 1, text: `said ${number}`.repeat(1000) }];
+  const transcripts = Object.fromEntries(Array.from("abcdefgh", (assetId) => [assetId, segments]));
+  const title = `Film ${Math.floor(number / 3)}`;
+  return JSON.stringify({ title, number, comp: { semantics: { transcripts } } });
 }
 
 /** The number of the last save that was reported as done. */
@@ -59,11 +59,16 @@ async function saveUntilKilled(folder: string, first: number): Promise<number> {
   const child = spawn(process.execPath, [SELF, "save", folder, String(first)], {
     stdio: ["ignore", "pipe", "inherit"],
   });
-  const printed = text(child.stdout);
-  await Promise.race([new Promise((go) => child.stdout.once("data", go)), printed]);
+  const ended = once(child, "close");
+  let printed = "";
+  child.stdout.on("data", (chunk) => {
+    printed += chunk;
+  });
+  await Promise.race([once(child.stdout, "data"), ended]);
   await sleep(Math.random() * 40);
   child.kill("SIGKILL");
-  return Number((await printed).trim().split("\n").at(-1));
+  await ended;
+  return Number(printed.trim().split("\n").at(-1));
 }
 
 async function openedNumber(projects: ProjectFolders): Promise<number> {

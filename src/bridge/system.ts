@@ -1,5 +1,5 @@
-import type { Locale } from "../core/locales.ts";
 import { IPC } from "../core/ipc-table.ts";
+import type { Locale } from "../core/locales.ts";
 import { invoke, on } from "../platform/page-side/bridge-world.ts";
 
 /** For members whose caller does not wait, and could do nothing about a failure. */

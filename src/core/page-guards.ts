@@ -4,6 +4,7 @@ import { powerBlocker } from "../platform/system.ts";
 import { appLocked, isTrustedPageContents } from "./handle.ts";
 import { openInBrowser, plainAddress, scoped } from "./log.ts";
 import { browserUrl, isUiOrigin, navigationVerdict } from "./navigation.ts";
+import { DEVTOOLS_ALLOWED } from "./origins.ts";
 
 const log = scoped("security");
 const powerLog = scoped("power");
@@ -20,6 +21,7 @@ const ALLOWED_PERMISSIONS = new Set([
 export function hardenSession(session: Session) {
   session.mayUse = (address, permission) =>
     isUiOrigin(address) && ALLOWED_PERMISSIONS.has(permission);
+  session.allowsDevTools = DEVTOOLS_ALLOWED;
 }
 
 /**

@@ -1,10 +1,11 @@
 import { spawn } from "node:child_process";
-import { accessSync, constants, readlinkSync } from "node:fs";
+import { existsSync, readlinkSync } from "node:fs";
 import { mkdir, rm } from "node:fs/promises";
-import { delimiter, join } from "node:path";
+import { isAbsolute, join } from "node:path";
 import type { Duplex } from "node:stream";
 import { setTimeout as wait } from "node:timers/promises";
 import { DebuggerPipe, type DebuggerSession } from "./debugger-pipe.ts";
+import { findProgram } from "./programs.ts";
 
 const PROGRAMS = [
   "chromium",
@@ -110,17 +111,10 @@ export async function startBrowser(needs: {
   };
 }
 
-export function findBrowser(): string {
-  const folders = (process.env.PATH ?? "").split(delimiter);
+function findBrowser(): string {
   for (const program of PROGRAMS) {
-    for (const path of /[\\/]/.test(program) ? [program] : folders.map((f) => join(f, program))) {
-      try {
-        accessSync(path, constants.X_OK);
-        return path;
-      } catch {
-        // the next one
-      }
-    }
+    const path = isAbsolute(program) ? existsSync(program) && program : findProgram(program);
+    if (path) return path;
   }
   throw new Error("no Chromium or Chrome was found: install one of them and start again");
 }

@@ -1,114 +1,48 @@
 import assert from "node:assert/strict";
-import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { mkdtempDisposable } from "node:fs/promises";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import type { Readable, Writable } from "node:stream";
 import { test } from "node:test";
+import { setTimeout as wait } from "node:timers/promises";
 import { WebSocketServer } from "ws";
 import { registerSchemes, toBrowserText } from "./addresses.ts";
+import { type Browser, startBrowser } from "./browser.ts";
 import { openProxy, type Proxy } from "./proxy.ts";
 import { SchemeServer } from "./schemes.ts";
 
 const UI = "own-app://ui";
 
-type Message = {
-  id?: number;
-  method?: string;
-  params: any;
-  sessionId?: string;
-  result?: any;
-  error?: object;
-};
-
-/** Headless Chromium behind a proxy, spoken to over its debugging pipe. */
-async function startBrowser(proxy: Proxy, profile: string) {
-  const child = spawn(
-    "chromium",
-    [
-      "--headless=new",
-      "--remote-debugging-pipe",
-      `--user-data-dir=${profile}`,
-      `--proxy-server=127.0.0.1:${proxy.port}`,
-      "--proxy-bypass-list=<-loopback>",
-      "--no-first-run",
-      "--disable-background-networking",
-      "--disable-component-update",
-      "--disable-sync",
-      "--disable-quic",
-      ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []),
-    ],
-    { stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"] },
-  );
-  const [, , , commands, messages] = child.stdio as unknown as [0, 0, 0, Writable, Readable];
-  const waiting = new Map<number, (message: Message) => void>();
-  const listeners = new Set<(message: Message) => void>();
-  let lastId = 0;
-  let text = "";
-  messages.setEncoding("utf8").on("data", (piece) => {
-    const parts = (text + piece).split("\0");
-    text = parts.pop() ?? "";
-    for (const part of parts) {
-      const message: Message = JSON.parse(part);
-      if (message.id) waiting.get(message.id)?.(message);
-      else for (const listener of listeners) listener(message);
-    }
+/** A page of a browser, which learns the proxy's credentials with its first address. */
+async function openPage({ root, session }: Browser, { username, password }: Proxy, url: string) {
+  const { targetId } = await root.call("Target.createTarget", { url: "about:blank" });
+  const { sessionId } = await root.call("Target.attachToTarget", { targetId, flatten: true });
+  const page = session(sessionId);
+  page.on("Fetch.requestPaused", ({ requestId }) => {
+    page.call("Fetch.continueRequest", { requestId });
   });
-  async function send(method: string, params: object = {}, sessionId?: string): Promise<any> {
-    const id = ++lastId;
-    const answered = new Promise<Message>((resolve) => waiting.set(id, resolve));
-    commands.write(`${JSON.stringify({ id, method, params, sessionId })}\0`);
-    const { result, error } = await answered;
-    if (error) throw new Error(`${method}: ${JSON.stringify(error)}`);
-    return result;
+  page.on("Fetch.authRequired", ({ requestId }) => {
+    const authChallengeResponse = { response: "ProvideCredentials", username, password } as const;
+    page.call("Fetch.continueWithAuth", { requestId, authChallengeResponse });
+  });
+  await page.call("Fetch.enable", { handleAuthRequests: true });
+  await page.call("Page.navigate", { url });
+  await page.call("Fetch.disable");
+
+  /** The value of a script in the page; promises are awaited. */
+  async function run(expression: string) {
+    const how = { expression, awaitPromise: true, returnByValue: true };
+    const { result, exceptionDetails } = await page.call("Runtime.evaluate", how);
+    if (exceptionDetails) throw new Error(JSON.stringify(exceptionDetails));
+    return result.value;
   }
-  async function openPage(url: string) {
-    const { targetId } = await send("Target.createTarget", { url });
-    const { sessionId } = await send("Target.attachToTarget", { targetId, flatten: true });
-    return {
-      send: (method: string, params?: object) => send(method, params, sessionId),
-      /** The value of a script in the page; promises are awaited. */
-      async run(script: string) {
-        const how = { expression: script, awaitPromise: true, returnByValue: true };
-        const { result, exceptionDetails } = await send("Runtime.evaluate", how, sessionId);
-        if (exceptionDetails) throw new Error(JSON.stringify(exceptionDetails));
-        return result.value;
-      },
-    };
-  }
-  type Page = Awaited<ReturnType<typeof openPage>>;
-  return {
-    send,
-    openPage,
-    /** Loads a first page, which teaches the browser the proxy's credentials. */
-    async logIn(page: Page, { username, password }: Proxy, url: string) {
-      const credentials = { response: "ProvideCredentials", username, password };
-      listeners.add(({ method, params, sessionId }) => {
-        const { requestId } = params;
-        if (method === "Fetch.requestPaused") {
-          send("Fetch.continueRequest", { requestId }, sessionId);
-        } else if (method === "Fetch.authRequired") {
-          const answer = { requestId, authChallengeResponse: credentials };
-          send("Fetch.continueWithAuth", answer, sessionId);
-        }
-      });
-      await page.send("Fetch.enable", { handleAuthRequests: true });
-      await page.send("Page.navigate", { url });
-      await page.send("Fetch.disable");
-    },
-    async [Symbol.asyncDispose]() {
-      if (child.exitCode === null) {
-        child.kill("SIGKILL");
-        await once(child, "close");
-      }
-    },
-  };
+  while (!(await run("document.body?.innerText"))) await wait(20);
+  return run;
 }
 
-test("pages on own schemes, in a real browser", async (t) => {
+test("a real browser lives on own schemes", { timeout: 60_000 }, async (t) => {
   registerSchemes([{ scheme: "own-media" }, { scheme: "own-app" }]);
   await using folder = await mkdtempDisposable(join(tmpdir(), "network-"));
   const socket = join(folder.path, "socket");
@@ -118,69 +52,123 @@ test("pages on own schemes, in a real browser", async (t) => {
   await using proxy = await openProxy({ ownHosts, socket });
 
   const asked: string[] = [];
-  const policy = "default-src 'none'; script-src 'unsafe-inline'; connect-src own-media://local";
+  const policy = "default-src 'none'; connect-src own-media://local";
   server.handle("own-app", async ({ method, url, body }) => {
+    if (url.endsWith("/favicon.ico")) return new Response(null, { status: 404 }); // at any time
     asked.push(`${method} ${url}`);
-    if (method === "POST") return new Response(body);
-    const headers = { "content-type": "text/html", "content-security-policy": policy };
+    if (body) return new Response(`${(await new Response(body).bytes()).length} bytes`);
+    const headers = new Headers({ "content-type": "text/html" });
+    if (url.startsWith(UI)) headers.set("content-security-policy", policy);
     return new Response('<a href="own-media://local/clip">clip</a>', { headers });
   });
   const stopped = Promise.withResolvers<void>();
   server.handle("own-media", ({ url, headers, signal }) => {
+    let pieces = url.endsWith("/endless") ? Number.POSITIVE_INFINITY : 20;
     signal.addEventListener("abort", () => stopped.resolve());
-    let pieces = url.endsWith("/endless") ? Number.POSITIVE_INFINITY : 64;
     const body = new ReadableStream({
       pull(stream) {
         stream.enqueue(new Uint8Array(1024 * 1024));
         if (--pieces === 0) stream.close();
       },
     });
-    return new Response(body, {
-      headers: { "access-control-allow-origin": headers.get("origin") ?? "" },
-    });
+    const allowed = headers.get("origin") === UI ? UI : "null";
+    return new Response(body, { headers: { "access-control-allow-origin": allowed } });
   });
   const sockets = new WebSocketServer({ noServer: true });
   server.reserve("/channel", {
-    request: (_request, response) => response.end("started"),
-    upgrade: (request, connection, head) =>
+    request: (_request, response) => {
+      asked.push("channel");
+      response.end("started");
+    },
+    upgrade: (request, connection, head) => {
+      asked.push("channel");
       sockets.handleUpgrade(request, connection, head, (channel) =>
-        channel.on("message", (text) => channel.send(`${text} back`)),
-      ),
+        channel.on("message", (text) => channel.send(`${text} and back`)),
+      );
+    },
+  });
+  const { cookie } = server.guard(UI);
+
+  const browser = await startBrowser({
+    profile: join(folder.path, "profile"),
+    proxyPort: proxy.port,
+    switches: ["--headless=new"],
+  });
+  await using _ending = { [Symbol.asyncDispose]: () => browser.close() };
+  const cookies = [{ ...cookie, httpOnly: true, sameSite: "Strict" as const }];
+  await browser.root.call("Storage.setCookies", { cookies });
+  const run = await openPage(browser, proxy, toBrowserText(`${UI}/`));
+
+  await t.test("a page loads, streams, posts and opens sockets", async () => {
+    const script = `(async () => {
+      const clip = await fetch(document.links[0].href);
+      const posted = await fetch("/", { method: "POST", body: new Uint8Array(5e6) });
+      const start = new XMLHttpRequest();
+      start.open("GET", "/channel", false);
+      start.send();
+      const channel = new WebSocket("/channel");
+      channel.onopen = () => channel.send("there");
+      const answer = await new Promise((resolve, reject) => {
+        channel.onmessage = (message) => resolve(message.data);
+        channel.onerror = reject;
+      });
+      const stop = new AbortController();
+      const endless = await fetch(new URL("/endless", document.links[0]), { signal: stop.signal });
+      await endless.body.getReader().read();
+      stop.abort();
+      const size = (await clip.arrayBuffer()).byteLength;
+      return [isSecureContext, size, await posted.text(), start.responseText, answer];
+    })()`;
+    const size = 20 * 1024 * 1024;
+    assert.deepEqual(await run(script), [true, size, "5000000 bytes", "started", "there and back"]);
+    await stopped.promise;
   });
 
-  await using browser = await startBrowser(proxy, join(folder.path, "profile"));
-  const { cookie } = server.guard(UI);
-  const cookies = [{ ...cookie, httpOnly: true, sameSite: "Strict" }];
-  await browser.send("Storage.setCookies", { cookies });
-  const page = await browser.openPage("about:blank");
-  await browser.logIn(page, proxy, toBrowserText(`${UI}/`));
+  await t.test("a new window begins on an admitted document", async () => {
+    asked.splice(0);
+    const address = proxy.admit(new URL(cookie.url).host, "<p>Studio</p>");
+    const runFirst = await openPage(browser, proxy, address);
+    assert.equal(await runFirst("document.body.innerText"), "Studio");
+    assert.deepEqual(asked.splice(0), []);
+  });
 
-  for (const p of [1])
-    console.log(
-      await page.run(`(async () => {
-    const clip = await fetch(document.links[0].href).then((answer) => answer.arrayBuffer());
-    const posted = await fetch("/", { method: "POST", body: "x".repeat(3e6) });
-    const request = new XMLHttpRequest();
-    request.open("GET", "/channel", false);
-    request.send();
-    const channel = new WebSocket("/channel");
-    channel.onopen = () => channel.send("there and");
-    const { data } = await new Promise((resolve, reject) => {
-      channel.onmessage = resolve;
-      channel.onerror = reject;
+  await t.test("other sites get nothing of the guarded host", async (t) => {
+    const site = createServer((_request, response) => {
+      response.setHeader("content-type", "text/html").end("<p>Site</p>");
     });
-    const times=[]; for (let i=0;i<200;i++){const a=performance.now(); await fetch("/",{method:"POST",body:"x"}).then(r=>r.text()); times.push(performance.now()-a)}
-    times.sort((a,b)=>a-b);
-    const a=performance.now(); let n=0; for(let i=0;i<8;i++){ const r=(await fetch(document.links[0].href)).body.getReader(); for(;;){const {done,value}=await r.read(); if(done)break; n+=value.length}}
-    const down=n/1e3/(performance.now()-a);
-    const big=new Uint8Array(200e6);
-    const b=performance.now(); await fetch("/sink",{method:"POST",body:big}).then(r=>r.arrayBuffer()); const up=200e3/(performance.now()-b);
-    return [isSecureContext, clip.byteLength, (await posted.text()).length, request.responseText, data, times[100], down, up];
-  })()`),
-    );
-  console.log(asked.length);
-  const first = await browser.openPage(proxy.admit("ui.own-app.localhost", "<p>new</p>"));
-  await new Promise((r) => setTimeout(r, 500));
-  console.log(await first.run("document.documentElement.outerHTML+location+document.compatMode"));
-  void stopped;
+    t.after(() => {
+      site.close();
+      site.closeAllConnections();
+    });
+    site.listen(0, "127.0.0.1");
+    await once(site, "listening");
+    const { port } = site.address() as AddressInfo;
+    const script = `(async () => {
+      const ui = ${JSON.stringify(cookie.url)};
+      const opened = (element, address) => new Promise((resolve) => {
+        element.onload = element.onerror = (event) => resolve(event.type);
+        element.src = address;
+        document.body.append(element);
+      });
+      const socket = new WebSocket(ui + "/channel");
+      return Promise.all([
+        fetch(ui + "/", { mode: "no-cors", credentials: "include" }).catch(() => {}),
+        fetch(ui + "/channel", { mode: "no-cors", credentials: "include" }).catch(() => {}),
+        opened(document.createElement("script"), ui + "/script.js"),
+        opened(document.createElement("iframe"), ui + "/"),
+        new Promise((resolve) => {
+          socket.onopen = socket.onerror = (event) => resolve(event.type);
+        }),
+      ]);
+    })()`;
+    const runElsewhere = await openPage(browser, proxy, `http://127.0.0.1:${port}/`);
+    asked.splice(0);
+    await runElsewhere(script);
+    assert.deepEqual(asked.splice(0), []);
+
+    // To the browser, another host of the scheme is the same site: the cookie comes along.
+    const runBeside = await openPage(browser, proxy, toBrowserText("own-app://files/"));
+    await runBeside(script);
+    assert.equal(asked.includes("channel"), false);
+  });
 });

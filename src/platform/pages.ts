@@ -196,9 +196,14 @@ export class Page extends EventEmitter<Events> {
       returnByValue: true,
       userGesture: true,
     });
-    if (!exceptionDetails) return result.value;
-    const { exception, text } = exceptionDetails;
-    throw new Error(exception?.description ?? String(exception?.value ?? text));
+    const thrown = exceptionDetails?.exception;
+    if (!thrown) return result.value;
+    if (!thrown.objectId) throw new Error(String(thrown.value));
+    const { result: message } = await session.call("Runtime.callFunctionOn", {
+      objectId: thrown.objectId,
+      functionDeclaration: "function () { return String(this.message ?? this); }",
+    });
+    throw new Error(message.value);
   }
 
   /** Whether the page may go: its scripts are asked, and the rules when they object. */

@@ -158,9 +158,8 @@ function admittedDocument(request: string): string | undefined {
 }
 
 function answerDocument(client: Socket, html: string) {
-  const page = `<!doctype html><meta charset="utf-8"><link rel="icon" href="data:,">${html}`;
   const headers = { "Content-Type": "text/html; charset=utf-8", "Cache-Control": "no-store" };
-  answer(client, "200 OK", headers, page);
+  answer(client, "200 OK", headers, html);
 }
 
 /** The last thing that a client hears on its connection. */

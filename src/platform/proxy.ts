@@ -11,7 +11,7 @@ export type Proxy = AsyncDisposable & {
   password: string;
   /**
    * An address on a host that shows a document once, to whoever asks first: a new window begins
-   * there, before the browser knows the credentials. The document brings no icon.
+   * there, before the browser knows the credentials.
    */
   admit(host: string, html: string): string;
 };

@@ -285,12 +285,14 @@ async function pour(body: ReadableStream<Uint8Array>, response: ServerResponse) 
 
 /** The bridge of a guarded page speaks to its own host, whatever the page's policy forbids. */
 function withOwnConnections(policies: string): string {
-  const opened = (sources = "") =>
-    `connect-src ${sources.replaceAll(/'(none|self)'/gi, "").trim()} 'self'`;
+  const opened = (sources = "") => {
+    const kept = sources.split(/\s+/).filter((source) => !/^('none'|'self'|)$/i.test(source));
+    return ["connect-src", ...kept, "'self'"].join(" ");
+  };
   const amended = policies.split(",").map((policy) => {
-    const rule = /(?<=^|;)\s*connect-src(?![\w-])([^;]*)/i;
+    const rule = /(?<=(?:^|;)\s*)connect-src(?![\w-])([^;]*)/i;
     if (rule.test(policy)) return policy.replace(rule, (_rule, sources) => opened(sources));
-    const usual = /(?<=^|;)\s*default-src(?![\w-])([^;]*)/i.exec(policy);
+    const usual = /(?<=(?:^|;)\s*)default-src(?![\w-])([^;]*)/i.exec(policy);
     return usual ? `${policy}; ${opened(usual[1])}` : policy;
   });
   return amended.join(",");

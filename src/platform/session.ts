@@ -53,6 +53,7 @@ export class Session extends EventEmitter<Events> {
   readonly schemes: SchemeServer;
   /** Whether pages of an origin may use something of the computer's. */
   mayUse: (origin: string, permission: string) => boolean = () => false;
+  allowsDevTools = true;
   #profile: string;
   #running?: Promise<Running>;
   #awaited = new Map<string, (target: Target) => void>();
@@ -135,7 +136,14 @@ export class Session extends EventEmitter<Events> {
     this.#awaited.delete(info.url);
     if (opened) opened(target);
     else if (info.type === "page") this.emit("page", target);
+    else if (!this.allowsDevTools && info.url.startsWith("devtools://")) this.#close(info.targetId);
     else resume(target);
+  }
+
+  #close(targetId: string) {
+    this.start()
+      .then(({ browser }) => browser.root.call("Target.closeTarget", { targetId }))
+      .catch(() => {}); // it has gone by itself
   }
 
   #ended(end: BrowserEnd) {

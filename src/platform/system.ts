@@ -1,7 +1,17 @@
-import { spawn } from "node:child_process";
+import { type ChildProcess, spawn } from "node:child_process";
+import { existsSync } from "node:fs";
+import { access } from "node:fs/promises";
+import { dirname, resolve } from "node:path";
+import { pathToFileURL } from "node:url";
+import { application } from "./identity.ts";
+import { logger } from "./log.ts";
+import { run } from "./run.ts";
+
+const log = logger("system");
 
 /** How long a program of the desktop may take to fail before it counts as started. */
 const STARTING_MS = 3000;
+const SHORT_CALL_MS = 60_000;
 
 /** Opens a web address in the user's own browser. */
 export async function openExternal(address: string): Promise<void> {
@@ -9,11 +19,45 @@ export async function openExternal(address: string): Promise<void> {
   if (url?.protocol !== "https:" && url?.protocol !== "http:") {
     throw new Error("only web addresses (http and https) can be opened in the browser");
   }
-  await hand(url.href);
+  await handOver(url.href);
+}
+
+/** Opens a file or folder with the user's program for it. Gives "" or why it did not work. */
+export async function openPath(path: string): Promise<string> {
+  try {
+    await access(path);
+    await handOver(process.platform === "win32" ? pathToFileURL(path).href : resolve(path));
+    return "";
+  } catch (error) {
+    return error instanceof Error ? error.message : String(error);
+  }
+}
+
+/** Shows where a file is, selected where the user's file manager can do that. */
+export async function showInFolder(path: string): Promise<void> {
+  if (process.platform === "darwin") return launch("open", ["-R", resolve(path)]);
+  const item = pathToFileURL(path).href.replaceAll("'", "%27");
+  const manager = "org.freedesktop.FileManager1";
+  const object = ["--dest", manager, "--object-path", "/org/freedesktop/FileManager1"];
+  const method = ["--method", `${manager}.ShowItems`, `['${item}']`, ""];
+  try {
+    const signal = AbortSignal.timeout(SHORT_CALL_MS);
+    await run("gdbus", ["call", "--session", ...object, ...method], signal);
+  } catch {
+    const fault = await openPath(dirname(resolve(path)));
+    if (fault) throw new Error(fault);
+  }
+}
+
+/** Moves a file, a folder or a link (never what it leads to) to the user's trash. */
+export async function trash(path: string): Promise<void> {
+  const signal = AbortSignal.timeout(SHORT_CALL_MS);
+  if (process.platform === "darwin") await run("trash", [resolve(path)], signal);
+  else await run("gio", ["trash", resolve(path)], signal);
 }
 
 /** Gives a path or an address to the program that the user's desktop opens it with. */
-function hand(target: string): Promise<void> {
+function handOver(target: string): Promise<void> {
   if (process.platform === "darwin") return launch("open", [target]);
   // `start` of the command prompt would read the text as a command.
   if (process.platform === "win32") {
@@ -22,18 +66,65 @@ function hand(target: string): Promise<void> {
   return launch("xdg-open", [target]);
 }
 
-/** Starts a program that outlives the studio, and fails if it ends badly soon after. */
+/** Starts a program that outlives this process, and fails if it ends badly soon after. */
 function launch(program: string, args: string[]): Promise<void> {
   const { promise, resolve, reject } = Promise.withResolvers<void>();
   const child = spawn(program, args, { detached: true, stdio: "ignore" });
   const timer = setTimeout(resolve, STARTING_MS);
-  child.on("error", reject);
+  child.on("error", () => reject(new Error(`${program} is not installed here`)));
   child.on("exit", (code) => {
     if (code === 0) resolve();
-    else reject(new Error(`${program} could not open it (exit code ${code})`));
+    else reject(new Error(`no program could open it (${program} ended with ${code})`));
   });
   return promise.finally(() => {
     clearTimeout(timer);
     child.unref();
   });
+}
+
+const blockers = new Map<number, ChildProcess | undefined>();
+let lastBlocker = 0;
+
+/** Keeps the computer from going to sleep; its display still may. */
+export const powerBlocker = {
+  start(reason: string): number {
+    const id = ++lastBlocker;
+    blockers.set(id, stayAwake(reason));
+    return id;
+  },
+
+  isStarted: (id: number) => blockers.has(id),
+
+  stop(id: number) {
+    blockers.get(id)?.stdin?.end();
+    blockers.delete(id);
+  },
+};
+
+function stayAwake(reason: string): ChildProcess | undefined {
+  const keeper = sleepKeeper(reason);
+  if (!keeper) return;
+  // `cat` ends with its input: when the blocker stops, or when this process dies, however it does.
+  const [program = "", ...args] = [...keeper, "cat"];
+  const child = spawn(program, args, { detached: true, stdio: ["pipe", "ignore", "ignore"] });
+  child.on("error", sayUnable);
+  child.on("exit", (code) => code && sayUnable());
+  child.stdin.on("error", () => {}); // it ended before its input did
+  child.unref();
+  return child;
+}
+
+/** The program that keeps the computer awake while the command behind it runs. */
+function sleepKeeper(reason: string): string[] | undefined {
+  if (process.platform === "darwin") return ["caffeinate", "-i"];
+  if (process.env.DBUS_SYSTEM_BUS_ADDRESS || existsSync("/run/dbus/system_bus_socket")) {
+    return ["systemd-inhibit", "--what=sleep", `--who=${application.name}`, `--why=${reason}`];
+  }
+}
+
+let saidUnable = false;
+
+function sayUnable() {
+  if (!saidUnable) log.warn("this computer may go to sleep during long work");
+  saidUnable = true;
 }

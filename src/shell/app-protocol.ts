@@ -32,7 +32,7 @@ async function answer({ method, url }: SchemeRequest, { uiDir, fromSources }: Op
   const name = path.slice(path.lastIndexOf("/") + 1).includes(".") ? path : "/index.html";
   const file = join(uiDir(), name);
   if (relative(uiDir(), file).startsWith("..")) return plain(404, "not found");
-  const body = await readFile(file).catch(() => fromSources && sourceOf(file));
+  const body = await readFile(file).catch(() => (fromSources ? sourceOf(file) : null));
   if (!body) return plain(404, "not found");
   const type = CONTENT_TYPES[extname(file)] ?? "application/octet-stream";
   return new Response(method === "HEAD" ? null : body, {

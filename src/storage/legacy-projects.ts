@@ -73,13 +73,13 @@ async function legacyProjects(root: string): Promise<LegacyProject[]> {
 }
 
 async function oldestFirst(projects: LegacyProject[]): Promise<LegacyProject[]> {
-  const born = new Map<LegacyProject, number>();
-  for (const project of projects) {
+  const born = projects.map(async (project) => {
     const found = await stat(project.folder).catch(() => null);
-    born.set(project, found?.birthtimeMs ?? Number.POSITIVE_INFINITY);
-  }
-  const age = (project: LegacyProject) => born.get(project) ?? 0;
-  return projects.sort((a, b) => age(a) - age(b) || a.folder.localeCompare(b.folder));
+    return { project, bornMs: found?.birthtimeMs ?? Number.POSITIVE_INFINITY };
+  });
+  return (await Promise.all(born))
+    .sort((a, b) => a.bornMs - b.bornMs || a.project.folder.localeCompare(b.project.folder))
+    .map(({ project }) => project);
 }
 
 async function isOfAnother(stateFolder: string, name: string): Promise<boolean> {

@@ -14,9 +14,12 @@ import { join } from "node:path";
 import { test } from "node:test";
 import { setTimeout } from "node:timers/promises";
 import { smallDisk } from "../../test/small-disk.ts";
+import { setLogLevels } from "../platform/log.ts";
 import { contentSigForFile } from "./content-signature.ts";
 import { MediaStore, removeLeftoverParts } from "./media-keep.ts";
 import { DAY_MS } from "./prune-files.ts";
+
+setLogLevels({ console: "error" });
 
 const PAGE = 1;
 const OTHER_PAGE = 2;
@@ -36,8 +39,12 @@ async function textOf(store: MediaStore, sig: string) {
   return found && (await readFile(found.path, "utf8"));
 }
 
+/** What is discarded goes in the background. */
 async function noPartsIn(folder: string) {
-  while ((await readdir(folder)).some((name) => name.endsWith(".part"))) await setTimeout(5);
+  const parts = async () => (await readdir(folder)).filter((name) => name.endsWith(".part"));
+  const giveUpAt = Date.now() + 10_000;
+  while ((await parts()).length > 0 && Date.now() < giveUpAt) await setTimeout(5);
+  assert.deepEqual(await parts(), []);
 }
 
 test("what a page streams is kept, found again and removed", async () => {
@@ -86,8 +93,8 @@ test("a page that goes away leaves no unfinished file", async () => {
   const writing = store.write(PAGE, id, Buffer.alloc(64 * 1024 * 1024)); // longer than the buffer
   const opening = store.open(PAGE, notes("gen:2"));
   store.abortAllFor(PAGE);
-  await assert.rejects(writing, /save stream closed/);
-  await assert.rejects(opening, /save stream closed/);
+  const closed = /save stream closed/;
+  await Promise.all([assert.rejects(writing, closed), assert.rejects(opening, closed)]);
   await store.write(OTHER_PAGE, other, Buffer.from("still here"));
   await store.finish(OTHER_PAGE, other);
   await noPartsIn(temp.path);
@@ -106,7 +113,9 @@ test("of many writes of one key, one wins with both its bytes and its notes", as
   }
 });
 
-test("a process killed at any moment leaves the old item or the new one", async () => {
+test("a process killed at any moment leaves the old item or the new one", {
+  timeout: 60_000,
+}, async () => {
   await using temp = await openFolder();
   const writer = join(import.meta.dirname, "fixtures", "endless-keep-writer.ts");
   for (let kill = 0; kill < 10; kill++) {

@@ -158,7 +158,7 @@ export class MediaStore {
       const path = notes.slice(0, -".json".length);
       const meta = await readMeta(notes);
       if (!meta || !isPrunable(meta)) continue;
-      entries.push({ path, paths: [path, notes], ...(await sizeAndUse(path)) });
+      entries.push({ path, paths: filesOf(path), ...(await sizeAndUse(path)) });
     }
     let removed = 0;
     for (const entry of overLimits(entries, limits)) {

@@ -29,6 +29,7 @@ import {
   fullAt,
   LISTING_FILE,
   mergeTimeline,
+  metaOf,
   splitTimeline,
   store,
   storedTimeline,
@@ -149,16 +150,12 @@ export class ProjectFolders {
 
   /** The folder that the creator sees. It may have been deleted. */
   async folderOf(id: string): Promise<string | null> {
-    if (!isId(id)) return null;
-    const project = await this.#serial(id, () => this.#locate(id));
-    return project?.folder ?? null;
+    return (await this.#find(id))?.folder ?? null;
   }
 
   /** The folder of what the system keeps about a project. */
   async dataDirOf(id: string): Promise<string | null> {
-    if (!isId(id)) return null;
-    const project = await this.#serial(id, () => this.#locate(id));
-    return project?.stateFolder ?? null;
+    return (await this.#find(id))?.stateFolder ?? null;
   }
 
   /** The ids of all projects. Null when that can't be told, so that nobody clears up after them. */
@@ -345,7 +342,11 @@ export class ProjectFolders {
     return freeFolder(this.#root, name, { own, isTaken });
   }
 
-  /** Finds a project by its manifest. It must run in the project's queue. */
+  async #find(id: string): Promise<Project | null> {
+    return isId(id) ? this.#serial(id, () => this.#locate(id)) : null;
+  }
+
+  /** Finds a project by its manifest, for a job in the project's queue. */
   async #locate(id: string): Promise<Project | null> {
     const known = this.#index.has(id) ? await this.#open(id) : null;
     if (known) return known;
@@ -428,27 +429,6 @@ async function hasNewTitle(project: Project, title: unknown): Promise<boolean> {
   if (typeof title !== "string" || !title.trim()) return false;
   if (folderSegment(title, "project") === project.manifest.folder) return false;
   return (await storedTimeline(project))?.title !== title;
-}
-
-/** What a project list shows, as the editor wrote it, else as the timeline tells it. */
-async function metaOf(project: Project): Promise<string | null> {
-  const file = join(project.stateFolder, LISTING_FILE);
-  const written = parse(await readText(file).catch(() => null));
-  const listing = isRecord(written) ? written : listingFrom(await storedTimeline(project));
-  if (!listing) return null;
-  const title = basename(project.folder);
-  return JSON.stringify({ ...withoutRetired(listing), id: project.id, title });
-}
-
-function listingFrom(timeline: Timeline | null) {
-  if (!timeline) return null;
-  const { videoDurationSec: duration, coverThumb, version, updatedAt } = timeline;
-  return {
-    videoDurationSec: duration === undefined || duration === null ? null : Number(duration),
-    coverThumb: coverThumb ?? null,
-    version: version ?? 0,
-    updatedAt: updatedAt ?? 0,
-  };
 }
 
 function explainFullDisk(error: NodeJS.ErrnoException): never {

@@ -1,16 +1,17 @@
 import { createHash } from "node:crypto";
-import { mkdir, rm } from "node:fs/promises";
+import { mkdir, readFile, rm } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import { isRecord } from "../core/payloads/fields.ts";
 import { writeFileWhole } from "../platform/write-file.ts";
 import type { Project } from "./project-manifest.ts";
-import { namesIn, parse, readText } from "./read-files.ts";
+import { namesIn, nullIfGone, parse, readText } from "./read-files.ts";
 
 export const TIMELINE_FILE = "timeline.json";
 export const LISTING_FILE = "listing.json";
 const TRANSCRIPTS_DIR = "transcripts";
 const OLD_CAPTIONS_FILE = "captions.json";
+const FILES_AT_ONCE = 8;
 
 /** What a killed process left of a write to the state folder. */
 const LEFTOVER = /^(project|timeline|listing)\.json\..+\.tmp$/;
@@ -33,7 +34,8 @@ export type SplitTimeline = {
   inline: boolean;
 };
 
-export function splitTimeline(whole: Timeline): SplitTimeline {
+/** `inside` names the transcripts that stay in the lean timeline. */
+export function splitTimeline(whole: Timeline, inside?: Map<string, unknown>): SplitTimeline {
   const transcripts = new Map<string, unknown[]>();
   const named = new Set<string>();
   const split = { whole, lean: whole, transcripts, named, inline: false };
@@ -44,6 +46,7 @@ export function splitTimeline(whole: Timeline): SplitTimeline {
     if (!Array.isArray(value) && !isRecord(value)) return [assetId, value];
     const name = transcriptFile(assetId);
     named.add(name);
+    if (inside?.has(name)) return [assetId, value];
     if (Array.isArray(value)) transcripts.set(name, value);
     const count = Array.isArray(value) ? value.length : value.segments;
     const segments = typeof count === "number" ? count : 0;
@@ -94,26 +97,41 @@ export async function store(project: Project, split: SplitTimeline, log: Log, te
   const folder = join(project.stateFolder, TRANSCRIPTS_DIR);
   await mkdir(split.transcripts.size ? folder : project.stateFolder, { recursive: true });
 
-  const changed = new Map<string, string>();
+  const changed = new Map<string, Buffer>();
   let isReplacing = false;
-  for (const [name, segments] of split.transcripts) {
-    const former = await readText(join(folder, name));
-    const now = JSON.stringify(segments);
-    if (now === former) continue;
+  await sideBySide(split.transcripts, async ([name, segments]) => {
+    const former = await readFile(join(folder, name)).catch(nullIfGone);
+    const now = Buffer.from(JSON.stringify(segments));
+    if (former?.equals(now)) return;
     changed.set(name, now);
     isReplacing ||= former !== null;
-  }
+  });
 
   // The stored timeline must not meet transcripts of the next one. So that one comes first, with
-  // its transcripts inside, until they all lie in their files.
-  if (isReplacing) await writeFileWhole(file, text ?? JSON.stringify(split.whole));
-  for (const [name, segments] of changed) await writeFileWhole(join(folder, name), segments);
+  // the changed transcripts inside, until they all lie in their files.
+  if (isReplacing) {
+    const isAll = changed.size === split.transcripts.size;
+    const partly = () => JSON.stringify(splitTimeline(split.whole, changed).lean);
+    await writeFileWhole(file, isAll && text !== undefined ? text : partly());
+  }
+  await sideBySide(changed, ([name, segments]) => writeFileWhole(join(folder, name), segments));
   const isText = text !== undefined && split.lean === split.whole;
   await writeFileWhole(file, isText ? text : JSON.stringify(split.lean));
 
   await removeUnused(project, split.named).catch((error: Error) =>
     log(`parts no longer used stay in ${basename(project.folder)}: ${error.message}`),
   );
+}
+
+/** Runs a job for every item, a few at a time, and ends when none is running any more. */
+async function sideBySide<T>(items: Iterable<T>, job: (item: T) => Promise<void>) {
+  const rest = items[Symbol.iterator]();
+  const lanes = Array.from({ length: FILES_AT_ONCE }, async () => {
+    for (let next = rest.next(); !next.done; next = rest.next()) await job(next.value);
+  });
+  for (const lane of await Promise.allSettled(lanes)) {
+    if (lane.status === "rejected") throw lane.reason;
+  }
 }
 
 async function removeUnused({ stateFolder }: Project, named: Set<string>) {
@@ -152,6 +170,27 @@ function transcriptFile(assetId: string): string {
   const readable = assetId.replace(/[^\w-]/g, "_").slice(0, 48);
   const digest = createHash("sha256").update(assetId).digest("hex").slice(0, 10);
   return `${readable}-${digest}.json`;
+}
+
+/** What a project list shows, as the editor wrote it, else as the timeline tells it. */
+export async function metaOf(project: Project): Promise<string | null> {
+  const file = join(project.stateFolder, LISTING_FILE);
+  const written = parse(await readText(file).catch(() => null));
+  const listing = isRecord(written) ? written : listingFrom(await storedTimeline(project));
+  if (!listing) return null;
+  const title = basename(project.folder);
+  return JSON.stringify({ ...withoutRetired(listing), id: project.id, title });
+}
+
+function listingFrom(timeline: Timeline | null) {
+  if (!timeline) return null;
+  const { videoDurationSec: duration, coverThumb, version, updatedAt } = timeline;
+  return {
+    videoDurationSec: duration === undefined || duration === null ? null : Number(duration),
+    coverThumb: coverThumb ?? null,
+    version: version ?? 0,
+    updatedAt: updatedAt ?? 0,
+  };
 }
 
 /** Fields that timelines and listings of earlier versions still have. */

@@ -10,8 +10,9 @@ export function nullIfGone(error: unknown): null {
   throw error;
 }
 
-export function readText(path: string): Promise<string | null> {
-  return readFile(path, "utf8").catch(nullIfGone);
+export async function readText(path: string): Promise<string | null> {
+  const bytes = await readFile(path).catch(nullIfGone);
+  return bytes?.toString() ?? null; // for large files much faster than to read text
 }
 
 /** Null also for a text that is no JSON. */

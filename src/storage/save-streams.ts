@@ -5,8 +5,8 @@ import { finished } from "node:stream/promises";
 import { scoped } from "../core/log.ts";
 import { newHandle } from "./media-handle.ts";
 
-/** Two of the largest chunks that a page may send: one is written while the next arrives. */
-const BUFFER_BYTES = 32 * 1024 * 1024;
+/** Enough to write while the next chunk arrives. Measured: four times as much halves the speed. */
+const BUFFER_BYTES = 8 * 1024 * 1024;
 
 const log = scoped("save-stream");
 

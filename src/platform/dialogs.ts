@@ -1,0 +1,164 @@
+import { spawn } from "node:child_process";
+import { text } from "node:stream/consumers";
+import { isVirtual } from "./display.ts";
+import { application } from "./identity.ts";
+import { logger } from "./log.ts";
+import { endingWithUs, findProgram } from "./programs.ts";
+
+const log = logger("dialogs");
+
+export type Question = {
+  parent?: unknown;
+  type: "none" | "info" | "question" | "warning" | "error";
+  title?: string;
+  message: string;
+  detail?: string;
+  buttons: string[];
+  defaultId: number;
+  /** The answer when the box is closed without one. */
+  cancelId: number;
+  /** Plain buttons on Windows, which else makes links of some. */
+  noLink?: boolean;
+  /** Closes the box. */
+  signal?: AbortSignal;
+};
+
+/** Extensions come without their dot. */
+export type FileFilter = { name: string; extensions: string[] };
+
+export type OpenRequest = {
+  parent?: unknown;
+  files?: boolean;
+  folders?: boolean;
+  multi?: boolean;
+  filters?: FileFilter[];
+};
+
+export type SaveRequest = { parent?: unknown; defaultPath: string; filter?: FileFilter };
+
+const system = {
+  async messageBox(question: Question): Promise<number> {
+    const { message, detail = "", cancelId } = question;
+    if (isVirtual()) {
+      log.warn(`nobody can answer: ${message}\n${detail}`.trim());
+      return cancelId;
+    }
+    return findProgram("zenity") ? askWithZenity(question) : fallbackBox(question);
+  },
+
+  async openDialog({ files, folders, multi, filters = [] }: OpenRequest) {
+    const paths = await choosePaths([
+      ...(folders && !files ? ["--directory"] : []),
+      ...(multi ? ["--multiple"] : []),
+      ...filters.map(filterOption),
+    ]);
+    return paths;
+  },
+
+  async saveDialog({ defaultPath, filter }: SaveRequest) {
+    const paths = await choosePaths([
+      "--save",
+      "--confirm-overwrite",
+      `--filename=${defaultPath}`,
+      ...(filter ? [filterOption(filter)] : []),
+    ]);
+    return paths?.[0];
+  },
+};
+
+let current = system;
+
+/** Asks the user and gives the index of the chosen button. */
+export function messageBox(question: Question): Promise<number> {
+  return current.messageBox(question);
+}
+
+/** Lets the user choose files or folders; gives nothing when they cancel. */
+export function openDialog(request: OpenRequest): Promise<string[] | undefined> {
+  return current.openDialog(request);
+}
+
+/** Lets the user choose where to save; gives nothing when they cancel. */
+export function saveDialog(request: SaveRequest): Promise<string | undefined> {
+  return current.saveDialog(request);
+}
+
+/** Answers in the user's place, for tests. Gives what brings the real dialogs back. */
+export function replaceDialogs(others: Partial<typeof system>): () => void {
+  const before = current;
+  current = { ...current, ...others };
+  return () => {
+    current = before;
+  };
+}
+
+let fallbackBox = async ({ message }: Question): Promise<number> => {
+  throw new Error(`there is no program here to ask with (install zenity): ${message}`);
+};
+
+/** Sets what asks where the system has no message boxes for us. */
+export function setFallbackBox(box: typeof fallbackBox) {
+  fallbackBox = box;
+}
+
+async function askWithZenity(question: Question): Promise<number> {
+  const { type, title, message, detail, buttons, defaultId, cancelId, signal } = question;
+  const ids = [...buttons.keys()];
+  // Enter presses either the first or the cancelling button, so the default one is made the first.
+  const okId = defaultId === cancelId ? (ids.find((id) => id !== cancelId) ?? 0) : defaultId;
+  const extraIds = ids.filter((id) => id !== okId && id !== cancelId);
+  const label = (id: number) => buttons[id]?.replaceAll("_", "__"); // one alone marks a short cut
+  const { code, printed } = await zenity(
+    [
+      buttons.length > 1 ? "--question" : "--info",
+      "--no-markup",
+      `--icon-name=dialog-${type === "none" || type === "info" ? "information" : type}`,
+      `--title=${title ?? application.name}`,
+      `--text=${inLines(detail ? `${message}\n\n${detail}` : message)}`,
+      `--ok-label=${label(okId)}`,
+      ...(buttons.length > 1 ? [`--cancel-label=${label(cancelId)}`] : []),
+      ...(buttons.length > 1 && defaultId === cancelId ? ["--default-cancel"] : []),
+      ...extraIds.map((id) => `--extra-button=${label(id)}`),
+    ],
+    signal,
+  );
+  if (code === 0) return okId;
+  return extraIds.find((id) => label(id) === printed) ?? cancelId;
+}
+
+/** A line as long as a paragraph would make the box as wide as the screen. */
+function inLines(paragraphs: string): string {
+  return paragraphs.replaceAll(/(.{60,}?) /g, "$1\n");
+}
+
+async function choosePaths(options: string[]): Promise<string[] | undefined> {
+  if (isVirtual()) {
+    log.warn("nobody can choose a file on a virtual display: taken as cancelled");
+    return;
+  }
+  if (!findProgram("zenity")) throw new Error("choosing files needs zenity: install it first");
+  // A path may hold any character, but never two of these in a row.
+  const { code, printed } = await zenity(["--file-selection", "--separator=//", ...options]);
+  return code === 0 ? printed.split("//") : undefined;
+}
+
+function filterOption({ name, extensions }: FileFilter): string {
+  const patterns = extensions.flatMap((extension) => {
+    const safe = extension.replaceAll(/[^\p{L}\p{N}_-]/gu, "?");
+    return [`*.${safe.toLowerCase()}`, `*.${safe.toUpperCase()}`];
+  });
+  return `--file-filter=${name} | ${patterns.join(" ")}`;
+}
+
+async function zenity(args: string[], signal?: AbortSignal) {
+  const child = spawn(...endingWithUs("zenity", args), {
+    signal,
+    stdio: ["ignore", "pipe", "ignore"],
+  });
+  child.on("error", () => {}); // "close" follows
+  const closed = new Promise<number | null>((resolve) => child.on("close", resolve));
+  const [code, printed] = await Promise.all([closed, text(child.stdout)]);
+  const isAnswer = code === 0 || code === 1 || signal?.aborted;
+  if (!isAnswer) throw new Error(`zenity, which asks the user, failed (exit code ${code})`);
+  return { code, printed: printed.replace(/\n$/, "") };
+}

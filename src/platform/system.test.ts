@@ -1,0 +1,123 @@
+import assert from "node:assert/strict";
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { existsSync } from "node:fs";
+import { lstat, mkdir, mkdtemp, readFile, rm, symlink, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { delimiter, join } from "node:path";
+import test, { after } from "node:test";
+import { setTimeout as sleep } from "node:timers/promises";
+import { openExternal, openPath, powerBlocker, showInFolder, trash } from "./system.ts";
+
+// No test may open windows on the developer's desktop: these stand in for its programs.
+const temp = await mkdtemp(join(tmpdir(), "tavren-system-"));
+after(() => rm(temp, { recursive: true }));
+process.env.PATH = `${temp}${delimiter}${process.env.PATH}`;
+process.env.XDG_DATA_HOME = join(temp, "data");
+process.env.DBUS_SESSION_BUS_ADDRESS = `unix:path=${temp}/no-bus`;
+process.env.DBUS_SYSTEM_BUS_ADDRESS = `unix:path=${temp}/no-bus`;
+
+async function standIn(name: string, script: string) {
+  await writeFile(join(temp, name), `#!/bin/sh\ncd '${temp}'\n${script}\n`, { mode: 0o755 });
+}
+
+async function appears(name: string): Promise<string> {
+  for (;;) {
+    const text = await readFile(join(temp, name), "utf8").catch(() => "");
+    if (text.endsWith("\n")) return text.trim();
+    await sleep(20);
+  }
+}
+
+async function goes(name: string) {
+  while (existsSync(join(temp, name))) await sleep(20);
+}
+
+const isRunning = (pid: string) => {
+  try {
+    return process.kill(Number(pid), 0);
+  } catch {
+    return false;
+  }
+};
+
+/** A process of its own that has this module, to be killed. */
+function studio(code: string) {
+  const script = `import * as system from ${JSON.stringify(import.meta.resolve("./system.ts"))};\n${code}`;
+  const args = ["--input-type=module", "--eval", script];
+  return spawn(process.execPath, args, { detached: true, stdio: "inherit" });
+}
+
+test("an address reaches the browser as it is, whatever a shell would make of it", async () => {
+  await standIn("xdg-open", 'echo "$#" "$1" >opened');
+  await openExternal("https://site.example/?q=$(id)&a=`id`;b|c'd");
+  assert.equal(await appears("opened"), "1 https://site.example/?q=$(id)&a=`id`;b|c%27d");
+});
+
+for (const address of ["file:///etc/passwd", "javascript:alert(1)", "tavren://open", "--help"]) {
+  test(`not opened in the browser: ${address}`, async () => {
+    await standIn("xdg-open", "echo yes >wrong");
+    await assert.rejects(openExternal(address), /only web addresses/);
+    await assert.rejects(readFile(join(temp, "wrong")));
+  });
+}
+
+test("what can't be opened says why", async () => {
+  await standIn("xdg-open", "exit 3");
+  await assert.rejects(openExternal("https://site.example/"), /no program could open it/);
+  assert.match(await openPath(temp), /no program could open it/);
+  assert.match(await openPath(join(temp, "gone")), /no such file/);
+});
+
+test("a file is shown by opening its folder when no file manager answers", async () => {
+  await standIn("xdg-open", 'echo "$1" >shown');
+  await mkdir(join(temp, "it's"));
+  await showInFolder(join(temp, "it's", "clip.mp4"));
+  assert.equal(await appears("shown"), join(temp, "it's"));
+});
+
+test("the user's browser outlives the studio", async () => {
+  await standIn("xdg-open", "echo $$ >browser; exec sleep 60");
+  const child = studio('await system.openExternal("https://site.example/");');
+  const browser = await appears("browser");
+  process.kill(-Number(child.pid), "SIGINT"); // Ctrl+C in a terminal reaches the whole group
+  await once(child, "exit");
+  assert.ok(isRunning(browser));
+  process.kill(Number(browser));
+});
+
+test("the trash takes a link and leaves what it leads to", async () => {
+  const film = join(temp, "film.mp4");
+  const link = join(temp, "-link.mp4");
+  await writeFile(film, "film");
+  await symlink(film, link);
+  await trash(link);
+  await assert.rejects(lstat(link));
+  assert.equal(await readFile(film, "utf8"), "film");
+  assert.ok((await lstat(join(temp, "data/Trash/files/-link.mp4"))).isSymbolicLink());
+  await assert.rejects(trash(link), /No such file/);
+});
+
+test("the computer is kept awake until the blocker stops or the studio dies", async () => {
+  // As the real one does, it holds on while the command behind its options runs.
+  await standIn("systemd-inhibit", 'why="${3#--why=}"; echo "$1" >"$why"; "$4"; rm "$why"');
+  const id = powerBlocker.start("export");
+  assert.equal(await appears("export"), "--what=sleep");
+  assert.ok(powerBlocker.isStarted(id));
+  powerBlocker.stop(id);
+  assert.ok(!powerBlocker.isStarted(id));
+  await goes("export");
+
+  const child = studio('system.powerBlocker.start("turn"); setInterval(() => {}, 1000);');
+  await appears("turn");
+  child.kill("SIGKILL");
+  await goes("turn");
+});
+
+test("a computer that can't be kept awake stops no work", async () => {
+  await standIn("systemd-inhibit", "exit 1");
+  const ids = [powerBlocker.start("one"), powerBlocker.start("two")];
+  await sleep(100);
+  assert.deepEqual(ids.map(powerBlocker.isStarted), [true, true]);
+  for (const id of ids) powerBlocker.stop(id);
+});

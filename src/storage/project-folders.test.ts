@@ -1,0 +1,229 @@
+import assert from "node:assert/strict";
+import { execFileSync } from "node:child_process";
+import {
+  mkdir,
+  mkdtempDisposable,
+  readdir,
+  readFile,
+  rename,
+  rm,
+  statfs,
+  symlink,
+  writeFile,
+} from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { basename, join } from "node:path";
+import { test } from "node:test";
+import { killSaves } from "../../test/kill-saves.ts";
+import { ProjectFolders } from "./project-folders.ts";
+
+async function studio() {
+  const temp = await mkdtempDisposable(join(tmpdir(), "tavren-projects-"));
+  const root = join(temp.path, "Videos");
+  const dataRoot = join(temp.path, "projects");
+  const logged: string[] = [];
+  const trashed: string[] = [];
+  const start = () =>
+    new ProjectFolders({
+      root,
+      dataRoot,
+      trash: async (path) => {
+        trashed.push(basename(path));
+        await rm(path, { recursive: true });
+      },
+      log: (line) => logged.push(line),
+    });
+  return {
+    root,
+    projects: start(),
+    logged,
+    trashed,
+    /** The store as the next run of the application has it. */
+    restart: start,
+    state: (...path: string[]) => join(dataRoot, ...path),
+    [Symbol.asyncDispose]: () => temp.remove(),
+  };
+}
+
+const film = (title: string, more: object = {}) => JSON.stringify({ title, comp: {}, ...more });
+const opened = async (projects: ProjectFolders, id: string) =>
+  JSON.parse(String(await projects.read(id, "project")));
+const titles = async (projects: ProjectFolders) =>
+  (await projects.list()).map(({ id, meta }) => `${id}: ${JSON.parse(meta).title}`).sort();
+
+test("a project lives in a folder named after it until it is removed", async () => {
+  await using at = await studio();
+  const { projects } = at;
+  assert.equal(await projects.known(), null);
+  await Promise.all(["a", "b"].map((id) => projects.write(id, "project", film("Trip"))));
+  assert.deepEqual((await titles(projects)).map((line) => line.slice(3)).sort(), [
+    "Trip",
+    "Trip 2",
+  ]);
+
+  const folder = String(await projects.folderOf("a"));
+  await writeFile(join(folder, "media", "clip.txt"), "clip");
+  await projects.write("a", "project", film("Trip"));
+  assert.equal(await projects.folderOf("a"), folder);
+  await projects.write("a", "project", film("Sea: day/night"));
+  await projects.write("a", "meta", '{"version":7,"cloud":1}');
+
+  const next = at.restart();
+  assert.equal(await next.folderOf("a"), join(at.root, "Sea day night"));
+  assert.equal(await readFile(join(at.root, "Sea day night/media/clip.txt"), "utf8"), "clip");
+  const meta = JSON.parse(String(await next.read("a", "meta")));
+  assert.deepEqual(meta, { version: 7, id: "a", title: "Sea day night" });
+
+  await rm(join(at.root, "Sea day night"), { recursive: true });
+  await next.write("a", "project", film("Sea"));
+  assert.deepEqual(await readdir(join(at.root, "Sea")), ["media"]);
+
+  await next.remove("a");
+  assert.deepEqual(at.trashed, ["Sea"]);
+  assert.deepEqual(await next.known(), ["b"]);
+  assert.deepEqual(await readdir(at.state()), ["b"]);
+});
+
+test("transcripts and captions come and go with the timeline that names them", async () => {
+  await using at = await studio();
+  const { projects } = at;
+  const said = [{ start: 0, end: 1, text: "hello" }];
+  const comp = (transcripts: object, clips: object[] = []) => ({
+    semantics: { managedCaptionTrackId: "t", transcripts },
+    timeline: { tracks: [{ id: "t", clips }] },
+    appearance: { captionStyle: clips.length ? { size: 2 } : { size: 2, on: true } },
+  });
+  await projects.write("a", "project", film("Talk", { comp: comp({ abc: said }, [{ at: 0 }]) }));
+
+  const stored = JSON.parse(await readFile(at.state("a/timeline.json"), "utf8"));
+  const stub = { file: "transcripts/abc-ba7816bf8f.json", segments: 1 };
+  assert.deepEqual(stored.comp, comp({ abc: stub }));
+  assert.deepEqual((await opened(projects, "a")).comp, comp({ abc: said }));
+
+  await projects.write("a", "transcripts", JSON.stringify({ abc: [], other: said }));
+  await projects.write("a", "project", JSON.stringify(stored));
+  assert.deepEqual(await readdir(at.state("a/transcripts")), ["abc-ba7816bf8f.json"]);
+  assert.deepEqual((await opened(projects, "a")).comp, comp({ abc: [] }));
+
+  await rm(at.state("a/transcripts"), { recursive: true });
+  assert.deepEqual((await opened(projects, "a")).comp, comp({ abc: [] }));
+  assert.match(String(at.logged), /^transcripts\/abc-ba7816bf8f.json of Talk is missing/);
+});
+
+test("a process killed while it saves leaves the former project or the new one", async () => {
+  await killSaves(32);
+});
+
+test("a move of the folder that was cut short is made good", async () => {
+  await using at = await studio();
+  await at.projects.write("a", "project", film("Old"));
+  const manifest = JSON.parse(await readFile(at.state("a/project.json"), "utf8"));
+  const moving = JSON.stringify({ ...manifest, folder: "New", movedFrom: "Old" });
+  await writeFile(at.state("a/project.json"), moving);
+
+  await rename(at.root, `${at.root} away`); // first its volume is missing
+  assert.equal((await opened(at.restart(), "a")).title, "New");
+  await rename(`${at.root} away`, at.root);
+  assert.equal((await opened(at.restart(), "a")).title, "New");
+  assert.deepEqual(await readdir(at.root), ["New"]);
+});
+
+test("a damaged timeline opens at its newest checkpoint", async () => {
+  await using at = await studio();
+  const { projects } = at;
+  for (const take of [1, 2, 3]) {
+    await projects.write("a", "project", film("Film", { comp: { take } }));
+    if (take < 3) await projects.checkpoint("a", take);
+  }
+  assert.deepEqual(await projects.checkpoints("a"), [{ take: 1 }, { take: 2 }]);
+
+  const damaged = Buffer.from([0x7b, 0xff, 0x00]);
+  await writeFile(at.state("a/timeline.json"), damaged);
+  assert.deepEqual((await opened(projects, "a")).comp, { take: 2 });
+  const names = await readdir(at.state("a"));
+  const kept = names.find((name) => name.startsWith("timeline.unreadable-"));
+  assert.deepEqual(await readFile(at.state("a", String(kept))), damaged);
+
+  await rm(at.state("a/history"), { recursive: true });
+  await writeFile(at.state("a/timeline.json"), "{ nothing");
+  assert.equal(await projects.read("a", "project"), "{ nothing");
+});
+
+test("what can't be read is not taken for gone", async () => {
+  await using at = await studio();
+  const comp = { semantics: { transcripts: { abc: [{ text: "hello" }] } } };
+  await at.projects.write("a", "project", film("Film", { comp }));
+  await at.projects.write("b", "project", film("Other"));
+
+  const files = ["project.json", "timeline.json", "transcripts/abc-ba7816bf8f.json"];
+  for (const file of files.map((name) => at.state("a", name))) {
+    await rename(file, `${file}.away`);
+    await symlink(file, file); // a link to itself: there, and unreadable
+    const next = at.restart();
+    await assert.rejects(next.read("a", "project"), { code: "ELOOP" });
+    await assert.rejects(next.write("a", "project", film("New", { comp })), { code: "ELOOP" });
+    assert.ok((await titles(next)).includes("b: Other"));
+    assert.deepEqual((await next.known())?.sort(), ["a", "b"]);
+    await rename(`${file}.away`, file);
+  }
+  assert.deepEqual((await opened(at.restart(), "a")).comp, comp);
+
+  await writeFile(at.state("a/project.json"), "damaged");
+  await at.restart().write("a", "project", film("Film"));
+  const names = await readdir(at.state("a"));
+  const kept = names.find((name) => name.startsWith("project.kept-"));
+  assert.equal(await readFile(at.state("a", String(kept)), "utf8"), "damaged");
+});
+
+test("a full disk loses nothing", async (t) => {
+  await using at = await studio();
+  await mkdir(at.state());
+  try {
+    execFileSync("mount", ["-t", "tmpfs", "-o", "size=4m", "tmpfs", at.state()], { stdio: "pipe" });
+  } catch {
+    return t.skip("only root can mount a small disk");
+  }
+  const text = (word: string) => word.repeat(100_000);
+  const save = (word: string) => {
+    const comp = { semantics: { transcripts: { a: [text(word)] } } };
+    return at.projects.write("a", "project", film(word, { comp }));
+  };
+  const saved = async () =>
+    (await opened(at.restart(), "a")).comp.semantics.transcripts.a[0] as string;
+  try {
+    await save("old");
+    for (const freeBytes of [100_000, 400_000]) {
+      const { bavail, bsize } = await statfs(at.state());
+      await writeFile(at.state("filler"), Buffer.alloc(bavail * bsize - freeBytes));
+      await assert.rejects(save("new"), /the disk is full: free some space/);
+      await rm(at.state("filler"));
+      assert.ok([text("old"), text("new")].includes(await saved()));
+    }
+    await save("new");
+    assert.ok((await saved()) === text("new"));
+  } finally {
+    execFileSync("umount", [at.state()]);
+  }
+});
+
+const refusals: [id: string, part: string, text: string, error: string | null][] = [
+  ["a/b", "project", "{}", "invalid project id"],
+  ["x".repeat(101), "project", "{}", "invalid project id"],
+  ["a", "people", "{}", "invalid project part"],
+  ["a", "project", "[]", "a project is an object"],
+  ["a", "transcripts", "[]", "transcripts are an object"],
+  ["a", "captions", "{}", "captions are a list"],
+  ["a", "meta", "3", "meta is an object"],
+  ["a", "meta", `"${"é".repeat(2 ** 23)}"`, "project too large"],
+  ["a", "meta", "{}", null],
+  ["a", "captions", "[]", null],
+];
+test("only a project's own parts are stored", async () => {
+  await using at = await studio();
+  for (const [id, part, text, message] of refusals) {
+    const written = at.projects.write(id, part, text);
+    await (message ? assert.rejects(written, { message }) : written);
+  }
+  assert.equal(await at.projects.folderOf("../a"), null);
+  assert.deepEqual(await at.projects.list(), []);
+});
