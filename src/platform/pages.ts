@@ -108,6 +108,8 @@ export class Page extends EventEmitter<Events> {
   /** An address that the application itself loads, which needs no leave of the rules. */
   #loading = "";
   #isLoading = false;
+  #loader = "";
+  #documents = new Map<string, PromiseWithResolvers<void>>();
   /** A navigation that has begun and may still be stopped by the document that it leaves. */
   #leaving: { url: string; isReload: boolean } | undefined;
   #objection = Promise.withResolvers<boolean>();
@@ -171,11 +173,9 @@ export class Page extends EventEmitter<Events> {
     if (!(await this.#leave())) throw new LoadError("ERR_ABORTED", url);
     const isFirst = !this.getURL();
     this.#loading = address.split("#", 1)[0] ?? "";
-    this.#isLoading = true;
-    const done = this.#stoppedLoading(session);
     const { errorText, loaderId } = await session.call("Page.navigate", { url: address });
     if (errorText) throw new LoadError(errorText.replace("net::", ""), url);
-    if (loaderId) await done;
+    if (loaderId) await this.#document(loaderId).promise;
     // The empty document that the window began with is no place to go back to.
     if (isFirst) await session.call("Page.resetNavigationHistory");
   }
@@ -285,8 +285,9 @@ export class Page extends EventEmitter<Events> {
     });
     session.on("Page.frameStoppedLoading", ({ frameId }) => {
       if (frameId !== this.#mainFrame) return;
-      this.#isLoading = false;
       this.#leaving = undefined;
+      this.#isLoading = false;
+      this.#document(this.#loader).resolve();
     });
 
     session.on("Runtime.executionContextCreated", ({ context }) => {
@@ -321,6 +322,12 @@ export class Page extends EventEmitter<Events> {
     session.call("Runtime.evaluate", { expression: "0", userGesture: true }).catch(() => {});
     if (!this.#loading) return; // the empty document of a new window
     this.#mainFrame = frame.id;
+    this.#loader = frame.loaderId;
+    for (const [loaderId, document] of this.#documents) {
+      if (loaderId === frame.loaderId) continue;
+      document.resolve();
+      this.#documents.delete(loaderId);
+    }
     this.#frames.clear();
     this.#frames.set(frame.id, fromBrowserText(frame.unreachableUrl ?? frame.url));
     this.#leaving = undefined;
@@ -399,19 +406,18 @@ export class Page extends EventEmitter<Events> {
     });
   }
 
-  #stoppedLoading(session: DebuggerSession): Promise<void> {
-    const { promise, resolve } = Promise.withResolvers<void>();
-    const off = session.on("Page.frameStoppedLoading", ({ frameId }) => {
-      if (frameId === this.#mainFrame) resolve();
-    });
-    session.ended.then(resolve);
-    return promise.finally(off);
+  /** A document by the browser's name for its load; settled when it has loaded or given way. */
+  #document(loaderId: string): PromiseWithResolvers<void> {
+    const document = this.#documents.get(loaderId) ?? Promise.withResolvers<void>();
+    this.#documents.set(loaderId, document);
+    return document;
   }
 
   #end() {
     if (this.#isDestroyed) return;
     this.#isDestroyed = true;
     this.#frames.clear();
+    for (const document of this.#documents.values()) document.resolve();
     this.emit("destroyed");
   }
 }

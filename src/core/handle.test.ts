@@ -1,0 +1,110 @@
+import "../../test/own-home.ts";
+import assert from "node:assert/strict";
+import { after, before, test } from "node:test";
+import { fileURLToPath } from "node:url";
+import { registerSchemes } from "../platform/addresses.ts";
+import { encode } from "../platform/codec.ts";
+import { createBridge } from "../platform/ipc.ts";
+import { type Page, WORLD } from "../platform/pages.ts";
+import { defaultSession } from "../platform/session.ts";
+import { Window } from "../platform/windows.ts";
+import { registerIpcHandlers } from "./general-handlers.ts";
+import { assertTrusted, handle, setAppLocked, trustPageContents } from "./handle.ts";
+import { IPC } from "./ipc-table.ts";
+import { UI_ORIGIN } from "./origins.ts";
+
+const FOREIGN_ORIGIN = "tavren-app://elsewhere";
+const bridgeFile = fileURLToPath(new URL("../bridge/main.ts", import.meta.url));
+
+/** What the bridge does, by hand, in any frame: a call over a socket that the document announced. */
+async function callFrom(page: Page, frameId: string | undefined, channel: string) {
+  await page.debugger.attach();
+  const { frameTree } = await page.debugger.send("Page.getFrameTree");
+  const { executionContextId } = await page.debugger.send("Page.createIsolatedWorld", {
+    frameId: frameId ?? frameTree.childFrames?.[0]?.frame.id ?? "",
+    worldName: WORLD,
+  });
+  const { result } = await page.debugger.send("Runtime.evaluate", {
+    contextId: executionContextId,
+    awaitPromise: true,
+    expression: `new Promise((resolve) => {
+      const name = crypto.randomUUID();
+      tellShell(JSON.stringify({ hello: name }));
+      const socket = new WebSocket("ws://" + location.host + "/.application/socket?" + name);
+      socket.onopen = () => socket.send(${JSON.stringify(`0${encode(["call", 1, channel, {}]).text}`)});
+      socket.onmessage = ({ data }) => resolve(data);
+      socket.onerror = () => resolve("no socket");
+    })`,
+  });
+  await page.debugger.detach();
+  return JSON.parse(result.value.slice(1))[1][0].at(-1);
+}
+
+async function openWindow(origin: string) {
+  const bridge = createBridge(defaultSession, origin, bridgeFile);
+  const window = new Window({ width: 800, height: 600, origin, bridge });
+  await window.page.loadURL(`${origin}/en/studio`);
+  return window;
+}
+
+let window: Window;
+before(async () => {
+  registerSchemes([{ scheme: "tavren-app" }]);
+  defaultSession.schemes.handle("tavren-app", ({ url }) => {
+    const body = url.endsWith("/inner") ? "" : '<iframe src="/inner"></iframe>';
+    return new Response(body, { headers: { "content-type": "text/html" } });
+  });
+  registerIpcHandlers({ agentsReady: () => false });
+  handle(IPC.projectsList, () => {
+    throw new Error("the first line\nand a second");
+  });
+  window = await openWindow(UI_ORIGIN);
+});
+after(() => defaultSession.close());
+
+const call = (script: string) => window.page.run(script);
+
+test("only the main frame of a trusted page on the UI origin is answered", async () => {
+  const { page } = window;
+  const refused = { message: "IPC rejected" };
+  await assert.rejects(call("tavrenDesktop.allowSleep(1)"), refused);
+
+  trustPageContents(page);
+  assert.equal(await call("tavrenDesktop.allowSleep(1)"), undefined);
+  assert.equal(await callFrom(page, undefined, IPC.powerAllow), "IPC rejected");
+
+  const elsewhere = await openWindow(FOREIGN_ORIGIN);
+  trustPageContents(elsewhere.page);
+  assert.equal(await elsewhere.page.run("typeof tavrenDesktop"), "undefined");
+  assert.equal(
+    await callFrom(elsewhere.page, elsewhere.page.targetId, IPC.powerAllow),
+    "IPC rejected",
+  );
+
+  const { mainFrame: frame } = elsewhere.page;
+  await elsewhere.destroy();
+  assert.throws(() => assertTrusted({ page: elsewhere.page, frame }, IPC.powerAllow), refused);
+});
+
+test("a refusal names the channel and the place of the fault, and a handler's error is its own", async () => {
+  const at = "invalid payload for desktop:power:allow";
+  await assert.rejects(call("tavrenDesktop.allowSleep()"), { message: `${at} at id` });
+  await assert.rejects(call("tavrenDesktop.allowSleep(Number.NaN)"), { message: `${at} at id` });
+  assert.equal(
+    await callFrom(window.page, window.page.targetId, IPC.projectsList),
+    "the first line\nand a second",
+  );
+});
+
+test("under the update lock a bad payload reads like a good one, and the log stays open", async () => {
+  setAppLocked({ error: "app_update_required", min: "2", latest: null, download: "" });
+  try {
+    await assert.rejects(call("tavrenDesktop.allowSleep()"), { message: "update required" });
+    assert.equal(
+      await callFrom(window.page, window.page.targetId, IPC.appLog),
+      `invalid payload for ${IPC.appLog} at scope`,
+    );
+  } finally {
+    setAppLocked(undefined);
+  }
+});
