@@ -42,7 +42,7 @@ async function callFrom(page: Page, frameId: string | undefined, channel: string
 
 async function openWindow(origin: string) {
   const bridge = createBridge(defaultSession, origin, bridgeFile);
-  const window = new Window({ width: 800, height: 600, origin, bridge });
+  const window = new Window({ width: 800, height: 600, bridge });
   await window.page.loadURL(`${origin}/en/studio`);
   return window;
 }

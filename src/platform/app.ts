@@ -1,4 +1,6 @@
 import { EventEmitter } from "node:events";
+import { askInWindow } from "./box-window.ts";
+import { setFallbackBox } from "./dialogs.ts";
 import { pages } from "./pages.ts";
 import { defaultSession } from "./session.ts";
 import { type Claim, claimInstance } from "./single-instance.ts";
@@ -77,3 +79,4 @@ class App extends EventEmitter<Events> {
 }
 
 export const app = new App();
+setFallbackBox(askInWindow);

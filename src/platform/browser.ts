@@ -5,7 +5,7 @@ import { isAbsolute, join } from "node:path";
 import type { Duplex } from "node:stream";
 import { setTimeout as wait } from "node:timers/promises";
 import { DebuggerPipe, type DebuggerSession } from "./debugger-pipe.ts";
-import { findProgram } from "./programs.ts";
+import { endingWithUs, findProgram } from "./programs.ts";
 
 const PROGRAMS = [
   "chromium",
@@ -97,9 +97,13 @@ export async function startBrowser(needs: {
     root,
     session: (id) => pipe.session(id),
     openWindow(address) {
-      // A second start hands its window over to the running browser and ends.
-      const second = spawn(program, [...common, `--app=${address}`], { stdio: "ignore" });
+      // A second start hands its window over to the running browser and ends. Should that browser
+      // be gone by then, it would become one that nobody knows of.
+      const second = spawn(...endingWithUs(program, [...common, `--app=${address}`]), {
+        stdio: "ignore",
+      });
       second.on("error", () => {});
+      ended.then(() => second.kill("SIGKILL"));
     },
     ended,
     async close() {

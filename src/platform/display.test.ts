@@ -1,41 +1,43 @@
 import assert from "node:assert/strict";
-import { spawn } from "node:child_process";
+import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
-import { existsSync } from "node:fs";
+import { statSync } from "node:fs";
 import { connect } from "node:net";
 import test from "node:test";
+import { setTimeout as sleep } from "node:timers/promises";
 
+/** Needs a display, tells which one it got, and ends with its input. */
 const SCRIPT = `
 import { ensureDisplay, isVirtual } from ${JSON.stringify(import.meta.resolve("./display.ts"))};
-const said = await Promise.all([ensureDisplay(), ensureDisplay()]);
-console.log(JSON.stringify({ said, display: process.env.DISPLAY, isVirtual: isVirtual() }));
+const [said, again = "nothing"] = await Promise.all([ensureDisplay(), ensureDisplay()]);
+console.log(JSON.stringify({ said, again, display: process.env.DISPLAY, isVirtual: isVirtual() }));
+process.stdin.resume();
 `;
 
-/** Runs a process that needs a display, up to the line in which it tells which one it has. */
-async function start(env: NodeJS.ProcessEnv, then: string) {
-  const child = spawn(process.execPath, ["--input-type=module", "--eval", SCRIPT + then], {
-    env: { ...process.env, DISPLAY: "", WAYLAND_DISPLAY: "", ...env },
-    stdio: ["ignore", "pipe", "inherit"],
-  });
-  const ended = once(child, "exit");
-  const [line] = await once(child.stdout, "data");
-  return { child, ended, ...JSON.parse(line) };
-}
-
-for (const [ending, then, signal] of [
-  ["ends", 'await new Promise((done) => process.once("SIGTERM", done));', "SIGTERM"],
-  ["is killed", "setInterval(() => {}, 1000);", "SIGKILL"],
-] as const) {
-  test(`a virtual display goes with its process when that ${ending}`, async () => {
-    const { child, ended, said, display, isVirtual } = await start({}, then);
-    assert.deepEqual(said, [`no display here: using a virtual one, ${display}`, undefined]);
+const endings: [how: string, end: (child: ChildProcess) => void][] = [
+  ["ends", (child) => child.stdin?.end()],
+  ["is killed", (child) => child.kill("SIGKILL")],
+];
+for (const [how, end] of endings) {
+  test(`a virtual display goes when its process ${how}`, async (t) => {
+    const child = spawn(process.execPath, ["--input-type=module", "--eval", SCRIPT], {
+      env: { ...process.env, DISPLAY: "", WAYLAND_DISPLAY: "" },
+      stdio: ["pipe", "pipe", "inherit"],
+    });
+    t.after(() => child.kill());
+    const [line] = await once(child.stdout, "data");
+    const { said, again, display, isVirtual } = JSON.parse(line);
+    assert.equal(said, `no display here: using a virtual one, ${display}`);
+    assert.equal(again, "nothing");
     assert.ok(isVirtual);
 
     const socket = `/tmp/.X11-unix/X${display.slice(1)}`;
-    const window = connect(socket);
+    const age = () => statSync(socket, { throwIfNoEntry: false })?.birthtimeMs;
+    const born = age();
+    const window = connect(socket).resume();
     await once(window, "connect");
-    child.kill(signal);
-    await Promise.all([once(window, "close"), ended]);
-    assert.ok(!existsSync(socket));
+    end(child);
+    await Promise.all([once(window, "close"), once(child, "exit")]);
+    while (age() === born) await sleep(20); // another display may have taken the number
   });
 }

@@ -53,7 +53,7 @@ export type Bridge = {
   scripts(): Promise<{ source: string; world?: string }[]>;
 };
 
-type PageOptions = { session: Session; origin: string; background: string; bridge?: Bridge };
+type PageOptions = { session: Session; background: string; bridge?: Bridge };
 
 class Pages extends EventEmitter<{ created: [page: Page] }> {
   #byId = new Map<number, Page>();
@@ -154,9 +154,9 @@ export class Page extends EventEmitter<Events> {
 
   /** Opens the window that the page begins in. */
   async open(): Promise<Target> {
-    const { session, origin, background } = this.#options;
+    const { session, bridge, background } = this.#options;
     try {
-      const target = await session.openWindow(origin, background);
+      const target = await session.openWindow(background, bridge?.origin);
       await this.#prepare(target);
       this.#target.resolve(target);
       return target;
@@ -229,7 +229,7 @@ export class Page extends EventEmitter<Events> {
   /** Ends the page's process, also when the page is stuck. */
   async forceCrash(): Promise<void> {
     const { debugger: session } = await this.#target.promise;
-    await session.call("Page.crash").catch(() => {});
+    session.call("Page.crash").catch(() => {}); // what has crashed does not answer
   }
 
   async #prepare(target: Target) {

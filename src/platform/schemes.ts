@@ -91,7 +91,7 @@ export class SchemeServer implements AsyncDisposable {
 
   /** Asks a handler directly, as a page would. */
   async request(url: string, init?: RequestInit): Promise<Response> {
-    const { method, headers, body, signal } = new Request(url, init);
+    const { method, headers, body, signal } = new Request(url, { duplex: "half", ...init });
     return this.#answer({ method, url, headers, body, signal });
   }
 

@@ -83,10 +83,14 @@ export class Session extends EventEmitter<Events> {
 
   /** Starts the browser when none runs, also after one has died. */
   start(): Promise<Running> {
-    this.#running ??= this.#start();
-    this.#running.catch(() => {
-      this.#running = undefined;
-    });
+    if (!this.#running) {
+      const running = this.#start();
+      const forget = () => {
+        if (this.#running === running) this.#running = undefined;
+      };
+      running.then(({ browser }) => browser.root.ended.then(forget), forget);
+      this.#running = running;
+    }
     return this.#running;
   }
 
@@ -105,7 +109,7 @@ export class Session extends EventEmitter<Events> {
     const [proxy, display] = await Promise.all([this.#network, ensureDisplay()]);
     if (display) log.info(display);
     const browser = await startBrowser({ profile: this.#profile, proxyPort: proxy.port });
-    browser.ended.then((end) => this.#ended(end));
+    browser.ended.then((end) => this.#isClosing || this.emit("browser-ended", end));
 
     const { root } = browser;
     root.on("Target.attachedToTarget", ({ sessionId, targetInfo, waitingForDebugger }) => {
@@ -146,16 +150,11 @@ export class Session extends EventEmitter<Events> {
       .catch(() => {}); // it has gone by itself
   }
 
-  #ended(end: BrowserEnd) {
-    this.#running = undefined;
-    if (!this.#isClosing) this.emit("browser-ended", end);
-  }
-
   /** Opens a window on an empty document of an own origin, where it can be prepared. */
-  async openWindow(origin: string, background: string): Promise<Target> {
+  async openWindow(background: string, origin?: string): Promise<Target> {
     const { browser, proxy } = await this.start();
     await browser.root.call("Storage.setCookies", { cookies: this.#cookies });
-    const host = new URL(toBrowserText(origin)).host;
+    const host = origin ? new URL(toBrowserText(origin)).host : `window${ownHostEnds()[0]}`;
     const address = proxy.admit(host, emptyDocument(background));
     const opened = Promise.withResolvers<Target>();
     this.#awaited.set(address, opened.resolve);

@@ -45,7 +45,9 @@ const isRunning = (pid: string) => {
 function studio(code: string) {
   const script = `import * as system from ${JSON.stringify(import.meta.resolve("./system.ts"))};\n${code}`;
   const args = ["--input-type=module", "--eval", script];
-  return spawn(process.execPath, args, { detached: true, stdio: "inherit" });
+  const child = spawn(process.execPath, args, { detached: true, stdio: "inherit" });
+  after(() => child.kill("SIGKILL"));
+  return child;
 }
 
 test("an address reaches the browser as it is, whatever a shell would make of it", async () => {
@@ -100,7 +102,10 @@ test("the trash takes a link and leaves what it leads to", async () => {
 
 test("the computer is kept awake until the blocker stops or the studio dies", async () => {
   // As the real one does, it holds on while the command behind its options runs.
-  await standIn("systemd-inhibit", 'why="${3#--why=}"; echo "$1" >"$why"; "$4"; rm "$why"');
+  await standIn(
+    "systemd-inhibit",
+    'why=$(echo "$3" | cut -d= -f2); echo "$1" >"$why"; "$4"; rm "$why"',
+  );
   const id = powerBlocker.start("export");
   assert.equal(await appears("export"), "--what=sleep");
   assert.ok(powerBlocker.isStarted(id));

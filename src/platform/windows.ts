@@ -12,8 +12,7 @@ export type WindowOptions = {
   position?: { x: number; y: number };
   background?: string;
   session?: Session;
-  /** An own origin; the window begins there, and its pages there get the bridge when there is one. */
-  origin: string;
+  /** For pages of one own origin, where the window then begins. */
   bridge?: Bridge;
 };
 
@@ -30,8 +29,8 @@ export class Window extends EventEmitter<Events> {
 
   constructor(options: WindowOptions) {
     super();
-    const { session = defaultSession, origin, bridge, background = "#ffffff" } = options;
-    this.page = new Page({ session, origin, background, ...(bridge && { bridge }) });
+    const { session = defaultSession, bridge, background = "#ffffff" } = options;
+    this.page = new Page({ session, background, ...(bridge && { bridge }) });
     this.page.onCloseRequest = () => this.close();
     this.page.once("destroyed", () => {
       open.delete(this);

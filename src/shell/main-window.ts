@@ -40,7 +40,6 @@ export function createMainWindow(deps: WindowDeps, initialUrl = startUrl()): Win
   const window = new Window({
     ...DEFAULT_WINDOW_SIZE,
     background: BACKGROUND,
-    origin: UI_ORIGIN,
     bridge: pageBridge(),
   });
   const { page } = window;

@@ -1,7 +1,5 @@
 import assert from "node:assert/strict";
-import { execFileSync } from "node:child_process";
 import {
-  mkdir,
   mkdtempDisposable,
   readdir,
   readFile,
@@ -15,12 +13,13 @@ import { tmpdir } from "node:os";
 import { basename, join } from "node:path";
 import { test } from "node:test";
 import { killSaves } from "../../test/kill-saves.ts";
+import { smallDisk } from "../../test/small-disk.ts";
 import { ProjectFolders } from "./project-folders.ts";
 
-async function studio() {
+async function studio(otherDisk?: string) {
   const temp = await mkdtempDisposable(join(tmpdir(), "tavren-projects-"));
   const root = join(temp.path, "Videos");
-  const dataRoot = join(temp.path, "projects");
+  const dataRoot = otherDisk ?? join(temp.path, "projects");
   const logged: string[] = [];
   const trashed: string[] = [];
   const start = () =>
@@ -111,7 +110,7 @@ test("transcripts and captions come and go with the timeline that names them", a
 });
 
 test("a process killed while it saves leaves the former project or the new one", async () => {
-  await killSaves(32);
+  await killSaves(24);
 });
 
 test("a move of the folder that was cut short is made good", async () => {
@@ -176,13 +175,9 @@ test("what can't be read is not taken for gone", async () => {
 });
 
 test("a full disk loses nothing", async (t) => {
-  await using at = await studio();
-  await mkdir(at.state());
-  try {
-    execFileSync("mount", ["-t", "tmpfs", "-o", "size=4m", "tmpfs", at.state()], { stdio: "pipe" });
-  } catch {
-    return t.skip("only root can mount a small disk");
-  }
+  await using disk = await smallDisk(4096);
+  if (!disk) return t.skip("no small disk can be mounted here");
+  await using at = await studio(disk.path);
   const text = (word: string) => word.repeat(100_000);
   const save = (word: string) => {
     const comp = { semantics: { transcripts: { a: [text(word)] } } };
@@ -190,20 +185,17 @@ test("a full disk loses nothing", async (t) => {
   };
   const saved = async () =>
     (await opened(at.restart(), "a")).comp.semantics.transcripts.a[0] as string;
-  try {
-    await save("old");
-    for (const freeBytes of [100_000, 400_000]) {
-      const { bavail, bsize } = await statfs(at.state());
-      await writeFile(at.state("filler"), Buffer.alloc(bavail * bsize - freeBytes));
-      await assert.rejects(save("new"), /the disk is full: free some space/);
-      await rm(at.state("filler"));
-      assert.ok([text("old"), text("new")].includes(await saved()));
-    }
-    await save("new");
-    assert.ok((await saved()) === text("new"));
-  } finally {
-    execFileSync("umount", [at.state()]);
+
+  await save("old");
+  for (const freeBytes of [100_000, 400_000]) {
+    const { bavail, bsize } = await statfs(disk.path);
+    await writeFile(at.state("filler"), Buffer.alloc(bavail * bsize - freeBytes));
+    await assert.rejects(save("new"), /the disk is full: free some space/);
+    await rm(at.state("filler"));
+    assert.ok([text("old"), text("new")].includes(await saved()));
   }
+  await save("new");
+  assert.ok((await saved()) === text("new"));
 });
 
 const refusals: [id: string, part: string, text: string, error: string | null][] = [

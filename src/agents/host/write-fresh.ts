@@ -1,0 +1,24 @@
+import { randomBytes } from "node:crypto";
+import { lstat, readFile, rename, rm, writeFile } from "node:fs/promises";
+
+/**
+ * Makes a path a file of its own that holds this text, whatever was there: a folder, or a link to a
+ * file that is not ours to write. What already is as it should be stays untouched.
+ */
+export async function writeFresh(path: string, text: string, mode = 0o666): Promise<void> {
+  const found = await lstat(path).catch(() => null);
+  if (found?.isDirectory()) await rm(path, { recursive: true });
+  else if (found?.isFile() && found.nlink === 1) {
+    const bytes = await readFile(path).catch(() => null);
+    if (bytes?.equals(Buffer.from(text))) return;
+  }
+
+  const part = `${path}.${randomBytes(4).toString("hex")}.tmp`;
+  try {
+    await writeFile(part, text, { flag: "wx", mode });
+    await rename(part, path);
+  } catch (error) {
+    await rm(part, { force: true }).catch(() => {});
+    throw error;
+  }
+}

@@ -1,0 +1,145 @@
+import { setImmediate as nextTurn } from "node:timers/promises";
+import { faultMessage, scoped } from "../../core/log.ts";
+import type { RuntimeHandle } from "./launchers.ts";
+import { asRecord, asText } from "./loosely.ts";
+
+/** Eight pictures of a tool call take 48 million characters, and may stand in its report twice. */
+const MAX_MESSAGE_CHARS = 256 * 1024 * 1024;
+const METHOD_NOT_FOUND = -32601;
+const INTERNAL_ERROR = -32603;
+
+const log = scoped("agent-protocol");
+
+/** An agent's refusal of a request. */
+export class AcpError extends Error {
+  readonly code: unknown;
+  readonly data: unknown;
+
+  constructor(error: Record<string, unknown>) {
+    super(asText(error.message) || "the agent gave no reason");
+    this.code = error.code;
+    this.data = error.data;
+  }
+}
+
+type Peer = {
+  /** Called in the order in which the messages came. */
+  onNotification(method: string, params: unknown): void;
+  /** Answers the agent; nothing when there is no such method. */
+  onRequest(method: string, params: unknown): object | undefined;
+};
+
+/**
+ * The Agent Client Protocol over an agent's standard streams. Messages are passed on as they came:
+ * agents add fields and kinds of their own, and say less than the protocol wants.
+ */
+export class AcpConnection {
+  /** Resolves when nothing more can come or be sent. */
+  readonly closed: Promise<void>;
+  #stream: RuntimeHandle["stream"];
+  #peer: Peer;
+  #waiting = new Map<unknown, PromiseWithResolvers<unknown>>();
+  #lastId = 0;
+  #goneFor: Error | undefined;
+  #close: () => void;
+
+  constructor(stream: RuntimeHandle["stream"], peer: Peer) {
+    const closed = Promise.withResolvers<void>();
+    this.closed = closed.promise;
+    this.#close = closed.resolve;
+    this.#stream = stream;
+    this.#peer = peer;
+    this.#read()
+      .catch((error) => log.warn(`the agent can't be read: ${faultMessage(error)}`))
+      .finally(this.#close);
+  }
+
+  /** Waits for as long as the runtime lives. */
+  async request(method: string, params: object): Promise<Record<string, unknown>> {
+    if (this.#goneFor) throw this.#goneFor;
+    const id = ++this.#lastId;
+    const answer = Promise.withResolvers<unknown>();
+    this.#waiting.set(id, answer);
+    this.#send({ id, method, params }).catch(this.#close);
+    return asRecord(await answer.promise);
+  }
+
+  notify(method: string, params: object): Promise<void> {
+    return this.#send({ method, params });
+  }
+
+  /** Nobody waits for a runtime that has gone. */
+  dispose(reason: Error) {
+    this.#goneFor ??= reason;
+    for (const answer of this.#waiting.values()) answer.reject(reason);
+    this.#waiting.clear();
+  }
+
+  #send(message: object): Promise<void> {
+    const line = `${JSON.stringify({ jsonrpc: "2.0", ...message })}\n`;
+    return new Promise((resolve, reject) => {
+      this.#stream.writable.write(line, (error) => (error ? reject(error) : resolve()));
+    });
+  }
+
+  async #read() {
+    let parts: string[] = [];
+    let length = 0;
+    for await (const text of this.#stream.readable.setEncoding("utf8") as AsyncIterable<string>) {
+      const lines = text.split("\n");
+      const rest = lines.pop() ?? "";
+      for (const line of lines) {
+        const isAnswer = this.#receive(parts.length > 0 ? parts.join("") + line : line);
+        parts = [];
+        length = 0;
+        // Who waited for an answer must have taken it in before the next message comes.
+        if (isAnswer) await nextTurn();
+      }
+      if (rest) parts.push(rest);
+      length += rest.length;
+      if (length > MAX_MESSAGE_CHARS) throw new Error("it sent too long a message");
+    }
+  }
+
+  /** Whether the message was the answer to a request. */
+  #receive(line: string): boolean {
+    const message = parse(line);
+    const { id, method } = message;
+    if (typeof method !== "string") {
+      const answer = this.#waiting.get(id);
+      this.#waiting.delete(id);
+      if (message.error) answer?.reject(new AcpError(asRecord(message.error)));
+      else answer?.resolve(message.result);
+      return answer !== undefined;
+    }
+    try {
+      if (id === undefined || id === null) this.#peer.onNotification(method, message.params);
+      else this.#answer(id, method, message.params);
+    } catch (error) {
+      log.error(`${method}: ${faultMessage(error)}`);
+    }
+    return false;
+  }
+
+  #answer(id: unknown, method: string, params: unknown) {
+    let answer: object;
+    try {
+      const result = this.#peer.onRequest(method, params);
+      const unknown = { code: METHOD_NOT_FOUND, message: `"Method not found": ${method}` };
+      answer = result ? { result } : { error: unknown };
+    } catch (error) {
+      answer = { error: { code: INTERNAL_ERROR, message: faultMessage(error) } };
+    }
+    this.#send({ id, ...answer }).catch(this.#close);
+  }
+}
+
+/** Agents print other things too, such as warnings of their libraries. */
+function parse(line: string): Record<string, unknown> {
+  try {
+    return asRecord(JSON.parse(line));
+  } catch {
+    if (line.trim()) log.debug(`not a message: ${line.slice(0, 200)}`);
+    return {};
+  }
+}

@@ -1,0 +1,45 @@
+import { delimiter } from "node:path";
+import type { Logger } from "../../platform/log.ts";
+import { resolveLoginPath } from "./search-path.ts";
+
+/** Where everything lies that the agents are started with. */
+export type AgentPaths = {
+  /** The folder of the agents' homes and workspaces. */
+  homesRoot: string;
+  /** The folder of the studio's own tool programs: Node.js and ffmpeg. */
+  toolsBin?: string;
+  /** Program folders that an agent finds before and after all others. */
+  frontBin?: string;
+  fallbackBin?: string;
+  codexAcpScript: string;
+  claudeAcpScript: string;
+  /** The skill files that Codex must not load. */
+  codexHiddenSkills?(): Promise<string[]>;
+  guardNodeBin?: string;
+  guardHookScript?: string;
+  log?: Pick<Logger, "warn">;
+};
+
+export function agentPath(
+  loginPath: string,
+  toolsBin?: string,
+  lastBin?: string,
+  firstBin?: string,
+): string {
+  return [firstBin, toolsBin, loginPath, lastBin].filter(Boolean).join(delimiter);
+}
+
+/** The search path of an agent. */
+export async function pathFor(paths: AgentPaths): Promise<string> {
+  return agentPath(await resolveLoginPath(), paths.toolsBin, paths.fallbackBin, paths.frontBin);
+}
+
+/** The studio's own environment, less what is the studio's alone. */
+export function baseEnv(searchPath: string): Record<string, string> {
+  const env: Record<string, string> = {};
+  for (const [name, value] of Object.entries(process.env)) {
+    if (value === undefined || name === "NODE_OPTIONS" || name.startsWith("TAVREN_")) continue;
+    env[name] = value;
+  }
+  return { ...env, PATH: searchPath, DISABLE_TELEMETRY: "1", DO_NOT_TRACK: "1" };
+}

@@ -1,0 +1,79 @@
+import { chmod, lstat, mkdir, readFile, readlink, rm, symlink, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { writeFresh } from "../host/write-fresh.ts";
+import { MANAGED_CLAUDE_SETTINGS } from "./claude-options.ts";
+
+const PRIVATE_FILE = 0o600;
+
+/** The home folder of the studio's own Codex: the creator's settings and plugins stay out of it. */
+export async function prepareCodexHome(needs: {
+  dir: string;
+  /** Where the creator's own Codex keeps its sign-in. */
+  userHome: string;
+  hiddenSkills: string[];
+}): Promise<string> {
+  await makePrivateFolder(needs.dir);
+  await writeCodexConfig(needs.dir, needs.hiddenSkills);
+  await linkIfPresent(join(needs.userHome, "auth.json"), join(needs.dir, "auth.json"));
+  return needs.dir;
+}
+
+export async function writeCodexConfig(folder: string, hiddenSkills: string[]): Promise<void> {
+  await writeFresh(join(folder, "config.toml"), managedCodexConfig(hiddenSkills), PRIVATE_FILE);
+}
+
+export function managedCodexConfig(hiddenSkills: string[]): string {
+  const hidden = hiddenSkills.map(
+    (file) => `\n[[skills.config]]\npath = ${JSON.stringify(file)}\nenabled = false\n`,
+  );
+  return `# Managed by Tavren Desktop: rewritten on every start.
+[features]
+plugins = false
+apps = false
+
+[skills.bundled]
+enabled = false
+${hidden.join("")}`;
+}
+
+/** Makes a path lead to a file that exists. A file of its own at that path stays. */
+export async function linkIfPresent(source: string, link: string): Promise<void> {
+  if (!(await lstat(source).catch(() => null))) return;
+  const present = await lstat(link).catch(() => null);
+  if (present && !present.isSymbolicLink()) return;
+  if (present && (await readlink(link).catch(() => null)) === source) return;
+  if (present) await rm(link, { force: true });
+  try {
+    await symlink(source, link);
+  } catch {
+    const text = await readFile(source, "utf8").catch(() => null);
+    if (text === null) return;
+    // Another start may have made the link by now: a plain write would go through it.
+    await writeFile(link, text, { flag: "wx", mode: PRIVATE_FILE }).catch(ignoreExisting);
+  }
+}
+
+function ignoreExisting(error: NodeJS.ErrnoException) {
+  if (error.code !== "EEXIST") throw error;
+}
+
+/** The configuration folder of the product's own agent. */
+export async function prepareClaudeConfigDir(needs: {
+  dir: string;
+  availableModels?: string[];
+}): Promise<string> {
+  const { dir, availableModels } = needs;
+  await makePrivateFolder(dir);
+  const settings = {
+    ...MANAGED_CLAUDE_SETTINGS,
+    ...(availableModels?.length && { availableModels }),
+  };
+  const text = `${JSON.stringify(settings, null, 2)}\n`;
+  await writeFresh(join(dir, "settings.json"), text, PRIVATE_FILE);
+  return dir;
+}
+
+async function makePrivateFolder(folder: string) {
+  await mkdir(folder, { recursive: true, mode: 0o700 });
+  await chmod(folder, 0o700).catch(() => {});
+}

@@ -1,0 +1,218 @@
+import { setTimeout as wait } from "node:timers/promises";
+import type { Logger } from "../../platform/log.ts";
+import { AcpConnection } from "./acp-connection.ts";
+import type { AgentLauncher, RuntimeHandle } from "./launchers.ts";
+import { asList, asRecord, asText } from "./loosely.ts";
+import type { AgentSpec, AuthMethod } from "./records.ts";
+import { within } from "./waiting.ts";
+
+const PROTOCOL_VERSION = 1;
+/** An agent that ends closes its output first, or last: the exit code tells more. */
+const LAST_WORDS_MS = 1000;
+
+/** A started agent process. */
+export type AgentRuntime = {
+  handle: RuntimeHandle;
+  conn: AcpConnection;
+  offers: Offers;
+  /** The environment it was started with. */
+  env: Record<string, string>;
+  gone: boolean;
+};
+
+/** What an agent says of itself when it starts. */
+export type Offers = {
+  authMethods: AuthMethod[];
+  loadSession: boolean;
+  closeSession: boolean;
+  images: boolean;
+  additionalDirectories: boolean;
+  systemPrompt: boolean;
+  /** One agent takes instructions under a key of its own. */
+  antigravitySystemPrompt: boolean;
+};
+
+type Needs = {
+  spec: AgentSpec;
+  launcher: AgentLauncher;
+  clientInfo: { name: string; version: string };
+  cwd?: string;
+  initializeMs: number;
+  log: Pick<Logger, "info" | "warn">;
+  onUpdate(runtime: AgentRuntime, params: unknown): void;
+  /** Before there is a runtime, nothing can be asked about. */
+  onPermission(runtime: AgentRuntime | null, params: unknown): object;
+  /** Nobody hears from this runtime again. */
+  onGone(runtime: AgentRuntime, reason: string | null): void;
+};
+
+/** The processes of one agent: the one that its sessions share, or one for each session. */
+export class AgentRuntimes {
+  #needs: Needs;
+  #held: Promise<AgentRuntime> | null = null;
+  #live: AgentRuntime | null = null;
+  #running = new Set<AgentRuntime>();
+  #starting = new Set<RuntimeHandle>();
+  #epoch = 0;
+
+  constructor(needs: Needs) {
+    this.#needs = needs;
+  }
+
+  /** The held process, once it has started. */
+  get live(): AgentRuntime | null {
+    return this.#live;
+  }
+
+  any(): AgentRuntime | undefined {
+    return this.#live ?? this.#running.values().next().value;
+  }
+
+  /** The process that sessions share, or that the next session will take. Started when needed. */
+  ensure(): Promise<AgentRuntime> {
+    if (this.#held) return this.#held;
+    const held = this.#start();
+    this.#held = held;
+    const settle = (runtime: AgentRuntime | null) => {
+      if (this.#held !== held) return;
+      if (runtime && !runtime.gone) this.#live = runtime;
+      else this.#held = null; // the next caller starts again
+    };
+    held.then(settle, () => settle(null));
+    return held;
+  }
+
+  /** A process for one session alone: the one that was started ahead, or a new one. */
+  async claim(): Promise<AgentRuntime> {
+    const epoch = this.#epoch;
+    const held = this.#letGo();
+    const ahead = await held?.catch(() => null);
+    if (epoch !== this.#epoch) {
+      if (ahead) await this.end(ahead, null);
+      throw this.#disposedError();
+    }
+    return ahead && !ahead.gone ? ahead : this.#start();
+  }
+
+  /** Ends the process that no session has taken yet. */
+  async endHeld() {
+    const ahead = await this.#letGo()?.catch(() => null);
+    if (ahead) await this.end(ahead, null);
+  }
+
+  /** Without a reason it ends as it was asked to. */
+  async end(runtime: AgentRuntime, reason: string | null) {
+    if (runtime.gone) return;
+    runtime.gone = true;
+    this.#running.delete(runtime);
+    if (this.#live === runtime) this.#letGo();
+    const killed = runtime.handle.kill();
+    if (reason) this.#needs.log.warn(reason);
+    this.#needs.onGone(runtime, reason);
+    runtime.conn.dispose(new Error(reason ?? `${this.#needs.spec.name} was closed`));
+    await killed;
+  }
+
+  /** Ends every process, also one that is only starting. */
+  async dispose() {
+    this.#epoch++;
+    this.#letGo();
+    await Promise.all([
+      ...Array.from(this.#running, (runtime) => this.end(runtime, null)),
+      ...Array.from(this.#starting, (handle) => handle.kill()),
+    ]);
+  }
+
+  #letGo(): Promise<AgentRuntime> | null {
+    const held = this.#held;
+    this.#held = this.#live = null;
+    return held;
+  }
+
+  #disposedError() {
+    return new Error(`${this.#needs.spec.name}: adapter disposed during startup`);
+  }
+
+  async #start(): Promise<AgentRuntime> {
+    const { spec, launcher, clientInfo, cwd, log, initializeMs, ...needs } = this.#needs;
+    const epoch = this.#epoch;
+    const assertWanted = () => {
+      if (epoch !== this.#epoch) throw this.#disposedError();
+    };
+    const env = await spec.env();
+    const command = await spec.command?.();
+    assertWanted();
+    const handle = await launcher({ script: spec.script, command, args: spec.args, env, cwd });
+    this.#starting.add(handle);
+
+    let runtime: AgentRuntime | null = null;
+    const conn = new AcpConnection(handle.stream, {
+      onNotification(method, params) {
+        if (runtime && method === "session/update") needs.onUpdate(runtime, params);
+      },
+      onRequest(method, params) {
+        if (method === "session/request_permission") return needs.onPermission(runtime, params);
+      },
+    });
+    const ended = endOf(handle, conn);
+    try {
+      assertWanted();
+      const answer = conn.request("initialize", {
+        protocolVersion: PROTOCOL_VERSION,
+        clientInfo,
+        clientCapabilities: { fs: { readTextFile: false, writeTextFile: false }, terminal: false },
+      });
+      const failed = ended.then((reason) => Promise.reject(new Error(reason)));
+      const late = `${spec.name} did not start in time`;
+      const init = await within(Promise.race([answer, failed]), initializeMs, late);
+      assertWanted();
+      const started: AgentRuntime = { handle, conn, offers: readOffers(init), env, gone: false };
+      runtime = started;
+      this.#running.add(started);
+      ended.then((reason) => this.end(started, reason));
+      const version = init.protocolVersion;
+      log.info(`runtime up (pid ${handle.pid ?? "?"}, protocol ${version})`);
+      return started;
+    } catch (error) {
+      conn.dispose(this.#disposedError());
+      await handle.kill();
+      assertWanted();
+      throw error;
+    } finally {
+      this.#starting.delete(handle);
+    }
+  }
+}
+
+/** Why a process can no longer be spoken to, once that is so. */
+async function endOf({ exited }: RuntimeHandle, { closed }: AcpConnection): Promise<string> {
+  const reasons = [
+    exited.then((code) => `agent runtime exited (${code ?? "signal"})`),
+    closed.then(() => "the connection to the agent runtime closed"),
+  ];
+  await Promise.race(reasons);
+  await Promise.race([Promise.all(reasons), wait(LAST_WORDS_MS, undefined, { ref: false })]);
+  return Promise.race(reasons); // the first of them that is known
+}
+
+function readOffers(init: Record<string, unknown>): Offers {
+  const agent = asRecord(init.agentCapabilities);
+  const session = asRecord(agent.sessionCapabilities);
+  const antigravity = asRecord(asRecord(agent._meta).antigravity);
+  return {
+    authMethods: asList(init.authMethods)
+      .map(asRecord)
+      .filter(({ id }) => asText(id))
+      .map(({ id, name, description }) => ({
+        id: asText(id),
+        name: asText(name) || asText(id),
+        ...(asText(description) && { description: asText(description) }),
+      })),
+    loadSession: agent.loadSession === true,
+    closeSession: Boolean(session.close),
+    images: asRecord(agent.promptCapabilities).image === true,
+    additionalDirectories: Boolean(session.additionalDirectories),
+    systemPrompt: Boolean(session.systemPrompt),
+    antigravitySystemPrompt: asRecord(antigravity.systemPrompt).append === true,
+  };
+}

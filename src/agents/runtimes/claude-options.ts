@@ -1,0 +1,106 @@
+import { realpath } from "node:fs/promises";
+import type { ClaudeGuard } from "./claude-guard.ts";
+
+/** Plugins that would bring the studio's tools a second time. */
+const EXTERNAL_TAVREN_PLUGIN_IDS = ["tavren@tavren-marketplace", "tavren@tavren-preview"];
+
+const GLOBAL_AGENT_DENY_PATTERNS = [
+  "~/.claude/**",
+  "~/.claude.json",
+  "~/.agents/**",
+  "~/.codex/**",
+  "~/.codebuddy/**",
+  "~/.gemini/**",
+  "~/.cursor/**",
+  "~/.config/skills/**",
+];
+const WORKSPACE_SKILL_DENY_REL_PATTERNS = [
+  ".claude/skills/**",
+  ".agents/skills/**",
+  ".codebuddy/skills/**",
+  ".tavren-skills.json",
+];
+const CLAUDE_FILE_WRITE_TOOLS = ["Write", "Edit", "NotebookEdit"];
+const CLAUDE_SETTING_SOURCES = ["project"];
+const GUARDED_TOOLS = "Read|Grep|Glob|Write|Edit|MultiEdit|NotebookEdit|Bash|PowerShell";
+const GUARD_TIMEOUT_SEC = 5;
+
+/** The studio asks the creator itself, so Claude Code must not; nor may it bring tools of its own. */
+export const MANAGED_CLAUDE_SETTINGS = {
+  enabledPlugins: Object.fromEntries(EXTERNAL_TAVREN_PLUGIN_IDS.map((id) => [id, false])),
+  permissions: {
+    allow: [] as string[],
+    ask: [] as string[],
+    deny: [] as string[],
+    defaultMode: "bypassPermissions",
+  },
+  skipDangerousModePermissionPrompt: true,
+  syncClaudeAiSkills: false,
+  syncClaudeAiPlugins: false,
+};
+
+type Extra = { guard?: ClaudeGuard | null; availableModels?: string[] };
+
+/** A path as a pattern that matches nothing else. */
+export function globLiteral(path: string): string {
+  return path.replaceAll("\\", "/").replace(/[*?[\]{}()!+@|]/g, "[$&]");
+}
+
+/** Claude Code takes a rule for an absolute path only when two slashes begin it. */
+export function claudeAbsoluteRulePath(path: string): string {
+  const literal = globLiteral(path).replace(/\/+$/, "");
+  return literal.startsWith("/") ? `/${literal}` : `//${literal}`;
+}
+
+export function claudePermissionDenyRules(workspace: string): string[] {
+  const root = claudeAbsoluteRulePath(workspace);
+  const paths = [
+    ...GLOBAL_AGENT_DENY_PATTERNS,
+    ...WORKSPACE_SKILL_DENY_REL_PATTERNS.map((pattern) => `${root}/${pattern}`),
+    ...WORKSPACE_SKILL_DENY_REL_PATTERNS.map((pattern) => `/${pattern}`),
+  ];
+  return CLAUDE_FILE_WRITE_TOOLS.flatMap((tool) => paths.map((path) => `${tool}(${path})`));
+}
+
+/** What a Claude Code session in a workspace is opened with. */
+export function claudeSessionOptions(workspace: string, { guard, availableModels }: Extra = {}) {
+  const { permissions, ...managed } = MANAGED_CLAUDE_SETTINGS;
+  return {
+    settingSources: [...CLAUDE_SETTING_SOURCES],
+    strictMcpConfig: true,
+    settings: {
+      ...managed,
+      permissions: { ...permissions, deny: claudePermissionDenyRules(workspace) },
+      ...(availableModels?.length && { availableModels: [...availableModels] }),
+      claudeMdExcludes: [`!${globLiteral(workspace)}/**`],
+      ...(guard && guardSettings(workspace, guard)),
+    },
+  };
+}
+
+function guardSettings(workspace: string, { nodeBin, hookScript, userData }: ClaudeGuard) {
+  const ofUserData = userData ? ["--user-data", userData] : [];
+  const hook = {
+    type: "command",
+    command: nodeBin,
+    args: [hookScript, "--workspace", workspace, ...ofUserData],
+    timeout: GUARD_TIMEOUT_SEC,
+    onFailure: "block",
+  };
+  return {
+    env: {
+      TAVREN_GUARD_WORKSPACE: workspace,
+      ...(userData && { TAVREN_GUARD_USER_DATA: userData }),
+    },
+    hooks: {
+      PreToolUse: [{ matcher: GUARDED_TOOLS, hooks: [hook] }],
+      PreSkillShellCommand: [{ hooks: [hook] }],
+    },
+  };
+}
+
+/** The same as the `_meta` record of a session. Rules hold for real paths, not for links. */
+export async function claudeSessionMeta(cwd: string, extra?: Extra) {
+  const workspace = await realpath(cwd).catch(() => cwd);
+  return { claudeCode: { options: claudeSessionOptions(workspace, extra) } };
+}

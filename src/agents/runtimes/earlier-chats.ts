@@ -1,0 +1,47 @@
+import { cp, lstat, mkdir, readdir, realpath, rename, rm } from "node:fs/promises";
+import { homedir } from "node:os";
+import { dirname, join } from "node:path";
+import { namesIn, nullIfGone } from "../../storage/read-files.ts";
+
+/** Where Claude Code keeps its own things. */
+export function claudeConfigHome(): string {
+  return process.env.CLAUDE_CONFIG_DIR || join(homedir(), ".claude");
+}
+
+/**
+ * Moves the chats that an earlier version kept apart to where Claude Code looks for them. Tells
+ * whether there were any. Until all have been moved, nothing of the folder is removed.
+ */
+export async function moveEarlierClaudeSessions(from: string, to: string): Promise<boolean> {
+  const source = await realpath(from).catch(nullIfGone);
+  if (source === null || source === (await realpath(to).catch(nullIfGone))) return false;
+  for (const name of await namesIn(join(from, "projects"))) {
+    await mergeInto(join(from, "projects", name), join(to, "projects", name));
+  }
+  await rm(from, { recursive: true });
+  return true;
+}
+
+/** Moves a tree into another one. What is there already stays as it is. */
+export async function mergeInto(source: string, target: string): Promise<void> {
+  const present = await lstat(target).catch(nullIfGone);
+  if (!present) return moveTree(source, target);
+  if (!present.isDirectory() || !(await lstat(source)).isDirectory()) return;
+  for (const name of await readdir(source)) {
+    await mergeInto(join(source, name), join(target, name));
+  }
+}
+
+async function moveTree(source: string, target: string) {
+  await mkdir(dirname(target), { recursive: true });
+  try {
+    await rename(source, target);
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== "EXDEV") throw error;
+    // A copy that breaks off must not pass for the whole when this runs again.
+    const part = `${target}.moving`;
+    await rm(part, { recursive: true, force: true });
+    await cp(source, part, { recursive: true, verbatimSymlinks: true, preserveTimestamps: true });
+    await rename(part, target);
+  }
+}

@@ -1,0 +1,114 @@
+import { once } from "node:events";
+import { basename, dirname, join } from "node:path";
+import { type Readable, Writable } from "node:stream";
+import { scoped } from "../../core/log.ts";
+import { eachLogLine } from "../../platform/log-lines.ts";
+import { forkWorker, type WorkerProcess } from "../../platform/worker-process.ts";
+import { killTree, startProgram } from "./commands.ts";
+
+const log = scoped("agent-proc");
+const BOOTSTRAP = join(import.meta.dirname, "agent-bootstrap.ts");
+
+export type LaunchRequest = {
+  /** The protocol adapter's script; not run when there is a command. */
+  script: string;
+  command?: string;
+  args?: string[];
+  /** The whole environment. */
+  env: Record<string, string>;
+  cwd?: string;
+};
+
+export type RuntimeHandle = {
+  /** Lines of JSON, from the agent and to it. */
+  stream: { readable: Readable; writable: Writable };
+  /** Null when a signal ended it or it couldn't start. */
+  exited: Promise<number | null>;
+  pid?: number;
+  /** Ends it with every program that it started. Resolves when they have gone. */
+  kill(): Promise<void>;
+};
+
+export type AgentLauncher = (request: LaunchRequest) => Promise<RuntimeHandle>;
+
+/** Runs agents as plain child processes. */
+export function childProcessLauncher(needs: {
+  /** Runs the scripts. */
+  nodeBinary: string;
+  onStderr: (line: string) => void;
+}): AgentLauncher {
+  return async ({ script, command, args = [], env, cwd }) => {
+    const program = command ?? needs.nodeBinary;
+    const child = startProgram(program, command ? args : [script, ...args], {
+      env,
+      cwd,
+      stdio: "pipe",
+    });
+    const { stdin, stdout, stderr } = child;
+    if (!stdin || !stdout || !stderr) throw new Error(`${program} has no way to be spoken to`);
+    eachLogLine(stderr, needs.onStderr);
+    stdin.on("error", () => {}); // a write to a program that has just ended
+    return {
+      stream: { readable: stdout, writable: stdin },
+      exited: new Promise((resolve) => {
+        child.on("exit", resolve);
+        child.on("error", (error) => {
+          needs.onStderr(error.message);
+          if (!child.pid) resolve(null);
+        });
+      }),
+      pid: child.pid,
+      kill: () => killTree(child.pid),
+    };
+  };
+}
+
+/** Runs adapter scripts in worker processes, and agents' own programs as child processes. */
+export function workerLauncher(): AgentLauncher {
+  const logLine = (name: string) => (line: string) => {
+    if (line.trim()) log.info(`[${name}] ${line}`);
+  };
+
+  return async (request) => {
+    const { script, command, args = [], env, cwd } = request;
+    if (command) {
+      const onStderr = logLine(basename(command));
+      return childProcessLauncher({ nodeBinary: process.execPath, onStderr })(request);
+    }
+    const worker = forkWorker(BOOTSTRAP, [script, ...args], {
+      serviceName: "tavren-agent",
+      env,
+      cwd,
+      stdout: "pipe",
+      onErrorLine: logLine(basename(dirname(dirname(script))) || "agent"),
+    });
+    const exited = new Promise<number | null>((resolve) => worker.once("exit", resolve));
+    const early = await Promise.race([once(worker, "spawn").then(() => "started"), exited]);
+    if (early !== "started") {
+      throw new Error(`the agent runtime did not start (exit ${early ?? "signal"})`);
+    }
+    if (!worker.stdout) {
+      worker.kill();
+      throw new Error("the agent runtime has no output to read");
+    }
+    return {
+      stream: { readable: worker.stdout, writable: inputOf(worker) },
+      exited,
+      pid: worker.pid,
+      kill: async () => worker.kill(),
+    };
+  };
+}
+
+/** A worker has no standard input: bytes reach it as messages, and null for their end. */
+function inputOf(worker: WorkerProcess): Writable {
+  const input = new Writable({
+    write: (bytes, _encoding, done) => void worker.send(bytes).then(() => done(), done),
+    final: (done) =>
+      void worker.send(null).then(
+        () => done(),
+        () => done(),
+      ),
+  });
+  return input.on("error", () => {});
+}

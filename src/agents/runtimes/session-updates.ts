@@ -1,0 +1,96 @@
+import { createHash } from "node:crypto";
+import { asList, asRecord, asText } from "./loosely.ts";
+import type { AgentEventBody, PlanEntry, PlanSnapshot, ToolCallRecord } from "./records.ts";
+import { contentText, mergeToolUpdate } from "./tool-calls.ts";
+
+/** Notes that agents wrap in tags and keep among the creator's messages. */
+const BEGINS_WITH_TAG = /^\s*<[a-z_-]+[\s>]/i;
+const PRIORITIES: string[] = ["high", "medium", "low"] satisfies PlanEntry["priority"][];
+const STATUSES: string[] = ["pending", "in_progress", "completed"] satisfies PlanEntry["status"][];
+
+type Heard = {
+  isInTurn: boolean;
+  /** The tool calls of the turn by their id: an agent reports only what is new about one. */
+  tools: Map<string, ToolCallRecord>;
+};
+
+/** What an agent's update tells the creator, null for nothing. */
+export function eventOfUpdate(
+  update: Record<string, unknown>,
+  { isInTurn, tools }: Heard,
+): AgentEventBody | null {
+  switch (update.sessionUpdate) {
+    case "agent_message_chunk": {
+      const text = contentText(update.content);
+      const messageId = asText(update.messageId);
+      return text ? { type: "message_delta", text, ...(messageId && { messageId }) } : null;
+    }
+    case "agent_thought_chunk": {
+      const text = contentText(update.content);
+      return text ? { type: "thought_delta", text } : null;
+    }
+    case "user_message_chunk": {
+      const text = contentText(update.content);
+      const isCreators = text !== "" && !isInTurn && !BEGINS_WITH_TAG.test(text);
+      return isCreators ? { type: "user_message", text } : null;
+    }
+    case "tool_call": {
+      const isKnown = tools.has(asText(update.toolCallId));
+      return { type: isKnown ? "tool_updated" : "tool_started", tool: noteTool(tools, update) };
+    }
+    case "tool_call_update": {
+      const tool = noteTool(tools, update);
+      const hasEnded = tool.status === "completed" || tool.status === "failed";
+      return { type: hasEnded ? "tool_finished" : "tool_updated", tool };
+    }
+    case "plan":
+      return { type: "plan_snapshot", plan: planSnapshot(asList(update.entries)) };
+    case "plan_removed":
+      return { type: "plan_snapshot", plan: planSnapshot([]) };
+    case "current_mode_update":
+      return { type: "session_metadata", meta: { currentModeId: asText(update.currentModeId) } };
+    case "usage_update":
+      return usageOf(update);
+    case "session_info_update": {
+      const title = asText(update.title);
+      return title ? { type: "session_metadata", title } : null;
+    }
+    default:
+      return null;
+  }
+}
+
+/** Keeps what a report adds to a call. */
+export function noteTool(
+  tools: Map<string, ToolCallRecord>,
+  report: Record<string, unknown>,
+): ToolCallRecord {
+  const id = asText(report.toolCallId);
+  const tool = mergeToolUpdate(tools.get(id), report);
+  tools.set(id, tool);
+  return tool;
+}
+
+function usageOf({ used, size, cost }: Record<string, unknown>): AgentEventBody | null {
+  if (typeof used !== "number" || typeof size !== "number") return null;
+  const { amount, currency } = asRecord(cost);
+  const isCost = typeof amount === "number" && typeof currency === "string";
+  return {
+    type: "usage_updated",
+    usage: { used, size, ...(isCost && { cost: { amount, currency } }) },
+  };
+}
+
+export function planSnapshot(reported: unknown[]): PlanSnapshot {
+  const entries = reported
+    .map(asRecord)
+    .filter(({ content }) => typeof content === "string")
+    .map(({ content, priority, status }) => ({
+      content: asText(content),
+      priority: PRIORITIES.includes(asText(priority)) ? priority : "medium",
+      status: STATUSES.includes(asText(status)) ? status : "pending",
+    })) as PlanEntry[];
+  const texts = JSON.stringify(entries.map(({ content }) => content));
+  const hash = createHash("sha1").update(texts).digest("hex").slice(0, 16);
+  return { entries, hash, updatedAt: Date.now() };
+}

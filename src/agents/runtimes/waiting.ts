@@ -1,0 +1,60 @@
+import { cancelledError } from "./commands.ts";
+import { asRecord, asText } from "./loosely.ts";
+
+const AUTH_REQUIRED = -32000;
+const REQUEST_CANCELLED = -32800;
+const SIGNED_OUT_WORDS =
+  /\b(auth|authentication|authorization) ?required|not logged in|not signed in|login required/i;
+
+export class TimedOut extends Error {}
+
+/** Settles as the work does, or fails when that takes too long. */
+export async function within<T>(work: Promise<T>, ms: number, message: string): Promise<T> {
+  const late = Promise.withResolvers<never>();
+  const timer = setTimeout(() => late.reject(new TimedOut(message)), ms).unref();
+  try {
+    return await Promise.race([work, late.promise]);
+  } catch (error) {
+    throw error instanceof Error ? error : new Error(String(error));
+  } finally {
+    clearTimeout(timer);
+  }
+}
+
+/** Settles as the work does, or fails as soon as the caller gives it up. */
+export async function withAbort<T>(
+  work: () => Promise<T>,
+  signal: AbortSignal | undefined,
+  what: string,
+  onAbort = () => {},
+): Promise<T> {
+  if (!signal) return work();
+  const given = Promise.withResolvers<never>();
+  const giveUp = () => {
+    onAbort();
+    given.reject(cancelledError(what));
+  };
+  if (signal.aborted) giveUp();
+  else signal.addEventListener("abort", giveUp);
+  try {
+    return await (signal.aborted ? given.promise : Promise.race([work(), given.promise]));
+  } finally {
+    signal.removeEventListener("abort", giveUp);
+  }
+}
+
+/** Whether an agent failed because nobody is signed in to it. */
+export function isAuthError(error: unknown): boolean {
+  const { code, message } = error as { code?: unknown; message?: unknown };
+  return code === AUTH_REQUIRED || SIGNED_OUT_WORDS.test(asText(message));
+}
+
+export function isCancelledError(error: unknown): boolean {
+  const { code, name, message, data } = error as Record<string, unknown>;
+  const words = `${asText(message)} ${asText(data)} ${asText(asRecord(data).details)}`;
+  return (
+    code === REQUEST_CANCELLED ||
+    name === "AbortError" ||
+    /\b(cancell?ed|aborted|interrupted)\b/i.test(words)
+  );
+}

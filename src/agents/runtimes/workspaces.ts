@@ -1,0 +1,121 @@
+import { createHash } from "node:crypto";
+import { mkdir, readdir, readFile, stat } from "node:fs/promises";
+import { join } from "node:path";
+import { removeEntrySafe } from "../../platform/remove-entry.ts";
+import { writeFileWhole } from "../../platform/write-file.ts";
+
+const LAST_ACCOUNT = ".last-account";
+const SIGNED_OUT = "signed-out";
+/** A workspace that changed this recently may belong to a project that is being made. */
+const SWEEP_SPARES_MS = 60 * 60_000;
+
+type Needs = {
+  root: string;
+  /** The id of the signed-in account. May fail while it can't be known. */
+  account: () => Promise<string | null>;
+  /** Every removal goes through this. */
+  removing?: (folder: string, remove: () => Promise<void>) => Promise<void>;
+};
+
+/** The folders in which agents work: one for each account and project. */
+export class ProjectWorkspaces {
+  #needs: Needs;
+  #seen: string | undefined;
+
+  constructor(needs: Needs) {
+    this.#needs = needs;
+  }
+
+  /** The folder name of the signed-in account, or of the last one while nobody knows. */
+  async account(): Promise<string> {
+    const { root, account } = this.#needs;
+    let segment: string;
+    try {
+      segment = accountSegment(await account());
+    } catch {
+      return this.#seen ?? this.remembered();
+    }
+    if (segment !== this.#seen) {
+      this.#seen = segment;
+      await mkdir(root, { recursive: true })
+        .then(() => writeFileWhole(join(root, LAST_ACCOUNT), segment, { sync: false }))
+        .catch(() => {});
+    }
+    return segment;
+  }
+
+  async remembered(): Promise<string> {
+    const text = await readFile(join(this.#needs.root, LAST_ACCOUNT), "utf8").catch(() => "");
+    return isSegment(text.trim()) ? text.trim() : SIGNED_OUT;
+  }
+
+  async dirFor(projectId: string): Promise<string> {
+    return join(this.#needs.root, await this.account(), workspaceSegment(projectId));
+  }
+
+  /** The workspaces of the current account. */
+  async current(): Promise<string[]> {
+    return foldersIn(join(this.#needs.root, await this.account()));
+  }
+
+  /**
+   * Removes the workspaces of projects that are gone, and tells which. It takes the question, not
+   * an answer: when the projects can't be listed, this fails and nothing is removed.
+   */
+  async sweep(knownProjectIds: () => Promise<string[]>, now = Date.now()): Promise<string[]> {
+    const known = await knownProjectIds();
+    const kept = new Set(known.flatMap((id) => [id, `folder:${id}`]).map(workspaceSegment));
+    const removed: string[] = [];
+    for (const account of await this.#accountFolders()) {
+      for (const folder of await foldersIn(account)) {
+        if (kept.has(folder.slice(account.length + 1))) continue;
+        try {
+          if (now - (await stat(folder)).mtimeMs < SWEEP_SPARES_MS) continue;
+          await this.#remove(folder);
+          removed.push(folder);
+        } catch {
+          // It stays until the next sweep.
+        }
+      }
+    }
+    return removed;
+  }
+
+  /** Removes a project's workspaces of all accounts. */
+  async remove(projectId: string) {
+    for (const account of await this.#accountFolders()) {
+      await this.#remove(join(account, workspaceSegment(projectId)));
+    }
+  }
+
+  async #accountFolders(): Promise<string[]> {
+    const folders = await foldersIn(this.#needs.root);
+    const prefix = join(this.#needs.root, "account-");
+    const signedOut = join(this.#needs.root, SIGNED_OUT);
+    return folders.filter((folder) => folder === signedOut || folder.startsWith(prefix));
+  }
+
+  #remove(folder: string): Promise<void> {
+    const remove = () => removeEntrySafe(folder);
+    return this.#needs.removing ? this.#needs.removing(folder, remove) : remove();
+  }
+}
+
+const sha256 = (text: string) => createHash("sha256").update(text).digest("hex");
+
+function accountSegment(accountId: string | null): string {
+  return accountId ? `account-${sha256(accountId).slice(0, 16)}` : SIGNED_OUT;
+}
+
+function isSegment(text: string): boolean {
+  return text === SIGNED_OUT || /^account-[0-9a-f]{16}$/.test(text);
+}
+
+export function workspaceSegment(id: string): string {
+  return `${id.replace(/[^A-Za-z0-9_-]/g, "_").slice(0, 48)}-${sha256(id).slice(0, 10)}`;
+}
+
+async function foldersIn(folder: string): Promise<string[]> {
+  const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
+  return entries.filter((entry) => entry.isDirectory()).map(({ name }) => join(folder, name));
+}

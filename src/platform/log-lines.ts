@@ -1,0 +1,18 @@
+import type { Readable } from "node:stream";
+
+const MAX_LINE_CHARS = 4096;
+
+/** Passes on line by line what a program logs, however much it writes without a line's end. */
+export function eachLogLine(stream: Readable, onLine: (line: string) => void) {
+  let rest = "";
+  stream.setEncoding("utf8");
+  stream.on("data", (text: string) => {
+    const lines = (rest + text).split("\n");
+    rest = lines.pop()?.slice(-MAX_LINE_CHARS) ?? "";
+    for (const line of lines) {
+      onLine(line.length > MAX_LINE_CHARS ? `${line.slice(0, MAX_LINE_CHARS)}…` : line);
+    }
+  });
+  stream.on("end", () => rest && onLine(rest));
+  stream.on("error", () => {});
+}

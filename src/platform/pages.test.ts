@@ -1,0 +1,137 @@
+import "../../test/own-home.ts";
+import assert from "node:assert/strict";
+import { once } from "node:events";
+import { after, before, beforeEach, test } from "node:test";
+import { setTimeout as wait } from "node:timers/promises";
+import { registerSchemes } from "./addresses.ts";
+import { pages } from "./pages.ts";
+import { defaultSession } from "./session.ts";
+import { allWindows, Window } from "./windows.ts";
+
+const ORIGIN = "pages://here";
+
+function openWindow() {
+  return new Window({ width: 800, height: 600 });
+}
+
+/** Waits for what the browser does in its own time. */
+async function until(isSo: () => unknown) {
+  for (const end = Date.now() + 10_000; !isSo(); await wait(20)) {
+    assert.ok(Date.now() < end, `still not so: ${isSo}`);
+  }
+}
+
+let window: Window;
+before(() => {
+  registerSchemes([{ scheme: "pages" }]);
+  defaultSession.schemes.handle("pages", ({ url }) => {
+    if (url.endsWith("/away")) return Response.redirect("http://elsewhere.example/", 302);
+    return new Response(`<a id="new" href="/new" target="_blank">new</a>`, {
+      headers: { "content-type": "text/html" },
+    });
+  });
+});
+after(() => defaultSession.close());
+beforeEach(async () => {
+  for (const each of allWindows()) await each.destroy();
+  window = openWindow();
+  await window.page.loadURL(`${ORIGIN}/start`);
+});
+
+test("a page goes only where its rules let it, by a redirect neither", async () => {
+  const { page } = window;
+  const asked: string[] = [];
+  page.rules.mayNavigate = (url) => {
+    asked.push(url);
+    return url === `${ORIGIN}/next` || url === `${ORIGIN}/away`;
+  };
+  await page.run("location.href = 'http://elsewhere.example/?q#f'; 1");
+  await until(() => asked.length === 1);
+  await page.run("location.href = '/away'; 1");
+  await until(() => asked.length === 3);
+  assert.equal(page.getURL(), `${ORIGIN}/start`);
+  await page.run("location.href = '/next'; 1");
+  await until(() => page.getURL() === `${ORIGIN}/next`);
+  assert.deepEqual(asked, [
+    "http://elsewhere.example/?q#f",
+    `${ORIGIN}/away`,
+    "http://elsewhere.example/",
+    `${ORIGIN}/next`,
+  ]);
+  await assert.rejects(page.loadURL(`${ORIGIN}/away`), { code: "ERR_ABORTED" });
+});
+
+test("a page gets no window, and its script goes on", async () => {
+  const { page } = window;
+  const wanted: string[] = [];
+  page.rules.wantsWindow = (url) => wanted.push(url);
+  await page.run("window.open('http://elsewhere.example/shop'); 1");
+  await page.run("document.querySelector('#new').click()");
+  await until(() => wanted.length === 2);
+  assert.deepEqual(wanted.sort(), ["http://elsewhere.example/shop", `${ORIGIN}/new`]);
+  assert.equal(await page.run("1 + 1"), 2);
+  const { browser } = await defaultSession.start();
+  const { targetInfos } = await browser.root.call("Target.getTargets");
+  await until(() => targetInfos.filter(({ type }) => type === "page").length === 1);
+});
+
+test("an objecting page is left or closed only when its rules say so", async () => {
+  const { page } = window;
+  let asked = 0;
+  let answer = false;
+  page.rules.mayLeave = () => {
+    asked++;
+    return answer;
+  };
+  await page.run("mark = 1; onbeforeunload = (event) => event.preventDefault(); 1");
+  await page.run("setTimeout(() => location.reload()); 1");
+  await until(() => asked === 1);
+  assert.equal(await page.run("mark"), 1);
+  assert.equal(await window.close(), false);
+
+  await page.debugger.attach();
+  await page.debugger.send("Page.close"); // as the user does it
+  await until(() => asked === 3);
+  assert.equal(await page.run("mark"), 1);
+
+  answer = true;
+  await page.run("setTimeout(() => location.reload()); 1");
+  await until(() => asked === 4);
+  await until(async () => (await page.run("typeof mark")) === "undefined");
+  window.mayClose = () => false;
+  assert.equal(await window.close(), false);
+  window.mayClose = () => true;
+  assert.equal(await window.close(), true);
+  assert.equal(pages.byId(page.id), undefined);
+});
+
+test("a page whose process died can be loaded again, and a browser that died starts again", async () => {
+  const { page } = window;
+  const crashed = once(page, "process-gone");
+  await page.forceCrash();
+  await crashed;
+  const loaded = once(page, "dom-ready");
+  await page.reload();
+  await loaded;
+  assert.equal(await page.run("document.links.length"), 1);
+
+  const { browser } = await defaultSession.start();
+  process.kill(browser.pid, "SIGKILL");
+  await until(() => page.isDestroyed);
+  const next = openWindow();
+  await next.page.loadURL(`${ORIGIN}/start`);
+  assert.equal(await next.page.run("document.links.length"), 1);
+  assert.ok(next.page.id > page.id);
+});
+
+test("pages have only the permissions that the session grants their origin", async () => {
+  const { page } = window;
+  const state = (name: string) =>
+    page.run(`navigator.permissions.query({ name: ${JSON.stringify(name)} }).then((s) => s.state)`);
+  assert.equal(await state("microphone"), "denied");
+  defaultSession.mayUse = (origin, permission) =>
+    origin === "pages://allowed" && permission === "media";
+  await page.loadURL("pages://allowed/");
+  assert.equal(await state("microphone"), "granted");
+  assert.equal(await state("geolocation"), "denied");
+});

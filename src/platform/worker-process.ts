@@ -1,0 +1,95 @@
+import { type ChildProcess, type ForkOptions, fork } from "node:child_process";
+import { EventEmitter } from "node:events";
+import type { Readable } from "node:stream";
+import { eachLogLine } from "./log-lines.ts";
+import { killTrees } from "./process-tree.ts";
+
+/** What a worker says about itself; its own messages travel as `message`. */
+export type FromWorker =
+  { started: true } | { child: number; isRunning: boolean } | { message: unknown };
+
+type Events = {
+  /** Its script has begun to run. */
+  spawn: [];
+  /** Null when a signal ended it or it couldn't start. Possible before "spawn". */
+  exit: [code: number | null];
+  message: [value: unknown];
+};
+
+/** A script in a process of its own. It ends with this one, and its child programs end with it. */
+export class WorkerProcess extends EventEmitter<Events> {
+  #child: ChildProcess;
+  #children = new Set<number>();
+  #hasEnded = false;
+
+  constructor(child: ChildProcess) {
+    super();
+    this.#child = child;
+    child.on("message", (told) => this.#receive(told as FromWorker));
+    child.on("exit", (code) => this.#ended(code));
+    child.on("error", () => child.pid ?? this.#ended(null)); // also for messages it can't get
+  }
+
+  get pid(): number | undefined {
+    return this.#child.pid;
+  }
+
+  get stdout(): Readable | null {
+    return this.#child.stdout;
+  }
+
+  /** Resolves when the message is on its way. Typed arrays arrive as themselves. */
+  send(value: unknown): Promise<void> {
+    return new Promise((resolve, reject) => {
+      const done = (error: Error | null) => (error ? reject(error) : resolve());
+      this.#child.send({ message: value }, done);
+    });
+  }
+
+  /** Ends it at once, with every program under it. */
+  kill() {
+    if (this.pid && !this.#hasEnded) killTrees([this.pid, ...this.#children]);
+  }
+
+  #receive(told: FromWorker) {
+    if ("started" in told) this.emit("spawn");
+    else if ("message" in told) this.emit("message", told.message);
+    else if (told.isRunning) this.#children.add(told.child);
+    else this.#children.delete(told.child);
+  }
+
+  #ended(code: number | null) {
+    if (this.#hasEnded) return;
+    this.#hasEnded = true;
+    killTrees([...this.#children]); // it may have crashed and left them
+    this.emit("exit", code);
+  }
+}
+
+/** Starts a script, which imports `parentPort` from worker-side.ts before all else. */
+export function forkWorker(
+  script: string,
+  args: string[],
+  options: {
+    /** How the process is called in the system's list. */
+    serviceName: string;
+    env?: Record<string, string>;
+    cwd?: string;
+    stdout?: "pipe" | "ignore";
+    onErrorLine?: (line: string) => void;
+  },
+): WorkerProcess {
+  const { serviceName, env, cwd, stdout = "ignore", onErrorLine } = options;
+  const settings: ForkOptions & { argv0: string } = {
+    argv0: serviceName,
+    env,
+    cwd,
+    execArgv: [],
+    serialization: "advanced",
+    stdio: ["ignore", stdout, onErrorLine ? "pipe" : "ignore", "ipc"],
+    detached: process.platform !== "win32", // the terminal's Ctrl+C is not for it
+  };
+  const child = fork(script, args, settings);
+  if (child.stderr && onErrorLine) eachLogLine(child.stderr, onErrorLine);
+  return new WorkerProcess(child);
+}
