@@ -1,4 +1,3 @@
-import { home } from "../test/own-home.ts";
 import { once } from "node:events";
 import { createReadStream } from "node:fs";
 import { truncate, writeFile } from "node:fs/promises";
@@ -10,8 +9,9 @@ import { parseRange } from "../src/platform/file-answers.ts";
 import { setLogLevels } from "../src/platform/log.ts";
 import { defaultSession } from "../src/platform/session.ts";
 import { Window } from "../src/platform/windows.ts";
-import { installMediaProtocol } from "../src/shell/media-protocol.ts";
+import { installMediaProtocol } from "../src/shell/media-scheme.ts";
 import { mediansMs } from "../test/medians.ts";
+import { home } from "../test/own-home.ts";
 
 const GIB = 1024 ** 3;
 const FILM_BYTES = 2 * GIB;
@@ -35,12 +35,9 @@ export default async function mediaScheme(): Promise<string[]> {
   const plain = plainServer(path).listen(0, "127.0.0.1");
   await once(plain, "listening");
   const { port } = plain.address() as AddressInfo;
-  const addresses = [
-    `http://local.tavren-media.localhost/${HANDLE}`,
-    `http://127.0.0.1:${port}/`,
-  ];
+  const addresses = [`http://local.tavren-media.localhost/${HANDLE}`, `http://127.0.0.1:${port}/`];
   try {
-    const { page } = new Window({ width: 800, height: 600, origin: ORIGIN });
+    const { page } = new Window({ width: 800, height: 600 });
     await page.loadURL(`${ORIGIN}/`);
 
     const before = process.memoryUsage.rss();
@@ -71,7 +68,8 @@ export default async function mediaScheme(): Promise<string[]> {
 function plainServer(path: string) {
   return createServer((request, response) => {
     const range = parseRange(request.headers.range, FILM_BYTES);
-    const { start, end } = range && range !== "unsatisfiable" ? range : { start: 0, end: FILM_BYTES - 1 };
+    const { start, end } =
+      range && range !== "unsatisfiable" ? range : { start: 0, end: FILM_BYTES - 1 };
     response.writeHead(range ? 206 : 200, {
       "access-control-allow-origin": "*",
       "access-control-allow-headers": "range",
@@ -80,7 +78,10 @@ function plainServer(path: string) {
       "cache-control": "no-store",
     });
     if (request.method === "OPTIONS") response.end();
-    else createReadStream(path, { start, end }).on("error", () => {}).pipe(response);
+    else
+      createReadStream(path, { start, end })
+        .on("error", () => {})
+        .pipe(response);
   });
 }
 

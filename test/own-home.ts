@@ -1,13 +1,15 @@
 /**
- * Gives a test its own user folder and a screen that nobody sees. To be imported before anything
- * that reads where the application keeps its things.
+ * Gives a test its own user folder, also for videos and the trash, and a screen that nobody sees.
+ * To be imported before anything that reads where the application keeps its things.
  */
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 
 export const home = mkdtempSync(join(tmpdir(), "tavren-home-"));
+writeFileSync(join(home, "user-dirs.dirs"), `XDG_VIDEOS_DIR="${home}/Videos"\n`);
 process.env.XDG_CONFIG_HOME = home;
+process.env.XDG_DATA_HOME = join(home, "data");
 process.env.TAVREN_EXTERNAL = "log";
 delete process.env.DISPLAY;
 delete process.env.WAYLAND_DISPLAY;

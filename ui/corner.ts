@@ -15,14 +15,15 @@ export function corner(title: string, html: string): HTMLElement {
   return section;
 }
 
-/** Runs what the creator sends off, and says under it how that went. */
-export function onSubmit(section: HTMLElement, run: (text: string) => unknown) {
+/** Runs what the creator sends off, by which button, and says under it how that went. */
+export function onSubmit(section: HTMLElement, run: (text: string, button: string) => unknown) {
   const said = section.appendChild(document.createElement("output"));
   section.querySelector("form")?.addEventListener("submit", async (event) => {
     event.preventDefault();
     const field = section.querySelector<HTMLInputElement | HTMLSelectElement>("input, select");
+    const button = (event.submitter as HTMLButtonElement | null)?.value ?? "";
     try {
-      said.textContent = String((await run(field?.value ?? "")) ?? "Done.");
+      said.textContent = String((await run(field?.value ?? "", button)) ?? "Done.");
     } catch (error) {
       said.textContent = `That failed: ${(error as Error).message}`;
     }

@@ -1,3 +1,5 @@
+import "./projects.ts";
+import "./media.ts";
 import "./system.ts";
 
 window.tavrenDesktop.uiReady();

@@ -1,4 +1,4 @@
-/** The application's own address schemes, their hosts, and a limit that both sides of a page share. */
+/** The application's own address schemes, their hosts, and what both sides of a page agree on. */
 
 export const DESKTOP_APP_SCHEME = "tavren-app";
 export const DESKTOP_UI_HOST = "app";
@@ -14,3 +14,6 @@ export const DEEP_LINK_SCHEME = "tavren";
 
 /** The largest chunk, in bytes, that a page may send in one write to the media keep. */
 export const MEDIA_KEEP_MAX_CHUNK = 16 * 1024 * 1024;
+
+/** Marks the file input of a page that waits for a file of this computer; its value is the ticket. */
+export const FILE_TICKET_ATTRIBUTE = "data-tavren-file";

@@ -40,6 +40,10 @@ class App extends EventEmitter<Events> {
     await defaultSession.start();
   }
 
+  async browserVersion(): Promise<string> {
+    return (await defaultSession.start()).browser.version;
+  }
+
   /** Closes every window, which may be refused, and then ends. */
   quit() {
     if (this.#isQuitting) return;

@@ -11,7 +11,13 @@ export async function askInWindow(question: Question): Promise<number> {
   signal?.addEventListener("abort", close);
   try {
     await window.page.loadURL(`data:text/html;charset=utf-8,${encodeURIComponent(PAGE)}`);
-    const texts = { title: question.title ?? application.name, message, detail, buttons, defaultId };
+    const texts = {
+      title: question.title ?? application.name,
+      message,
+      detail,
+      buttons,
+      defaultId,
+    };
     const answered = window.page.run(`ask(${JSON.stringify(texts)})`) as Promise<number>;
     return await Promise.race([answered, closed]);
   } catch (error) {

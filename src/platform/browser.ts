@@ -1,6 +1,7 @@
 import { spawn } from "node:child_process";
+import { once } from "node:events";
 import { existsSync, readlinkSync } from "node:fs";
-import { mkdir, rm } from "node:fs/promises";
+import { mkdir, rm, writeFile } from "node:fs/promises";
 import { isAbsolute, join } from "node:path";
 import type { Duplex } from "node:stream";
 import { setTimeout as wait } from "node:timers/promises";
@@ -42,12 +43,13 @@ const EARLIER_BROWSER_MS = 3000;
 export type BrowserEnd = { reason: "clean-exit" | "abnormal-exit" | "killed"; exitCode: number };
 
 export type Browser = {
+  version: string;
   pid: number;
   /** The debugger's connection to the browser itself. */
   root: DebuggerSession;
   session(id: string): DebuggerSession;
   /** Opens a window without address bar; its page arrives as a new target. */
-  openWindow(address: string): void;
+  openWindow(address: string): Promise<void>;
   ended: Promise<BrowserEnd>;
   close(): Promise<void>;
 };
@@ -63,6 +65,7 @@ export async function startBrowser(needs: {
   await mkdir(needs.profile, { recursive: true, mode: 0o700 });
   await leaveProfile(needs.profile);
   const common = [`--user-data-dir=${needs.profile}`, ...AS_ROOT];
+  await writePreferences(needs.profile);
   const args = [
     ...common,
     ...SWITCHES,
@@ -89,21 +92,23 @@ export async function startBrowser(needs: {
   const failed = ended.then(({ exitCode }) => {
     throw new Error(`the browser ${program} ended as it started (exit code ${exitCode})`);
   });
-  await Promise.race([root.call("Browser.getVersion"), failed]);
+  const { product } = await Promise.race([root.call("Browser.getVersion"), failed]);
   failed.catch(() => {});
 
   return {
+    version: product.split("/").at(-1) ?? "",
     pid: child.pid as number,
     root,
     session: (id) => pipe.session(id),
-    openWindow(address) {
+    async openWindow(address) {
       // A second start hands its window over to the running browser and ends. Should that browser
       // be gone by then, it would become one that nobody knows of.
       const second = spawn(...endingWithUs(program, [...common, `--app=${address}`]), {
         stdio: "ignore",
       });
-      second.on("error", () => {});
       ended.then(() => second.kill("SIGKILL"));
+      const [code] = await once(second, "exit");
+      if (code !== 0) throw new Error(`the browser opened no window (exit code ${code})`);
     },
     ended,
     async close() {
@@ -121,6 +126,21 @@ function findBrowser(): string {
     if (path) return path;
   }
   throw new Error("no Chromium or Chrome was found: install one of them and start again");
+}
+
+/** A new profile begins without what a browser offers its user and a page of ours never needs. */
+async function writePreferences(profile: string) {
+  const preferences = {
+    browser: { enable_spellchecking: false, has_seen_welcome_page: true },
+    credentials_enable_service: false,
+    autofill: { profile_enabled: false, credit_card_enabled: false },
+    translate: { enabled: false },
+  };
+  await mkdir(join(profile, "Default"), { recursive: true });
+  const file = join(profile, "Default", "Preferences");
+  await writeFile(file, JSON.stringify(preferences), { flag: "wx" }).catch((error) => {
+    if (error.code !== "EEXIST") throw error;
+  });
 }
 
 /** Only one browser can use a profile: one that a killed main process left behind must go first. */

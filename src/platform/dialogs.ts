@@ -46,13 +46,12 @@ const system = {
     return findProgram("zenity") ? askWithZenity(question) : fallbackBox(question);
   },
 
-  async openDialog({ files, folders, multi, filters = [] }: OpenRequest) {
-    const paths = await choosePaths([
+  openDialog({ files, folders, multi, filters = [] }: OpenRequest) {
+    return choosePaths([
       ...(folders && !files ? ["--directory"] : []),
       ...(multi ? ["--multiple"] : []),
       ...filters.map(filterOption),
     ]);
-    return paths;
   },
 
   async saveDialog({ defaultPath, filter }: SaveRequest) {

@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
-import { statSync } from "node:fs";
+import { existsSync } from "node:fs";
 import { connect } from "node:net";
 import test from "node:test";
 import { setTimeout as sleep } from "node:timers/promises";
@@ -31,13 +31,12 @@ for (const [how, end] of endings) {
     assert.equal(again, "nothing");
     assert.ok(isVirtual);
 
-    const socket = `/tmp/.X11-unix/X${display.slice(1)}`;
-    const age = () => statSync(socket, { throwIfNoEntry: false })?.birthtimeMs;
-    const born = age();
+    const number = display.slice(1);
+    const socket = `/tmp/.X11-unix/X${number}`;
     const window = connect(socket).resume();
     await once(window, "connect");
     end(child);
     await Promise.all([once(window, "close"), once(child, "exit")]);
-    while (age() === born) await sleep(20); // another display may have taken the number
+    while (existsSync(socket) || existsSync(`/tmp/.X${number}-lock`)) await sleep(20);
   });
 }

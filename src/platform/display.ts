@@ -1,4 +1,5 @@
 import { spawn } from "node:child_process";
+import { randomInt } from "node:crypto";
 import type { Readable } from "node:stream";
 import { text } from "node:stream/consumers";
 import { endingWithUs, findProgram } from "./programs.ts";
@@ -13,6 +14,7 @@ export async function ensureDisplay(): Promise<string | undefined> {
     await virtual;
   } else if (!hasDisplay()) {
     virtual = startVirtual();
+    virtual.catch(forget);
     return `no display here: using a virtual one, ${await virtual}`;
   }
 }
@@ -27,27 +29,31 @@ function hasDisplay(): boolean {
   return process.platform !== "linux" || Boolean(DISPLAY || WAYLAND_DISPLAY);
 }
 
+/** The next window starts another one. */
+function forget() {
+  virtual = undefined;
+  delete process.env.DISPLAY;
+}
+
 async function startVirtual(): Promise<string> {
-  const forget = () => {
-    virtual = undefined;
-    delete process.env.DISPLAY;
-  };
   if (!findProgram("Xvfb")) {
-    forget();
     throw new Error("there is no display here: start from a desktop, or install Xvfb");
   }
-  const args = ["-displayfd", "3", "-screen", "0", SCREEN, "-nolisten", "tcp"];
+  // The first free number may be that of a display which is just ending, and would take the new
+  // one's socket away with its own.
+  const number = randomInt(100, 30_000);
+  const args = [`:${number}`, "-displayfd", "3", "-screen", "0", SCREEN, "-nolisten", "tcp"];
   const child = spawn(...endingWithUs("Xvfb", args), {
     detached: true, // Ctrl+C in a terminal must not take it from under the browser
     stdio: ["ignore", "ignore", "ignore", "pipe"],
   });
-  child.on("error", forget);
+  child.on("error", () => {}); // then it names no display either
   child.on("exit", forget);
   process.once("exit", () => child.kill());
   child.unref();
 
-  const number = (await text(child.stdio[3] as Readable)).trim();
-  if (!number) throw new Error("the virtual display (Xvfb) ended as it started");
+  const isReady = (await text(child.stdio[3] as Readable)) !== "";
+  if (!isReady) throw new Error("the virtual display (Xvfb) ended as it started");
   process.env.DISPLAY = `:${number}`;
   return process.env.DISPLAY;
 }

@@ -9,6 +9,7 @@ import type { Session } from "./session.ts";
 
 const SOCKET = "/.application/socket";
 const NOW = "/.application/now";
+const PATH_OF_FILE = "application:path-of-file";
 /** The largest message is a picture of 8192 by 8192 points. */
 const MAX_MESSAGE_BYTES = 300 * 1024 * 1024;
 /** How long a document and its socket may wait for each other on a busy computer. */
@@ -33,6 +34,8 @@ export function handle(channel: string, handler: Handler) {
   if (handlers.has(channel)) throw new Error(`${channel} has a handler already`);
   handlers.set(channel, handler);
 }
+
+handle(PATH_OF_FILE, ({ page }, number) => page.pathOfHeldFile(Number(number)));
 
 /** Answers what a page asks while it loads; its scripts wait for it. */
 export function answerNow(channel: string, answer: () => unknown) {
@@ -169,7 +172,9 @@ export function createBridge(session: Session, origin: string, file: string): Br
     scripts() {
       scripts ??= Promise.all([
         bundle(pageWorld, { handover }).then((source) => ({ source: only(source) })),
-        bundle(file, { shell: { handover, socket: SOCKET, now: NOW } }).then((source) => ({
+        bundle(file, {
+          shell: { handover, socket: SOCKET, now: NOW, pathOfFile: PATH_OF_FILE },
+        }).then((source) => ({
           source: only(source),
           world: WORLD,
         })),

@@ -206,6 +206,22 @@ export class Page extends EventEmitter<Events> {
     throw new Error(message.value);
   }
 
+  /** The path on disk of a file that the bridge holds under a number; null when it has none. */
+  async pathOfHeldFile(number: number): Promise<string | null> {
+    const { debugger: session } = await this.#target.promise;
+    const contextId = this.#ownWorld;
+    if (contextId === undefined) return null;
+    const { result } = await session.call("Runtime.evaluate", {
+      expression: `heldFile(${number})`,
+      contextId,
+    });
+    const { objectId } = result;
+    if (!objectId) return null;
+    const { path } = await session.call("DOM.getFileInfo", { objectId });
+    await session.call("Runtime.releaseObject", { objectId });
+    return path || null;
+  }
+
   /** Whether the page may go: its scripts are asked, and the rules when they object. */
   async mayClose(): Promise<boolean> {
     return this.#isDestroyed || (await this.#leave());
@@ -366,14 +382,19 @@ export class Page extends EventEmitter<Events> {
     }
   }
 
+  /** This layer's world in the document that is shown, by the debugger's number. */
+  get #ownWorld(): number | undefined {
+    const isOwn = ({ name, auxData }: Protocol.Runtime.ExecutionContextDescription) =>
+      name === WORLD && auxData?.frameId === this.#mainFrame;
+    return [...this.#contexts.values()].find(isOwn)?.id;
+  }
+
   async #leave(): Promise<boolean> {
     const { debugger: session } = await this.#target.promise;
-    const own = [...this.#contexts.values()].find(
-      ({ name, auxData }) => name === WORLD && auxData?.frameId === this.#mainFrame,
-    );
-    const asked = own
+    const contextId = this.#ownWorld;
+    const asked = contextId
       ? session
-          .call("Runtime.evaluate", { expression: "objects()", contextId: own.id })
+          .call("Runtime.evaluate", { expression: "objects()", contextId })
           .then(({ result }) => result.value === true)
           .catch(() => false)
       : false;

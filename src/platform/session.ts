@@ -10,8 +10,13 @@ import { application, folder } from "./identity.ts";
 import { logger } from "./log.ts";
 import { openProxy, type Proxy } from "./proxy.ts";
 import { SchemeServer } from "./schemes.ts";
+import { SessionCookies } from "./session-cookies.ts";
+import type { SessionFetch, SessionRequest } from "./session-fetch.ts";
 
 const log = logger("session");
+
+/** In development the system would ask for the user's password at every start. */
+const NO_KEYCHAIN = ["--use-mock-keychain", "--password-store=basic"];
 
 /** A page, worker or other part of the browser that the debugger has just been attached to. */
 export type Target = {
@@ -51,6 +56,11 @@ type Events = {
 /** What pages share: cookies, storage, the application's own schemes, and the browser they run in. */
 export class Session extends EventEmitter<Events> {
   readonly schemes: SchemeServer;
+  readonly cookies = new SessionCookies({
+    browser: async () => (await this.start()).browser.root,
+    runningBrowser: async () => (await this.#running)?.browser.root,
+  });
+  #fetch?: Promise<SessionFetch>;
   /** Whether pages of an origin may use something of the computer's. */
   mayUse: (origin: string, permission: string) => boolean = () => false;
   allowsDevTools = true;
@@ -74,6 +84,13 @@ export class Session extends EventEmitter<Events> {
       ? `\\\\.\\pipe\\${application.name}-${process.pid}`
       : join(this.#profile, "schemes.sock");
   }
+
+  /** Asks own addresses and any site, with the cookies that the session's pages have there. */
+  fetch = async (url: string, init?: SessionRequest): Promise<Response> => {
+    // Its network client takes longer to load than the rest of the platform.
+    this.#fetch ??= import("./session-fetch.ts").then(({ createFetch }) => createFetch(this));
+    return (await this.#fetch).fetch(url, init);
+  };
 
   /** Keeps an origin, whose pages have a bridge, to this session's browser. */
   guard(origin: string) {
@@ -108,7 +125,11 @@ export class Session extends EventEmitter<Events> {
     this.#network ??= this.#openNetwork();
     const [proxy, display] = await Promise.all([this.#network, ensureDisplay()]);
     if (display) log.info(display);
-    const browser = await startBrowser({ profile: this.#profile, proxyPort: proxy.port });
+    const browser = await startBrowser({
+      profile: this.#profile,
+      proxyPort: proxy.port,
+      switches: application.isPackaged ? [] : NO_KEYCHAIN,
+    });
     browser.ended.then((end) => this.#isClosing || this.emit("browser-ended", end));
 
     const { root } = browser;
@@ -158,8 +179,7 @@ export class Session extends EventEmitter<Events> {
     const address = proxy.admit(host, emptyDocument(background));
     const opened = Promise.withResolvers<Target>();
     this.#awaited.set(address, opened.resolve);
-    browser.ended.then(() => opened.reject(new Error("the browser ended as the window opened")));
-    browser.openWindow(address);
+    browser.openWindow(address).catch(opened.reject);
     return opened.promise;
   }
 
@@ -190,6 +210,7 @@ export class Session extends EventEmitter<Events> {
 
   async close() {
     this.#isClosing = true;
+    await (await this.#fetch)?.close();
     const running = await this.#running?.catch(() => undefined);
     await running?.browser.close();
     const proxy = await this.#network?.catch(() => undefined);

@@ -2,11 +2,10 @@ import { type ChildProcess, type ForkOptions, fork } from "node:child_process";
 import { EventEmitter } from "node:events";
 import type { Readable } from "node:stream";
 import { eachLogLine } from "./log-lines.ts";
-import { killTrees } from "./process-tree.ts";
+import { ProgramFamily } from "./program-family.ts";
 
 /** What a worker says about itself; its own messages travel as `message`. */
-export type FromWorker =
-  { started: true } | { child: number; isRunning: boolean } | { message: unknown };
+export type FromWorker = { started: true } | { message: unknown };
 
 type Events = {
   /** Its script has begun to run. */
@@ -19,13 +18,14 @@ type Events = {
 /** A script in a process of its own. It ends with this one, and its child programs end with it. */
 export class WorkerProcess extends EventEmitter<Events> {
   #child: ChildProcess;
-  #children = new Set<number>();
+  #family: ProgramFamily;
   #hasEnded = false;
 
-  constructor(child: ChildProcess) {
+  constructor(child: ChildProcess, family: ProgramFamily) {
     super();
     this.#child = child;
-    child.on("message", (told) => this.#receive(told as FromWorker));
+    this.#family = family;
+    child.on("message", (told) => this.#receive(told));
     child.on("exit", (code) => this.#ended(code));
     child.on("error", () => child.pid ?? this.#ended(null)); // also for messages it can't get
   }
@@ -48,20 +48,19 @@ export class WorkerProcess extends EventEmitter<Events> {
 
   /** Ends it at once, with every program under it. */
   kill() {
-    if (this.pid && !this.#hasEnded) killTrees([this.pid, ...this.#children]);
+    if (!this.#hasEnded) this.#family.kill();
   }
 
-  #receive(told: FromWorker) {
-    if ("started" in told) this.emit("spawn");
-    else if ("message" in told) this.emit("message", told.message);
-    else if (told.isRunning) this.#children.add(told.child);
-    else this.#children.delete(told.child);
+  #receive(told: unknown) {
+    const about = Object(told) as Partial<FromWorker>; // a library in the worker may send anything
+    if ("started" in about) this.emit("spawn");
+    else if ("message" in about) this.emit("message", about.message);
   }
 
   #ended(code: number | null) {
     if (this.#hasEnded) return;
     this.#hasEnded = true;
-    killTrees([...this.#children]); // it may have crashed and left them
+    this.#family.kill(); // it may have crashed and left its programs
     this.emit("exit", code);
   }
 }
@@ -80,9 +79,10 @@ export function forkWorker(
   },
 ): WorkerProcess {
   const { serviceName, env, cwd, stdout = "ignore", onErrorLine } = options;
+  const family = new ProgramFamily();
   const settings: ForkOptions & { argv0: string } = {
     argv0: serviceName,
-    env,
+    env: family.env(env ?? process.env),
     cwd,
     execArgv: [],
     serialization: "advanced",
@@ -91,5 +91,6 @@ export function forkWorker(
   };
   const child = fork(script, args, settings);
   if (child.stderr && onErrorLine) eachLogLine(child.stderr, onErrorLine);
-  return new WorkerProcess(child);
+  family.leader = child;
+  return new WorkerProcess(child, family);
 }

@@ -1,9 +1,5 @@
-import type { ChildProcess } from "node:child_process";
-import { subscribe } from "node:diagnostics_channel";
-import { killTrees } from "./process-tree.ts";
+import { ProgramFamily } from "./program-family.ts";
 import type { FromWorker } from "./worker-process.ts";
-
-const children = new Set<number>();
 
 function tell(about: FromWorker) {
   // Without a callback a message to an owner that has gone would be an uncaught error.
@@ -25,23 +21,9 @@ export const parentPort = process.send
 
 if (parentPort) {
   process.on("disconnect", () => {
-    killTrees([...children]);
+    ProgramFamily.own().kill();
     process.exit();
   });
   parentPort.unref(); // that listener alone is no reason to stay
-
-  subscribe("child_process", (notice) => {
-    const { process: child } = notice as { process: ChildProcess };
-    const note = (isRunning: boolean) => {
-      if (!child.pid) return;
-      children[isRunning ? "add" : "delete"](child.pid);
-      tell({ child: child.pid, isRunning });
-    };
-    child.once("spawn", () => {
-      note(true);
-      child.stdin?.on("error", () => {}); // a write to a program that has just ended
-    });
-    child.once("exit", () => note(false));
-  });
   tell({ started: true });
 }

@@ -1,19 +1,7 @@
+import type { PublicMediaEntry } from "../core/public-media-entry.ts";
 import { MEDIA_HOST, MEDIA_SCHEME } from "../core/schemes.ts";
 import { kindFor } from "../storage/media-kinds.ts";
 import type { LocalMediaEntry, LocalMediaRegistry } from "../storage/media-registry.ts";
-
-/** A media file of this computer as pages and agents see it. */
-export type PublicMediaEntry = {
-  handle: string;
-  /** Empty when the file has none. */
-  contentSig: string;
-  url: string;
-  name: string;
-  size: number;
-  mtimeMs: number;
-  mime: string;
-  path: string;
-};
 
 export function toPublic(entry: LocalMediaEntry): PublicMediaEntry {
   const { handle, contentSig = "", name, size, mtimeMs, mime, path } = entry;

@@ -1,6 +1,6 @@
 import { lstat } from "node:fs/promises";
 import { join } from "node:path";
-import { nullIfGone } from "./read-files.ts";
+import { namesIn, nullIfGone } from "./read-files.ts";
 
 const MAX_SEGMENT_LENGTH = 80;
 
@@ -48,11 +48,21 @@ export function numbered(base: string, n: number, isFile = false): string {
   return dot > 0 ? `${base.slice(0, dot)} ${n}${base.slice(dot)}` : `${base} ${n}`;
 }
 
+/**
+ * A composed name (NFC) as the folder has it, or null. Some disks compare bytes, and a file from
+ * another system may lie there with its accents apart.
+ */
+export async function nameIn(folder: string, name: string): Promise<string | null> {
+  if (await lstat(join(folder, name)).catch(nullIfGone)) return name;
+  if (name.normalize("NFD") === name) return null;
+  return (await namesIn(folder)).find((one) => one.normalize("NFC") === name) ?? null;
+}
+
 /** The first of "clip.mov", "clip 2.mov", "clip 3.mov" that nothing in the folder has, not even a dead link. */
 export async function freeName(folder: string, name: string): Promise<string> {
   for (let n = 1; ; n++) {
     const candidate = numbered(name, n, true);
-    if (!(await lstat(join(folder, candidate)).catch(nullIfGone))) return candidate;
+    if ((await nameIn(folder, candidate)) === null) return candidate;
   }
 }
 

@@ -1,11 +1,19 @@
 import { randomBytes } from "node:crypto";
-import { lstat, mkdir, readFile, rename, rm } from "node:fs/promises";
+import { realpath, rm } from "node:fs/promises";
 import { basename, join } from "node:path";
-import { setTimeout as sleep } from "node:timers/promises";
-import { isRecord, projectId } from "../core/payloads/fields.ts";
+import { isRecord } from "../core/payloads/fields.ts";
 import { ProjectPartRef } from "../core/payloads/projects.ts";
 import { queueByKey } from "../platform/queue.ts";
 import { writeFileWhole } from "../platform/write-file.ts";
+import {
+  type NotePatch,
+  type NoteSources,
+  withBeats,
+  withShots,
+  withSound,
+  withTranscript,
+} from "./asset-notes.ts";
+import type { BeatAnalysis } from "./beats.ts";
 import {
   type Checkpoint,
   HISTORY_DIR,
@@ -15,46 +23,54 @@ import {
   pruneCheckpoints,
   readCheckpoint,
 } from "./checkpoints.ts";
-import { folderSegment, freeFolder } from "./file-names.ts";
-import { migrateLegacy } from "./legacy-projects.ts";
-import { MEDIA_DIR } from "./project-layout.ts";
+import { folderSegment } from "./file-names.ts";
+import type { MediaDeps, MediaSources } from "./media-deps.ts";
+import { findDrops, type ListedAsset } from "./media-drops.ts";
+import { follow } from "./media-follow.ts";
 import {
-  keepOldManifest,
-  manifestAt,
-  type Project,
-  type ProjectManifest,
-  writeManifest,
-} from "./project-manifest.ts";
+  createGroup,
+  type GroupsView,
+  type Placement,
+  place,
+  removeGroup,
+  renameGroup,
+  view,
+} from "./media-groups.ts";
+import { removeMade } from "./media-links.ts";
+import { copiesIn, mediaUsedBy, originalsIn } from "./media-lookups.ts";
+import { isDiskFull } from "./new-files.ts";
+import { NoteKeeper } from "./note-keeper.ts";
+import { isId, isThere, ProjectIndex } from "./project-index.ts";
+import { isWithin } from "./project-layout.ts";
+import type { MediaBook, Project } from "./project-manifest.ts";
 import {
   fullAt,
   LISTING_FILE,
-  mergeTimeline,
   metaOf,
   splitTimeline,
   store,
   storedTimeline,
-  TIMELINE_FILE,
   type Timeline,
-  withoutRetired,
   writeTranscripts,
 } from "./project-parts.ts";
-import { namesIn, nullIfGone, parse, readText } from "./read-files.ts";
+import { readTimeline } from "./project-timeline.ts";
+import type { SoundScan } from "./sound-note.ts";
+import { tidy } from "./tidy-project.ts";
 
 export const PROJECT_PARTS = ProjectPartRef.shape.part.options;
 const MAX_PART_BYTES = 16 * 1024 * 1024;
-const UNREADABLE_SETTLE_MS = 300;
 
-/** The queue of folder names. It has a space, so no project has this id. */
-const NAMING = "folder names";
-
-type Options = {
+type Options = Partial<Omit<MediaSources, "probe" | "trash">> & {
   /** Where the creator sees a folder for each project. */
   root: string;
   /** Where the system keeps a state folder for each project, named by its id. */
   dataRoot: string;
-  trash: (path: string) => Promise<void>;
+  /** Folders of the system: no project links to a file in them. */
+  appDirs?: string[];
+  /** Where asset notes get their facts from. Without it there are none. */
+  sidecars?: NoteSources;
+  trash: MediaSources["trash"];
   log: (line: string) => void;
-  now?: () => number;
   newId?: () => string;
 };
 
@@ -63,32 +79,38 @@ type Options = {
  * never await a public operation on its own project.
  */
 export class ProjectFolders {
-  #root: string;
   #dataRoot: string;
-  #trash: Options["trash"];
+  /** No project links to a file in these folders. */
+  #closed: string[];
+  #sources: MediaSources;
   #log: Options["log"];
-  #now: () => number;
-  #newId: () => string;
-
+  #index: ProjectIndex;
+  #notes: NoteKeeper;
   #serial = queueByKey();
-  /** The folder of every project, also of those that were deleted or are on a volume that is away. */
-  #index = new Map<string, string>();
-  #scanning: Promise<string[]> | null = null;
+  /** The signatures of the media that each project wants and that aren't on this computer yet. */
+  #awaited = new Map<string, Set<string>>();
 
-  constructor({ root, dataRoot, trash, log, now = Date.now, newId }: Options) {
-    this.#root = root;
+  constructor(options: Options) {
+    const { root, dataRoot, trash, log, sidecars, now = Date.now } = options;
+    const none = async () => null;
+    const { original = none, kept = none, register = none } = options;
+    const random = (bytes: number) => randomBytes(bytes).toString("hex");
+    const { newId = () => `p${now().toString(36)}${random(3)}` } = options;
+    const { newAssetId = () => `local_${random(5)}` } = options;
+    const probe = sidecars?.probe ?? none;
+    this.#sources = { original, kept, register, probe, trash, newAssetId, now };
+    this.#closed = [dataRoot, ...(options.appDirs ?? [])];
     this.#dataRoot = dataRoot;
-    this.#trash = trash;
     this.#log = log;
-    this.#now = now;
-    this.#newId = newId ?? (() => `p${now().toString(36)}${randomBytes(3).toString("hex")}`);
+    this.#index = new ProjectIndex({ root, dataRoot, log, now, newId });
+    this.#notes = new NoteKeeper({ sources: sidecars, find: (id) => this.#find(id), log, now });
   }
 
   /** Every project with the text that a project list shows of it. */
   async list(): Promise<{ id: string; meta: string }[]> {
-    await this.#scan();
+    await this.#index.scan();
     const listed = [];
-    for (const id of [...this.#index.keys()]) {
+    for (const id of this.#index.ids) {
       const meta = await this.read(id, "meta").catch((error: Error) => {
         this.#log(`project ${id} is not listed: ${error.message}`);
         return null;
@@ -103,7 +125,7 @@ export class ProjectFolders {
     checkId(id);
     checkPart(part);
     return this.#serial(id, async () => {
-      const project = await this.#locate(id);
+      const project = await this.#index.locate(id);
       if (!project) return null;
       if (part === "project") return this.#readTimeline(project);
       return part === "meta" ? metaOf(project) : null;
@@ -125,9 +147,10 @@ export class ProjectFolders {
       throw new Error(`${what[part]} an object`);
     }
     await this.#serial(id, async () => {
-      const project = await this.#locate(id);
+      const project = await this.#index.locate(id);
       if (part === "project") {
-        await this.#writeTimeline(project ?? (await this.#create(id, value.title)), value, text);
+        const written = project ?? (await this.#index.create(id, value.title));
+        await this.#writeTimeline(written, value, text);
       } else if (project && part === "transcripts") {
         await writeTranscripts(project, value);
       } else if (project) {
@@ -139,13 +162,15 @@ export class ProjectFolders {
   /** Moves a project's folder to the trash and forgets what the system kept about it. */
   async remove(id: string): Promise<void> {
     checkId(id);
-    await this.#serial(id, async () => {
-      const project = await this.#locate(id);
+    const job = async () => {
+      const project = await this.#index.locate(id);
       if (!project) return;
-      if (await isThere(project.folder)) await this.#trash(project.folder);
+      if (await isThere(project.folder)) await this.#sources.trash(project.folder);
       await rm(project.stateFolder, { recursive: true, force: true });
-      await this.#record(id, null);
-    });
+      await this.#index.forget(id);
+      this.#awaited.delete(id);
+    };
+    await this.#notes.hold(id, () => this.#serial(id, job));
   }
 
   /** The folder that the creator sees. It may have been deleted. */
@@ -161,8 +186,9 @@ export class ProjectFolders {
   /** The ids of all projects. Null when that can't be told, so that nobody clears up after them. */
   async known(): Promise<string[] | null> {
     try {
-      const unreadable = await this.#scan();
-      return (await isThere(this.#dataRoot)) ? [...this.#index.keys(), ...unreadable] : null;
+      const unreadable = await this.#index.scan();
+      const isListed = await isThere(this.#dataRoot);
+      return isListed ? [...this.#index.ids, ...unreadable] : null;
     } catch {
       return null;
     }
@@ -172,11 +198,11 @@ export class ProjectFolders {
   async checkpoint(id: string, turnAt: number): Promise<Checkpoint | null> {
     checkId(id);
     return this.#serial(id, async () => {
-      const project = await this.#locate(id);
+      const project = await this.#index.locate(id);
       const timeline = project && (await fullAt(project, this.#log));
       if (!timeline) return null;
       const history = join(project.stateFolder, HISTORY_DIR);
-      const kept = await keepCheckpoint(history, timeline, { at: this.#now(), turnAt });
+      const kept = await keepCheckpoint(history, timeline, { at: this.#sources.now(), turnAt });
       await pruneCheckpoints(history).catch((error: Error) =>
         this.#log(`the older history of ${id} stays: ${error.message}`),
       );
@@ -197,34 +223,119 @@ export class ProjectFolders {
     return compositions;
   }
 
-  // Projects have no media book yet. Until they do, none has media of its own to offer, none waits
-  // for any, and which media are in use can't be told.
-
   /** The paths of the files with a content signature that projects link to or hold. */
-  async originalsFor(_sig: string): Promise<string[]> {
-    return [];
+  async originalsFor(sig: string): Promise<string[]> {
+    return originalsIn(await this.#index.recent(), sig);
   }
 
   /** The copies with a content signature that lie in project folders. */
-  async copiesFor(_sig: string): Promise<{ path: string; name: string }[]> {
-    return [];
+  async copiesFor(sig: string): Promise<{ path: string; name: string }[]> {
+    return copiesIn(await this.#index.recent(), sig);
   }
-
-  /** Tells that the media keep now has a file of this signature. */
-  stored(_sig: string) {}
 
   /** The signatures that projects use, or null when that can't be told. */
   async mediaInUse(): Promise<Set<string> | null> {
-    return null;
+    try {
+      const unreadable = await this.#index.scan();
+      return unreadable.length ? null : await mediaUsedBy(await this.#index.recent());
+    } catch {
+      return null;
+    }
   }
 
-  /** Brings a project's folder, its media book and its timeline into agreement. */
-  async #tidy(
-    _project: Project,
-    timeline: Timeline,
-    _when: { opening: boolean },
-  ): Promise<{ timeline: Timeline; patched: boolean }> {
-    return { timeline, patched: false };
+  /** Tells that the media keep now has a file of this signature. */
+  stored(sig: string) {
+    for (const [id, sigs] of this.#awaited) {
+      if (!sigs.delete(sig)) continue;
+      const land = async () => {
+        const project = await this.#index.locate(id);
+        const timeline = project && (await fullAt(project, this.#log));
+        if (timeline) await this.#tidy(project, timeline, { opening: false });
+      };
+      this.#serial(id, land).catch((error: Error) =>
+        this.#log(`${sig} did not land in ${id}: ${error.message}`),
+      );
+    }
+  }
+
+  // What was found out about a medium goes into its notes in every project.
+
+  noteTranscript(sig: string, segments: unknown[]): Promise<void> {
+    return this.#note(sig, withTranscript(segments));
+  }
+
+  noteShots(sig: string, cutsSec: number[]): Promise<void> {
+    return this.#note(sig, withShots(cutsSec));
+  }
+
+  noteSound(sig: string, scan: SoundScan): Promise<void> {
+    return this.#note(sig, withSound(scan));
+  }
+
+  noteBeats(sig: string, analysis: BeatAnalysis): Promise<void> {
+    return this.#note(sig, withBeats(analysis));
+  }
+
+  /** The media groups, with the assets made of files that came into the folder meanwhile. */
+  async groups(id: string): Promise<(GroupsView & { added?: ListedAsset[] }) | null> {
+    return this.#serial(id, async () => {
+      const project = await this.#index.locate(id);
+      if (!project) return null;
+      const { manifest } = project;
+      const added = await this.#work(project, (folder, deps) => findDrops(folder, manifest, deps));
+      const groups = await view(project.folder, manifest);
+      return added?.length ? { ...groups, added } : groups;
+    });
+  }
+
+  async createGroup(id: string, group: string): Promise<GroupsView> {
+    return (await this.#changeMedia(id, (folder) => createGroup(folder, group))).view;
+  }
+
+  async renameGroup(id: string, from: string, to: string): Promise<GroupsView> {
+    const done = await this.#changeMedia(id, (folder, book) => renameGroup(folder, book, from, to));
+    return done.view;
+  }
+
+  /** Moves the group's folder to the trash. Answers also the assets that went with it. */
+  async removeGroup(id: string, group: string): Promise<{ view: GroupsView; removed: string[] }> {
+    const { view, result } = await this.#changeMedia(id, (folder, book, { trash }) =>
+      removeGroup(folder, book, group, trash),
+    );
+    return { view, removed: result };
+  }
+
+  /** Puts assets of the editor into media groups. */
+  async placeMedia(id: string, items: Placement[]): Promise<GroupsView> {
+    const done = await this.#changeMedia(id, (folder, book, deps) =>
+      place(folder, book, items, deps),
+    );
+    return done.view;
+  }
+
+  #changeMedia<T>(
+    id: string,
+    change: (folder: string, book: MediaBook, deps: MediaDeps) => Promise<T>,
+  ): Promise<{ view: GroupsView; result: T }> {
+    return this.#serial(id, async () => {
+      const project = await this.#index.locate(id);
+      if (!project) throw new Error("no such project on this computer");
+      const { manifest } = project;
+      const done = await this.#work(project, async (folder, deps) => {
+        await follow(folder, manifest, false);
+        const result = await change(folder, manifest, deps);
+        return { view: await view(folder, manifest), result };
+      });
+      if (!done) throw new Error("the project's disk is away: connect it, then try again");
+      return done;
+    });
+  }
+
+  async #note(sig: string, patch: NotePatch) {
+    for (const project of await this.#index.recent()) {
+      const hasIt = project.manifest.media.some((entry) => entry.sig === sig);
+      if (hasIt) await this.#notes.patch(project, sig, patch);
+    }
   }
 
   async #writeTimeline(project: Project, timeline: Timeline, text: string) {
@@ -232,7 +343,7 @@ export class ProjectFolders {
     const isRetitled = await hasNewTitle(project, title);
     const split = splitTimeline(timeline);
     try {
-      const titled = isRetitled ? await this.#retitle(project, String(title)) : project;
+      const titled = isRetitled ? await this.#index.retitle(project, String(title)) : project;
       await this.#tidy(titled, split.lean, { opening: false });
     } finally {
       // The folder may be in use, or its volume full or away: the work is stored all the same.
@@ -240,177 +351,68 @@ export class ProjectFolders {
     }
   }
 
-  async #readTimeline(project: Project, isRecovery = false): Promise<string | null> {
-    const text = await readText(join(project.stateFolder, TIMELINE_FILE));
-    if (text === null) return null;
-    const stored = parse(text);
-    if (!isRecord(stored)) return isRecovery ? text : this.#recoverTimeline(project, text);
-
-    const full = await mergeTimeline(project, stored, this.#log);
-    const { timeline, patched } = await this.#tidy(project, full, { opening: true });
-    const split = splitTimeline(patched ? { ...stored, context: timeline.context } : stored);
-    const title = basename(project.folder);
-    if (patched || split.inline) {
-      await store(project, split, this.#log).catch((error: Error) => {
-        if (patched) throw error;
-        const what = `${TIMELINE_FILE} of ${title}`;
-        this.#log(`${what} keeps its transcripts and captions inside: ${error.message}`);
+  #readTimeline(project: Project): Promise<string | null> {
+    const failed = ({ message }: Error) =>
+      this.#log(`not all media of ${basename(project.folder)} are in order: ${message}`);
+    const open = (timeline: Timeline) =>
+      this.#tidy(project, timeline, { opening: true, failed }).catch((error) => {
+        failed(error);
+        return timeline;
       });
-    }
-    return JSON.stringify({ ...withoutRetired(timeline), id: project.id, title });
+    return readTimeline(project, { tidy: open, log: this.#log, now: this.#sources.now });
   }
 
-  /** Some other program may be writing it. If not, the newest checkpoint takes its place. */
-  async #recoverTimeline(project: Project, unreadable: string): Promise<string | null> {
-    await sleep(UNREADABLE_SETTLE_MS);
-    const file = join(project.stateFolder, TIMELINE_FILE);
-    const bytes = await readFile(file).catch(nullIfGone);
-    if (!bytes || isRecord(parse(bytes.toString()))) return this.#readTimeline(project, true);
-
-    const keptAs = `timeline.unreadable-${this.#now()}.json`;
-    await writeFileWhole(join(project.stateFolder, keptAs), bytes);
-    const history = join(project.stateFolder, HISTORY_DIR);
-    const newest = (await listCheckpoints(history)).at(-1);
-    const timeline = newest && (await readCheckpoint(history, newest.id));
-    const what = `${TIMELINE_FILE} of ${basename(project.folder)}`;
-    if (!timeline) {
-      this.#log(`${what} cannot be read and has no earlier version; it is kept as ${keptAs}`);
-      return unreadable;
-    }
-    await store(project, splitTimeline(timeline), this.#log);
-    const outcome = "and the project opens at its last kept version";
-    this.#log(`${what} could not be read; it is kept as ${keptAs} ${outcome}`);
-    return this.#readTimeline(project, true);
+  /** Brings a project's folder, its media book and its timeline into agreement. */
+  async #tidy(
+    project: Project,
+    timeline: Timeline,
+    { opening, failed }: { opening: boolean; failed?: (error: Error) => void },
+  ): Promise<Timeline> {
+    const job = (folder: string, deps: MediaDeps) => {
+      this.#awaited.set(project.id, deps.awaited);
+      return tidy(folder, project.manifest, timeline, opening, deps);
+    };
+    return (await this.#work(project, job, failed)) ?? timeline;
   }
 
-  async #create(id: string, title: unknown): Promise<Project> {
-    return this.#serial(NAMING, async () => {
-      const folder = await this.#freeFolder(id, title);
-      const stateFolder = join(this.#dataRoot, id);
-      const manifest: ProjectManifest = {
-        format: "tavren-project",
-        version: 1,
-        id,
-        kind: "studio",
-        createdAt: this.#now(),
-        folder: basename(folder),
-        media: [],
-        removed: [],
-      };
-      await keepOldManifest(stateFolder, this.#now());
-      await writeManifest(stateFolder, manifest);
-      await this.#record(id, folder);
-      await mkdir(join(folder, MEDIA_DIR), { recursive: true });
-      return { id, folder, stateFolder, manifest };
-    });
-  }
-
-  async #retitle(project: Project, title: string): Promise<Project> {
-    return this.#serial(NAMING, async () => {
-      const folder = await this.#freeFolder(project.id, title, project.folder);
-      const { folder: name, movedFrom = name } = project.manifest;
-      if (basename(folder) === name) return project;
-      const manifest = { ...project.manifest, folder: basename(folder), movedFrom };
-      await writeManifest(project.stateFolder, manifest);
-      await this.#record(project.id, folder);
-      if (await isThere(project.folder)) await rename(project.folder, folder);
-      else if (await isThere(this.#root)) await mkdir(join(folder, MEDIA_DIR), { recursive: true });
-      return this.#finishMove({ ...project, folder, manifest });
-    });
-  }
-
-  /** A killed process, a folder in use or a volume that is away may have cut a move short. */
-  async #finishMove(project: Project): Promise<Project> {
-    const { movedFrom, ...manifest } = project.manifest;
-    if (movedFrom === undefined || !(await isThere(this.#root))) return project;
-    const former = join(this.#root, movedFrom);
-    if (!(await isThere(project.folder)) && (await isThere(former))) {
-      try {
-        await rename(former, project.folder);
-      } catch {
-        return { ...project, folder: former };
+  /**
+   * Runs a job on a project's media and stores the book that it leaves. `failed` hears what went wrong
+   * with single media. Null while the project's disk is away: then nothing is touched.
+   */
+  async #work<T>(
+    project: Project,
+    job: (folder: string, deps: MediaDeps) => Promise<T>,
+    failed: (error: Error) => void = (error) => {
+      throw error;
+    },
+  ): Promise<T | null> {
+    const folder = await this.#index.visit(project);
+    if (folder === null) return null;
+    const closed = await Promise.all(this.#closed.map((path) => realpath(path).catch(() => path)));
+    const linkable = (path: string) => ![folder, ...closed].some((one) => isWithin(one, path));
+    const deps = { ...this.#sources, linkable, made: [], awaited: new Set<string>(), failures: [] };
+    const former = JSON.stringify(project.manifest);
+    let result: T;
+    try {
+      result = await job(folder, deps);
+      if (JSON.stringify(project.manifest) !== former) {
+        await this.#index.save(project);
+        this.#notes.refreshSoon(project.id);
       }
+    } catch (error) {
+      await removeMade(folder, deps.made);
+      throw error;
     }
-    await writeManifest(project.stateFolder, manifest);
-    return { ...project, manifest };
-  }
-
-  #freeFolder(id: string, title: unknown, own?: string): Promise<string> {
-    const name = folderSegment(typeof title === "string" ? title : "", "project");
-    const isTaken = (folder: string) =>
-      this.#index.entries().some(([other, taken]) => other !== id && taken === folder);
-    return freeFolder(this.#root, name, { own, isTaken });
+    for (const error of deps.failures) failed(error);
+    return result;
   }
 
   async #find(id: string): Promise<Project | null> {
-    return isId(id) ? this.#serial(id, () => this.#locate(id)) : null;
-  }
-
-  /** Finds a project by its manifest, for a job in the project's queue. */
-  async #locate(id: string): Promise<Project | null> {
-    const known = this.#index.has(id) ? await this.#open(id) : null;
-    if (known) return known;
-    await this.#scan();
-    return this.#open(id);
-  }
-
-  async #open(id: string): Promise<Project | null> {
-    const stateFolder = join(this.#dataRoot, id);
-    const manifest = await manifestAt(stateFolder);
-    if (manifest?.id !== id || manifest.folder === undefined) return null;
-    const folder = join(this.#root, manifest.folder);
-    return this.#finishMove({ id, folder, stateFolder, manifest });
-  }
-
-  /** Notes a project's folder, or that it has gone. A scan under way would bring back the old state. */
-  async #record(id: string, folder: string | null) {
-    await this.#scanning?.catch(() => {});
-    if (folder === null) this.#index.delete(id);
-    else this.#index.set(id, folder);
-  }
-
-  /** Makes the index anew and answers the ids of the projects whose manifest can't be read. */
-  #scan(): Promise<string[]> {
-    this.#scanning ??= this.#rescan().finally(() => {
-      this.#scanning = null;
-    });
-    return this.#scanning;
-  }
-
-  async #rescan(): Promise<string[]> {
-    await migrateLegacy({
-      root: this.#root,
-      dataRoot: this.#dataRoot,
-      log: this.#log,
-      now: this.#now,
-      newId: this.#newId,
-    }).catch((error: Error) =>
-      this.#log(`legacy projects were not moved into app data: ${error.message}`),
-    );
-    const index = new Map<string, string>();
-    const unreadable: string[] = [];
-    for (const id of await namesIn(this.#dataRoot)) {
-      if (!isId(id)) continue;
-      try {
-        const manifest = await manifestAt(join(this.#dataRoot, id));
-        if (manifest?.id === id && manifest.folder !== undefined) {
-          index.set(id, join(this.#root, manifest.folder));
-        }
-      } catch (error) {
-        this.#log(`project ${id} cannot be read: ${(error as Error).message}`);
-        unreadable.push(id);
-      }
-    }
-    this.#index = index;
-    return unreadable;
+    return isId(id) ? this.#serial(id, () => this.#index.locate(id)) : null;
   }
 }
 
 type ProjectPart = (typeof PROJECT_PARTS)[number];
-
-function isId(id: string): boolean {
-  return projectId.safeParse(id).success;
-}
 
 function checkId(id: string) {
   if (!isId(id)) throw new Error("invalid project id");
@@ -420,10 +422,6 @@ function checkPart(part: string): asserts part is ProjectPart {
   if (!(PROJECT_PARTS as string[]).includes(part)) throw new Error("invalid project part");
 }
 
-async function isThere(path: string): Promise<boolean> {
-  return (await lstat(path).catch(nullIfGone)) !== null;
-}
-
 /** A project whose name was taken got a number, so its folder says less than its stored title. */
 async function hasNewTitle(project: Project, title: unknown): Promise<boolean> {
   if (typeof title !== "string" || !title.trim()) return false;
@@ -431,8 +429,8 @@ async function hasNewTitle(project: Project, title: unknown): Promise<boolean> {
   return (await storedTimeline(project))?.title !== title;
 }
 
-function explainFullDisk(error: NodeJS.ErrnoException): never {
-  if (error.code !== "ENOSPC" && error.code !== "EDQUOT") throw error;
+function explainFullDisk(error: Error): never {
+  if (!isDiskFull(error)) throw error;
   throw new Error("the disk is full: free some space, then save the project again", {
     cause: error,
   });

@@ -1,7 +1,5 @@
-import { lstat } from "node:fs/promises";
-import { join } from "node:path";
-import { folderSegment } from "./file-names.ts";
-import { nullIfGone } from "./read-files.ts";
+import { join, relative, sep } from "node:path";
+import { folderSegment, nameIn } from "./file-names.ts";
 
 /** The creator's own files, links to originals and copies; its sub-folders are the media groups. */
 export const MEDIA_DIR = "media";
@@ -55,6 +53,11 @@ export function groupOf(path: string): string {
   return top === MEDIA_DIR ? rest.slice(0, -1).join("/") : "";
 }
 
+/** The path without its last segment. */
+export function parentOf(path: string): string {
+  return path.slice(0, Math.max(0, path.lastIndexOf("/")));
+}
+
 export function under(path: string, group: string): boolean {
   return path.startsWith(`${MEDIA_DIR}/${group}/`);
 }
@@ -74,26 +77,21 @@ export function inFolder(folder: string, path: string): string {
   return join(folder, ...path.split("/"));
 }
 
-export async function present(
-  folder: string,
-  entry: { kind: string; path: string },
-): Promise<boolean> {
-  const found = await lstat(inFolder(folder, entry.path)).catch(nullIfGone);
-  if (!found) return false;
-  return entry.kind === "link" ? found.isSymbolicLink() : found.isFile() || found.isDirectory();
+/** Where a file of a project lies, or would lie: its folders and itself as the disk spells them. */
+export async function placeOf(folder: string, path: string): Promise<string> {
+  if (path.normalize("NFD") === path) return inFolder(folder, path);
+  let place = folder;
+  for (const name of path.split("/")) place = join(place, (await nameIn(place, name)) ?? name);
+  return place;
 }
 
-export async function isLink(path: string): Promise<boolean> {
-  const found = await lstat(path).catch(() => null);
-  return found?.isSymbolicLink() ?? false;
+/** The path inside a project of a file that lies there; null for any other. */
+export function pathInside(folder: string, file: string): string | null {
+  if (!isWithin(folder, file)) return null;
+  return relative(folder, file).split(sep).join("/").normalize("NFC");
 }
 
-export async function entryIno(path: string): Promise<number | null> {
-  const found = await lstat(path).catch(() => null);
-  return found?.ino ?? null;
-}
-
-export function isSymlinkPermissionError(error: unknown): boolean {
-  const { code } = error as NodeJS.ErrnoException;
-  return code === "EPERM" || code === "EACCES";
+/** Whether a path is a folder's own or leads into it. */
+export function isWithin(folder: string, path: string): boolean {
+  return path === folder || path.startsWith(folder.endsWith(sep) ? folder : folder + sep);
 }

@@ -11,16 +11,37 @@ export const MANIFEST_FILE = "project.json";
 
 const nfc = (text: string) => text.normalize("NFC");
 
+/** One file of a project's media book, its fields in the order in which they are stored. */
 const MediaEntry = z
   .looseObject({
     assetId: z.string(),
+    /** "link", "file", "copy", "generated", "library" or "render". */
     kind: z.string().catch("link"),
     path: z.string().refine(isMediaPath).transform(nfc),
-    name: z.string().transform(nfc).optional().catch(undefined),
+    /** The file's name as last seen: another one in `path` was given outside. */
+    name: z.string().transform(nfc).catch(""),
+    label: z.string().catch(""),
     sig: z.string(),
+    /** Links only: where the creator's file lies. */
     original: z.string().optional().catch(undefined),
+    /** The web address that it came from. */
+    source: z.string().optional().catch(undefined),
+    /** Of the original for a link, like the next three. */
+    size: z.number().catch(0),
+    mtimeMs: z.number().catch(0),
+    dev: z.number().optional().catch(undefined),
+    ino: z.number().optional().catch(undefined),
+    /** The inode of the entry itself: by it a file is found again under another name. */
     entryIno: z.number().nullable().catch(null),
+    /** Whether the editor lists the asset. If not, a timeline or document names it. */
     inIndex: z.boolean().catch(true),
+    addedAt: z.number().catch(0),
+    /** No longer of the project, though the file stays. */
+    hidden: z.literal(true).optional().catch(undefined),
+    /** Not yet taken up by the editor. */
+    confirmed: z.literal(false).optional().catch(undefined),
+    /** Not yet taken up, and the creator's: it came into the folder from outside. */
+    found: z.literal(true).optional().catch(undefined),
   })
   .refine((entry) => entry.kind !== "link" || entry.original !== undefined);
 
@@ -60,6 +81,7 @@ const Manifest = z.looseObject({
 
 export type MediaEntry = z.infer<typeof MediaEntry>;
 export type ProjectManifest = z.infer<typeof Manifest>;
+export type MediaBook = Pick<ProjectManifest, "media" | "removed">;
 
 export type Project = {
   id: string;

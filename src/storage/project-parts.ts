@@ -6,6 +6,7 @@ import { isRecord } from "../core/payloads/fields.ts";
 import { writeFileWhole } from "../platform/write-file.ts";
 import type { Project } from "./project-manifest.ts";
 import { namesIn, nullIfGone, parse, readText } from "./read-files.ts";
+import { sideBySide } from "./side-by-side.ts";
 
 export const TIMELINE_FILE = "timeline.json";
 export const LISTING_FILE = "listing.json";
@@ -99,7 +100,7 @@ export async function store(project: Project, split: SplitTimeline, log: Log, te
 
   const changed = new Map<string, Buffer>();
   let isReplacing = false;
-  await sideBySide(split.transcripts, async ([name, segments]) => {
+  await sideBySide(split.transcripts, FILES_AT_ONCE, async ([name, segments]) => {
     const former = await readFile(join(folder, name)).catch(nullIfGone);
     const now = Buffer.from(JSON.stringify(segments));
     if (former?.equals(now)) return;
@@ -114,24 +115,15 @@ export async function store(project: Project, split: SplitTimeline, log: Log, te
     const partly = () => JSON.stringify(splitTimeline(split.whole, changed).lean);
     await writeFileWhole(file, isAll && text !== undefined ? text : partly());
   }
-  await sideBySide(changed, ([name, segments]) => writeFileWhole(join(folder, name), segments));
+  await sideBySide(changed, FILES_AT_ONCE, ([name, segments]) =>
+    writeFileWhole(join(folder, name), segments),
+  );
   const isText = text !== undefined && split.lean === split.whole;
   await writeFileWhole(file, isText ? text : JSON.stringify(split.lean));
 
   await removeUnused(project, split.named).catch((error: Error) =>
     log(`parts no longer used stay in ${basename(project.folder)}: ${error.message}`),
   );
-}
-
-/** Runs a job for every item, a few at a time, and ends when none is running any more. */
-async function sideBySide<T>(items: Iterable<T>, job: (item: T) => Promise<void>) {
-  const rest = items[Symbol.iterator]();
-  const lanes = Array.from({ length: FILES_AT_ONCE }, async () => {
-    for (let next = rest.next(); !next.done; next = rest.next()) await job(next.value);
-  });
-  for (const lane of await Promise.allSettled(lanes)) {
-    if (lane.status === "rejected") throw lane.reason;
-  }
 }
 
 async function removeUnused({ stateFolder }: Project, named: Set<string>) {

@@ -1,14 +1,12 @@
 import { randomUUID } from "node:crypto";
-import { readFile } from "node:fs/promises";
-import { join } from "node:path";
 import { faultMessage, scoped } from "../../core/log.ts";
-import { isRecord } from "../../core/payloads/fields.ts";
 import type { Logger } from "../../platform/log.ts";
-import { writeFileWhole } from "../../platform/write-file.ts";
 import { type AgentRuntime, AgentRuntimes } from "./agent-runtimes.ts";
-import { runLoginCommand } from "./commands.ts";
+import { AgentSetup } from "./agent-setup.ts";
+import type { runLoginCommand } from "./commands.ts";
 import type { AgentLauncher } from "./launchers.ts";
 import { asRecord, asText } from "./loosely.ts";
+import { openingRequest } from "./opening-request.ts";
 import {
   type AgentAdapter,
   type AgentEffort,
@@ -18,7 +16,6 @@ import {
   type AgentSessionOptions,
   type AgentSessionStatus,
   type AgentSpec,
-  type AuthMethod,
   type ConfigPatch,
   DEFAULT_AGENT_EFFORT,
   type ModelList,
@@ -26,12 +23,9 @@ import {
   type PromptImage,
   type ToolCallRecord,
 } from "./records.ts";
-import { resetLoginPathCache } from "./search-path.ts";
-import { modelsOf, SessionConfig } from "./session-config.ts";
-import { eventOfUpdate, noteTool } from "./session-updates.ts";
-import { serverCallOf } from "./tool-calls.ts";
-import { decidePermission } from "./tool-permission.ts";
-import { isAuthError, isCancelledError, TimedOut, withAbort, within } from "./waiting.ts";
+import { SessionConfig } from "./session-config.ts";
+import { answerPermission, eventOfUpdate } from "./session-updates.ts";
+import { isAuthError, isCancelledError, TimedOut, within } from "./waiting.ts";
 
 export const ACP_TIMEOUTS = {
   initialize: 60_000,
@@ -43,7 +37,8 @@ export const ACP_TIMEOUTS = {
   cancelGrace: 5000,
 };
 
-const CANCELLED = { outcome: { outcome: "cancelled" } };
+/** The published adapters end when a message of more than 32 MiB reaches them. */
+const MAX_PICTURES_CHARS = 32_000_000;
 
 type SessionState = {
   runtime: AgentRuntime;
@@ -85,21 +80,24 @@ type Needs = {
 export class AcpAdapter implements AgentAdapter {
   readonly id: AgentSpec["id"];
   readonly name: string;
-  #needs: Needs;
   #spec: AgentSpec;
   #timeouts: typeof ACP_TIMEOUTS;
   #runtimes: AgentRuntimes;
+  #setup: AgentSetup;
   #log: Log;
   #sessions = new Map<string, SessionState>();
   /** The last model list that any session reported. */
   #reported: ModelList | null = null;
+  #noteModels = (models: ModelList) => {
+    this.#reported = models;
+  };
 
   constructor(needs: Needs) {
-    const { spec, launcher, clientInfo, cwd, log = scoped("agents") } = needs;
+    const { spec, launcher, clientInfo, cwd, runLogin, runInstall } = needs;
+    const { log = scoped("agents") } = needs;
     const about = (text: string) => `[agent:${spec.id}] ${text}`;
     this.id = spec.id;
     this.name = spec.name;
-    this.#needs = needs;
     this.#log = {
       info: (text) => log.info(about(text)),
       warn: (text) => log.warn(about(text)),
@@ -115,7 +113,18 @@ export class AcpAdapter implements AgentAdapter {
       initializeMs: this.#timeouts.initialize,
       onUpdate: (runtime, params) => this.#onSessionUpdate(runtime, params),
       onPermission: (runtime, params) => this.#onRequestPermission(runtime, params),
+      isBusy: (runtime) => this.#sessionsOf(runtime).some(({ turn }) => turn),
+      hasSessions: () => this.#sessions.size > 0,
       onGone: (runtime, reason) => this.#onRuntimeGone(runtime, reason),
+    });
+    this.#setup = new AgentSetup({
+      spec,
+      runtimes: this.#runtimes,
+      timeouts: this.#timeouts,
+      log: this.#log,
+      runLogin,
+      runInstall,
+      onModels: this.#noteModels,
     });
   }
 
@@ -128,11 +137,11 @@ export class AcpAdapter implements AgentAdapter {
   }
 
   idle() {
-    return this.#heldSessions().every(({ turn }) => !turn);
+    return [...this.#sessions.values()].every(({ turn }) => !turn);
   }
 
   async warm() {
-    await this.#retireStale(null);
+    await this.#runtimes.retireStale();
     await this.#runtimes.ensure();
   }
 
@@ -140,137 +149,27 @@ export class AcpAdapter implements AgentAdapter {
     return this.#runtimes.dispose();
   }
 
-  // Sign-in and install
-
-  async authMethods(): Promise<AuthMethod[]> {
-    if (this.#spec.login) return this.#spec.login.methods;
-    const running = this.#spec.isolateSessions ? this.#runtimes.any() : undefined;
-    return this.#methodsOf(running ?? (await this.#runtimes.ensure()));
+  install(signal?: AbortSignal) {
+    return this.#setup.install(signal);
   }
 
-  async authenticate(methodId: string, signal?: AbortSignal) {
-    const what = "sign-in";
-    const { login } = this.#spec;
-    if (login) {
-      if (!login.methods.some(({ id }) => id === methodId)) {
-        throw new Error(`${this.name}: unknown sign-in method ${methodId}`);
-      }
-      const { runLogin = runLoginCommand } = this.#needs;
-      return runLogin(await login.command(methodId), { what, signal });
-    }
-    const signIn = async () => {
-      try {
-        await this.#signIn(await this.#runtimes.ensure(), methodId);
-      } catch (error) {
-        if (error instanceof TimedOut) await this.#endIfIdle();
-        throw error;
-      }
-    };
-    await withAbort(signIn, signal, what, () => this.#endIfIdle());
+  authMethods() {
+    return this.#setup.authMethods();
   }
 
-  async install(signal?: AbortSignal) {
-    if (!this.#spec.install) throw new Error(`${this.name} is not installed by Tavren`);
-    const { runInstall = runLoginCommand } = this.#needs;
-    await runInstall(await this.#spec.install(), { what: "the install", signal });
-    resetLoginPathCache();
+  authenticate(methodId: string, signal?: AbortSignal) {
+    return this.#setup.authenticate(methodId, signal);
   }
 
-  connect(cwd: string, signal?: AbortSignal): Promise<"connected" | "signed-out"> {
-    const connect = async () => {
-      await this.#retireStale(null);
-      return this.#inRuntime((runtime) => this.#tryToConnect(runtime, cwd, signal), signal);
-    };
-    return withAbort(connect, signal, "connect", () => this.#endIfIdle());
+  connect(cwd: string, signal?: AbortSignal) {
+    return this.#setup.connect(cwd, signal);
   }
 
   async learnModels(cwd: string, options: { fresh?: boolean; signedIn?: boolean } = {}) {
     const mayAsk = !this.#spec.signInOnStart || options.signedIn !== undefined;
     if (!options.fresh && (this.#reported || !mayAsk)) return;
-    if (options.fresh && this.idle()) {
-      await (this.#spec.isolateSessions ? this.#runtimes.endHeld() : this.dispose());
-    }
-    await this.#retireStale(null);
-    try {
-      await this.#inRuntime((runtime) => this.#probe(runtime, cwd));
-    } catch (error) {
-      if (!isAuthError(error)) throw error;
-    }
-  }
-
-  async #tryToConnect(runtime: AgentRuntime, cwd: string, signal?: AbortSignal) {
-    try {
-      await this.#probe(runtime, cwd);
-    } catch (error) {
-      if (!isAuthError(error) || signal?.aborted) throw error;
-      const method = this.#soleMethod(runtime);
-      if (!method) return "signed-out";
-      this.#log.info(`signing in with ${method.id} to connect`);
-      await this.#signIn(runtime, method.id);
-      await this.#probe(runtime, cwd);
-    }
-    return "connected";
-  }
-
-  /** Opens a session without tools and closes it again. */
-  async #probe(runtime: AgentRuntime, cwd: string) {
-    const request = runtime.conn.request("session/new", { cwd, mcpServers: [] });
-    const late = `${this.name} did not open a session in time`;
-    const opened = await within(request, this.#timeouts.newSession, late);
-    this.#reported = modelsOf(opened) ?? this.#reported;
-    if (!runtime.offers.closeSession) return;
-    try {
-      const closing = runtime.conn.request("session/close", { sessionId: opened.sessionId });
-      await within(closing, this.#timeouts.closeSession, `${this.name} did not answer in time`);
-    } catch (error) {
-      this.#log.warn(`the session opened to connect would not close: ${faultMessage(error)}`);
-    }
-  }
-
-  async #signIn(runtime: AgentRuntime, methodId: string) {
-    const request = runtime.conn.request("authenticate", { methodId });
-    const late = `${this.name} sign-in did not finish in time`;
-    await within(request, this.#timeouts.authenticate, late);
-  }
-
-  #methodsOf({ offers, env }: AgentRuntime): AuthMethod[] {
-    return this.#spec.filterAuthMethods?.(offers.authMethods, env) ?? offers.authMethods;
-  }
-
-  /** The way to sign in without asking the creator for one. */
-  #soleMethod(runtime: AgentRuntime): AuthMethod | undefined {
-    const methods = this.#spec.login ? [] : this.#methodsOf(runtime);
-    return methods.length === 1 ? methods[0] : undefined;
-  }
-
-  /** Work that needs a process only for a moment. */
-  async #inRuntime<T>(work: (runtime: AgentRuntime) => Promise<T>, signal?: AbortSignal) {
-    if (!this.#spec.isolateSessions) return work(await this.#runtimes.ensure());
-    const runtime = await this.#runtimes.claim();
-    const end = () => this.#runtimes.end(runtime, null);
-    signal?.addEventListener("abort", end);
-    try {
-      signal?.throwIfAborted();
-      return await work(runtime);
-    } finally {
-      signal?.removeEventListener("abort", end);
-      await end();
-    }
-  }
-
-  async #endIfIdle() {
-    if (this.#spec.isolateSessions) await this.#runtimes.endHeld();
-    else if (this.#sessions.size === 0) await this.dispose();
-  }
-
-  /** Ends a process that must not serve on, such as one that holds an old sign-in. */
-  async #retireStale(asking: SessionState | null) {
-    const runtime = asking?.runtime ?? this.#runtimes.live;
-    if (!runtime || runtime.gone || !this.#spec.stale) return;
-    const verdict = await this.#spec.stale(runtime.env).catch(() => null);
-    if (!verdict || runtime.gone || (!asking && runtime !== this.#runtimes.live)) return;
-    const isBusy = asking ?? this.#heldSessions(runtime).some(({ turn }) => turn);
-    if (verdict.when === "now" || !isBusy) await this.#runtimes.end(runtime, verdict.reason);
+    if (options.fresh && this.idle()) await this.#runtimes.endShared();
+    await this.#setup.learnModels(cwd);
   }
 
   // Sessions
@@ -281,14 +180,12 @@ export class AcpAdapter implements AgentAdapter {
       if (this.#sessions.has(sessionId)) throw new Error(`session ${sessionId} already exists`);
     };
     assertNew();
-    await this.#retireStale(null);
-    const runtime = await (this.#spec.isolateSessions
-      ? this.#runtimes.claim()
-      : this.#runtimes.ensure());
+    await this.#runtimes.retireStale();
+    const runtime = await this.#runtimes.forSession();
     try {
       assertNew();
     } catch (error) {
-      if (this.#spec.isolateSessions) await this.#runtimes.end(runtime, null);
+      await this.#runtimes.leave(runtime);
       throw error;
     }
 
@@ -310,9 +207,7 @@ export class AcpAdapter implements AgentAdapter {
         plan: this.#spec.plan,
         log: this.#log,
         change: (method, params) => this.#change(session, method, params),
-        onModels: (models) => {
-          this.#reported = models;
-        },
+        onModels: this.#noteModels,
       }),
       tools: new Map(),
       turn: null,
@@ -405,8 +300,8 @@ export class AcpAdapter implements AgentAdapter {
     return session;
   }
 
-  #heldSessions(runtime?: AgentRuntime): SessionState[] {
-    return [...this.#sessions.values()].filter((one) => !runtime || one.runtime === runtime);
+  #sessionsOf(runtime: AgentRuntime): SessionState[] {
+    return [...this.#sessions.values()].filter((session) => session.runtime === runtime);
   }
 
   #isHeld(session: SessionState): boolean {
@@ -419,7 +314,7 @@ export class AcpAdapter implements AgentAdapter {
   }
 
   #onRuntimeGone(runtime: AgentRuntime, reason: string | null) {
-    for (const session of this.#heldSessions(runtime)) {
+    for (const session of this.#sessionsOf(runtime)) {
       this.#forget(session);
       this.#endTurn(session, reason ? { type: "failed", error: reason } : { type: "cancelled" });
       this.#setStatus(session, "closed", reason ?? undefined);
@@ -429,7 +324,7 @@ export class AcpAdapter implements AgentAdapter {
   /** Brings back the earlier conversation, or begins a new one. */
   async #open(session: SessionState, options: AgentSessionOptions) {
     const { runtime, info } = session;
-    const request = await this.#openingRequest(runtime, options);
+    const request = await openingRequest(this.#spec, runtime.offers, options, this.#log);
     const { newSession, loadSession } = this.#timeouts;
     let hasSignedIn = false;
     const ask = async (method: string, params: object, ms: number, late: string) => {
@@ -438,11 +333,11 @@ export class AcpAdapter implements AgentAdapter {
         return await answer();
       } catch (error) {
         const isSignIn = this.#spec.signInOnStart && !hasSignedIn && isAuthError(error);
-        const sole = isSignIn && this.#soleMethod(runtime);
+        const sole = isSignIn && this.#setup.soleMethod(runtime);
         if (!sole) throw error;
         hasSignedIn = true;
         this.#log.info(`signing in with ${sole.id} before the session opens`);
-        await this.#signIn(runtime, sole.id);
+        await this.#setup.signIn(runtime, sole.id);
         return answer();
       }
     };
@@ -473,38 +368,10 @@ export class AcpAdapter implements AgentAdapter {
     }
   }
 
-  async #openingRequest({ offers }: AgentRuntime, options: AgentSessionOptions) {
-    const { cwd, additionalDirectories, mcp, systemPrompt } = options;
-    const headers = Object.entries(mcp.headers).map(([name, value]) => ({ name, value }));
-    const meta: Record<string, unknown> = {};
-    const request: Record<string, unknown> = {
-      cwd,
-      mcpServers: [{ type: "http", name: mcp.name, url: mcp.url, headers }],
-    };
-    if (additionalDirectories && offers.additionalDirectories) {
-      request.additionalDirectories = additionalDirectories;
-    }
-    if (systemPrompt) {
-      if (offers.systemPrompt) {
-        request.systemPrompt = { mode: "append", content: [{ type: "text", text: systemPrompt }] };
-      } else if (offers.antigravitySystemPrompt) {
-        meta.antigravity = { systemPrompt: { append: systemPrompt } };
-      } else if (this.#spec.instructionFile) {
-        await writeOwnInstructions(cwd, this.#spec.instructionFile, systemPrompt);
-      } else {
-        this.#log.warn(
-          "the runtime takes no system prompt; the session starts without Tavren's instructions",
-        );
-      }
-    }
-    Object.assign(meta, await this.#spec.sessionMeta?.(cwd));
-    return Object.keys(meta).length > 0 ? { ...request, _meta: meta } : request;
-  }
-
   /** Lets the agent end a session that nobody holds any more. */
   async #release(session: SessionState) {
     await this.#closeInRuntime(session);
-    if (this.#spec.isolateSessions) await this.#runtimes.end(session.runtime, null);
+    await this.#runtimes.leave(session.runtime);
   }
 
   async #closeInRuntime({ runtime, providerSessionId, info, turn }: SessionState) {
@@ -531,25 +398,25 @@ export class AcpAdapter implements AgentAdapter {
   async prompt(sessionId: string, text: string, images: PromptImage[] = []): Promise<string> {
     const session = this.#take(sessionId);
     if (session.turn) throw new Error("a turn is already running");
+    const pictures = this.#picturesToSend(session, images);
     const over = Promise.withResolvers<string>();
     over.promise.catch(() => {}); // it may end before anybody waits for it
     const turn: Turn = { id: randomUUID(), isCancelled: false, promptSent: false, over };
     session.turn = turn;
     session.tools.clear();
     this.#setStatus(session, "running");
+    const isCurrent = () => session.turn === turn && this.#isHeld(session);
     try {
-      const answer = this.#runTurn(session, turn, text, images);
+      const answer = this.#runTurn(session, turn, text, pictures);
       const stopReason = await Promise.race([answer, over.promise]);
-      if (session.turn !== turn) return "cancelled";
-      const isCancelled = stopReason === "cancelled";
-      this.#endTurn(
-        session,
-        isCancelled ? { type: "cancelled" } : { type: "completed", stopReason },
-      );
+      if (!isCurrent()) return over.promise;
+      const end: AgentEventBody =
+        stopReason === "cancelled" ? { type: "cancelled" } : { type: "completed", stopReason };
+      this.#endTurn(session, end);
       this.#setStatus(session, "ready");
       return stopReason;
     } catch (error) {
-      if (session.turn !== turn) throw error;
+      if (!isCurrent()) return over.promise;
       if (turn.isCancelled && isCancelledError(error)) {
         this.#endTurn(session, { type: "cancelled" });
         this.#setStatus(session, "ready");
@@ -562,19 +429,25 @@ export class AcpAdapter implements AgentAdapter {
     }
   }
 
-  async #runTurn(session: SessionState, turn: Turn, text: string, images: PromptImage[]) {
-    await this.#retireStale(session);
-    if (!this.#isHeld(session)) {
-      throw new Error(`${this.name}: the session ended before the message was sent`);
-    }
-    if (turn.isCancelled) return "cancelled";
-    const { conn, offers } = session.runtime;
-    if (images.length > 0 && !offers.images) {
+  #picturesToSend({ runtime }: SessionState, images: PromptImage[]): PromptImage[] {
+    if (images.length > 0 && !runtime.offers.images) {
       this.#log.warn(`the runtime takes no images; ${images.length} sent as text only`);
+      return [];
     }
-    const pictures = offers.images ? images : [];
+    const chars = images.reduce((sum, { data }) => sum + data.length, 0);
+    if (this.#spec.script && chars > MAX_PICTURES_CHARS) {
+      throw new Error(
+        `the pictures are too large for ${this.name}: send fewer at once, or smaller ones`,
+      );
+    }
+    return images;
+  }
+
+  async #runTurn(session: SessionState, turn: Turn, text: string, pictures: PromptImage[]) {
+    await this.#runtimes.retireStale(session.runtime);
+    if (turn.isCancelled || !this.#isHeld(session)) return "cancelled";
     turn.promptSent = true;
-    const { stopReason } = await conn.request("session/prompt", {
+    const { stopReason } = await session.runtime.conn.request("session/prompt", {
       sessionId: session.providerSessionId,
       prompt: [
         { type: "text", text },
@@ -620,8 +493,12 @@ export class AcpAdapter implements AgentAdapter {
     this.#emit(session, end);
     session.turn = null;
     clearTimeout(turn.cancelTimer);
-    if (end.type === "failed") turn.over.reject(new Error(end.error));
-    else turn.over.resolve("cancelled");
+    if (end.type !== "failed") turn.over.resolve("cancelled");
+    else if (turn.promptSent) turn.over.reject(new Error(end.error));
+    else {
+      const message = `${this.name}: the session ended before the message was sent`;
+      turn.over.reject(new Error(message, { cause: end.error }));
+    }
   }
 
   // What the agent reports and asks
@@ -651,30 +528,15 @@ export class AcpAdapter implements AgentAdapter {
     this.#emit(session, event);
   }
 
-  /** Answered by the rules of the session's mode. The creator's own cards are asked elsewhere. */
   #onRequestPermission(runtime: AgentRuntime | null, params: unknown): object {
-    const { sessionId, toolCall, options } = asRecord(params);
+    const { sessionId } = asRecord(params);
     const session = runtime && this.#sessionFor(runtime, sessionId);
-    if (!session || !isRecord(toolCall) || !Array.isArray(options)) return CANCELLED;
-    const tool = noteTool(session.tools, toolCall);
-    const serverCall = serverCallOf(tool);
-    const decision = decidePermission({
-      toolName: serverCall?.name ?? tool.name,
-      toolKind: tool.kind,
-      mode: session.info.mode,
-      input: serverCall ? serverCall.args : tool.input,
-    });
-    if (decision.action === "reject") {
-      this.#log.info(`refused ${tool.name ?? tool.title}: ${decision.reason}`);
-    }
-    const kinds =
-      decision.action === "allow"
-        ? ["allow_always", "allow_once"]
-        : ["reject_once", "reject_always"];
-    const offered = options.map(asRecord);
-    const option = kinds.map((kind) => offered.find((one) => one.kind === kind)).find(Boolean);
-    const optionId = asText(option?.optionId);
-    return optionId ? { outcome: { outcome: "selected", optionId } } : CANCELLED;
+    const optionId = session && this.#answerOf(session, asRecord(params));
+    return { outcome: optionId ? { outcome: "selected", optionId } : { outcome: "cancelled" } };
+  }
+
+  #answerOf({ info, tools }: SessionState, question: Record<string, unknown>) {
+    return answerPermission(question, { mode: info.mode, tools, log: this.#log });
   }
 
   #setStatus(session: SessionState, status: AgentSessionStatus, error?: string) {
@@ -687,11 +549,4 @@ export class AcpAdapter implements AgentAdapter {
     const turnId = isOutside ? null : (session.turn?.id ?? null);
     session.sink(makeEvent(session.info.sessionId, turnId, body));
   }
-}
-
-/** Instructions for an agent that only reads them from a file of the working folder. */
-export async function writeOwnInstructions(cwd: string, fileName: string, instructions: string) {
-  const common = await readFile(join(cwd, "AGENTS.md"), "utf8").catch(() => "");
-  const parts = [common.trim(), instructions.trim()].filter(Boolean);
-  await writeFileWhole(join(cwd, fileName), `${parts.join("\n\n")}\n`);
 }

@@ -42,6 +42,9 @@ type Needs = {
   onUpdate(runtime: AgentRuntime, params: unknown): void;
   /** Before there is a runtime, nothing can be asked about. */
   onPermission(runtime: AgentRuntime | null, params: unknown): object;
+  /** Whether a turn runs in it. */
+  isBusy(runtime: AgentRuntime): boolean;
+  hasSessions(): boolean;
   /** Nobody hears from this runtime again. */
   onGone(runtime: AgentRuntime, reason: string | null): void;
 };
@@ -57,11 +60,6 @@ export class AgentRuntimes {
 
   constructor(needs: Needs) {
     this.#needs = needs;
-  }
-
-  /** The held process, once it has started. */
-  get live(): AgentRuntime | null {
-    return this.#live;
   }
 
   any(): AgentRuntime | undefined {
@@ -82,8 +80,42 @@ export class AgentRuntimes {
     return held;
   }
 
+  /** The process that a new session runs in. */
+  forSession(): Promise<AgentRuntime> {
+    return this.#needs.spec.isolateSessions ? this.#claim() : this.ensure();
+  }
+
+  /** Ends a process whose only session is over. */
+  async leave(runtime: AgentRuntime) {
+    if (this.#needs.spec.isolateSessions) await this.end(runtime, null);
+  }
+
+  /** Ends what runs without a session. */
+  async endIfIdle() {
+    const { spec, hasSessions } = this.#needs;
+    if (spec.isolateSessions) await this.#endHeld();
+    else if (!hasSessions()) await this.dispose();
+  }
+
+  /** Ends what was started ahead, and with it the sessions that share it. */
+  async endShared() {
+    await (this.#needs.spec.isolateSessions ? this.#endHeld() : this.dispose());
+  }
+
+  /** Ends a process that must not serve on, such as one that holds an old sign-in. */
+  async retireStale(asking?: AgentRuntime) {
+    const { spec, isBusy } = this.#needs;
+    const runtime = asking ?? this.#live;
+    if (!runtime || runtime.gone || !spec.stale) return;
+    const verdict = await spec.stale(runtime.env).catch(() => null);
+    if (!verdict || runtime.gone || (!asking && runtime !== this.#live)) return;
+    if (verdict.when === "now" || !(asking || isBusy(runtime))) {
+      await this.end(runtime, verdict.reason);
+    }
+  }
+
   /** A process for one session alone: the one that was started ahead, or a new one. */
-  async claim(): Promise<AgentRuntime> {
+  async #claim(): Promise<AgentRuntime> {
     const epoch = this.#epoch;
     const held = this.#letGo();
     const ahead = await held?.catch(() => null);
@@ -95,7 +127,7 @@ export class AgentRuntimes {
   }
 
   /** Ends the process that no session has taken yet. */
-  async endHeld() {
+  async #endHeld() {
     const ahead = await this.#letGo()?.catch(() => null);
     if (ahead) await this.end(ahead, null);
   }

@@ -1,8 +1,10 @@
 import assert from "node:assert/strict";
+import { spawnSync } from "node:child_process";
 import { mkdir, mkdtempDisposable, symlink } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import test from "node:test";
+import { installClaudeGuardHook } from "./claude-guard.ts";
 import { evaluateHookInput } from "./claude-guard-hook.ts";
 
 const PRIVATE = "Access to Tavren Desktop protected browser profiles, connectors, and account";
@@ -198,4 +200,26 @@ test("other events and inputs", () => {
   assert.equal(evaluateHookInput({ hook_event_name: "Stop" }).decision, "allow");
   assert.equal(evaluateHookInput({ hook_event_name: "PreToolUse" }).decision, "allow");
   assert.equal(evaluateHookInput([]).decision, "invalid");
+});
+
+test("the installed guard answers Claude Code by what it prints and how it ends", async () => {
+  await using temp = await mkdtempDisposable(join(tmpdir(), "tavren-guard-"));
+  const script = await installClaudeGuardHook(temp.path);
+  const write = { hook_event_name: "PreToolUse", tool_name: "Write" };
+  const inWorkspace = JSON.stringify({
+    ...write,
+    tool_input: { file_path: "/ws/.claude/skills/x" },
+  });
+  const runs: [input: string, args: string[], code: number, says: RegExp][] = [
+    [inWorkspace, ["--workspace", "/ws"], 0, /^\{"hookSpecificOutput":.*"deny".*\}\n$/],
+    [inWorkspace, ["--workspace=/ws"], 0, /"deny"/],
+    [inWorkspace, ["--workspace", "/other"], 0, /^$/],
+    ["not JSON", [], 2, /^Tavren guard: invalid hook input JSON\.\n$/],
+    ["[]", [], 2, /^Tavren guard: Hook input must be a JSON object\.\n$/],
+  ];
+  for (const [input, args, code, says] of runs) {
+    const guard = spawnSync(process.execPath, [script, ...args], { input, encoding: "utf8" });
+    assert.equal(guard.status, code, input);
+    assert.match(guard.stdout + guard.stderr, says);
+  }
 });

@@ -12,8 +12,13 @@ import { TAVREN_MCP_NAME } from "./tool-permission.ts";
 const EARLIER_CLAUDE_CONFIG = "claude-config";
 
 export const CLAUDE_MODES = { plan: "plan", edit: "bypassPermissions" };
-/** Studio tools may render for long; and there are too many to load them all at once. */
-export const CLAUDE_TOOL_ENV = { ENABLE_TOOL_SEARCH: "true", MCP_TOOL_TIMEOUT: "1800000" };
+/** There are too many studio tools to load them all at once, and some of them render for long. */
+const CLAUDE_TOOL_SEARCH = "true";
+const CLAUDE_MCP_TOOL_TIMEOUT_MS = String(30 * 60_000);
+export const CLAUDE_TOOL_ENV = {
+  ENABLE_TOOL_SEARCH: CLAUDE_TOOL_SEARCH,
+  MCP_TOOL_TIMEOUT: CLAUDE_MCP_TOOL_TIMEOUT_MS,
+};
 
 export function claudeSpec(paths: AgentPaths): AgentSpec {
   const choose = async () => {

@@ -1,11 +1,11 @@
 import { type ChildProcess, type SpawnOptions, spawn } from "node:child_process";
 import { stat } from "node:fs/promises";
-import { endTree, killTrees } from "../../platform/process-tree.ts";
+import { ProgramFamily } from "../../platform/program-family.ts";
 import type { LoginCommand } from "./records.ts";
 
 const PROBE_TIMEOUT_MS = 8000;
 const LOGIN_TIMEOUT_MS = 10 * 60_000;
-const KILL_GRACE_MS = 3000;
+export const KILL_GRACE_MS = 3000;
 const KEPT_OUTPUT_CHARS = 2000;
 const MAX_ANSWER_CHARS = 1_000_000;
 /** What a program left running may hold its output open for ever. */
@@ -53,23 +53,27 @@ export function resolveSpawnCommand(
   return { file: interpreter, args: given, windowsVerbatimArguments: true };
 }
 
-/** Starts a program without a window, in a group of its own, so that it can be ended whole. */
+/** Starts a program without a window and away from the terminal. Its family can be ended whole. */
 export function startProgram(
   program: string,
   args: string[],
   options: SpawnOptions & { env: Env },
-): ChildProcess {
+): { child: ChildProcess; family: ProgramFamily } {
   const { file, windowsVerbatimArguments, ...command } = resolveSpawnCommand(
     program,
     args,
     options.env,
   );
-  return spawn(file, command.args, {
+  const family = new ProgramFamily();
+  const child = spawn(file, command.args, {
     ...options,
+    env: family.env(options.env),
     windowsVerbatimArguments,
     windowsHide: true,
     detached: process.platform !== "win32",
   });
+  family.leader = child;
+  return { child, family };
 }
 
 /** A program's exit code, once it has said its last. Null when a signal ended it. */
@@ -92,7 +96,10 @@ export async function ask(
 ): Promise<Answer> {
   const answer: Answer = { code: null, stdout: "", stderr: "", fault: "" };
   try {
-    const child = startProgram(program, args, { env, stdio: ["ignore", "pipe", "pipe"] });
+    const { child, family } = startProgram(program, args, {
+      env,
+      stdio: ["ignore", "pipe", "pipe"],
+    });
     for (const name of ["stdout", "stderr"] as const) {
       child[name]?.setEncoding("utf8").on("data", (text: string) => {
         if (answer[name].length < MAX_ANSWER_CHARS) answer[name] += text;
@@ -100,7 +107,7 @@ export async function ask(
     }
     const timer = setTimeout(() => {
       answer.fault = `${program} did not answer in time`;
-      killTrees(child.pid ? [child.pid] : []);
+      family.kill();
     }, timeoutMs);
     const code = await endOf(child).finally(() => clearTimeout(timer));
     child.stdout?.destroy();
@@ -167,7 +174,7 @@ export async function runLoginCommand(
 ): Promise<void> {
   const { timeoutMs = LOGIN_TIMEOUT_MS, what = "sign-in", signal } = options;
   if (signal?.aborted) throw cancelledError(what);
-  const child = startProgram(command, args, { env, stdio: ["ignore", "pipe", "pipe"] });
+  const { child, family } = startProgram(command, args, { env, stdio: ["ignore", "pipe", "pipe"] });
   let output = "";
   for (const stream of [child.stdout, child.stderr]) {
     stream?.setEncoding("utf8").on("data", (text: string) => {
@@ -177,7 +184,7 @@ export async function runLoginCommand(
 
   const stopped = Promise.withResolvers<never>();
   const stop = (error: Error) => {
-    killTree(child.pid);
+    family.end(KILL_GRACE_MS);
     stopped.reject(error);
   };
   const onAbort = () => stop(cancelledError(what));
@@ -192,9 +199,4 @@ export async function runLoginCommand(
     clearTimeout(timer);
     signal?.removeEventListener("abort", onAbort);
   }
-}
-
-/** Ends a program that `startProgram` started. Resolves when nothing of it is left. */
-export async function killTree(pid: number | undefined, graceMs = KILL_GRACE_MS) {
-  if (pid) await endTree(pid, graceMs);
 }

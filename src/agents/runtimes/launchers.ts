@@ -4,7 +4,7 @@ import { type Readable, Writable } from "node:stream";
 import { scoped } from "../../core/log.ts";
 import { eachLogLine } from "../../platform/log-lines.ts";
 import { forkWorker, type WorkerProcess } from "../../platform/worker-process.ts";
-import { killTree, startProgram } from "./commands.ts";
+import { KILL_GRACE_MS, startProgram } from "./commands.ts";
 
 const log = scoped("agent-proc");
 const BOOTSTRAP = join(import.meta.dirname, "agent-bootstrap.ts");
@@ -39,7 +39,7 @@ export function childProcessLauncher(needs: {
 }): AgentLauncher {
   return async ({ script, command, args = [], env, cwd }) => {
     const program = command ?? needs.nodeBinary;
-    const child = startProgram(program, command ? args : [script, ...args], {
+    const { child, family } = startProgram(program, command ? args : [script, ...args], {
       env,
       cwd,
       stdio: "pipe",
@@ -58,7 +58,7 @@ export function childProcessLauncher(needs: {
         });
       }),
       pid: child.pid,
-      kill: () => killTree(child.pid),
+      kill: () => family.end(KILL_GRACE_MS),
     };
   };
 }

@@ -1,7 +1,16 @@
 import { createHash } from "node:crypto";
+import { isRecord } from "../../core/payloads/fields.ts";
+import type { Logger } from "../../platform/log.ts";
 import { asList, asRecord, asText } from "./loosely.ts";
-import type { AgentEventBody, PlanEntry, PlanSnapshot, ToolCallRecord } from "./records.ts";
-import { contentText, mergeToolUpdate } from "./tool-calls.ts";
+import type {
+  AgentEventBody,
+  AgentMode,
+  PlanEntry,
+  PlanSnapshot,
+  ToolCallRecord,
+} from "./records.ts";
+import { contentText, mergeToolUpdate, serverCallOf } from "./tool-calls.ts";
+import { decidePermission } from "./tool-permission.ts";
 
 /** Notes that agents wrap in tags and keep among the creator's messages. */
 const BEGINS_WITH_TAG = /^\s*<[a-z_-]+[\s>]/i;
@@ -47,8 +56,10 @@ export function eventOfUpdate(
       return { type: "plan_snapshot", plan: planSnapshot(asList(update.entries)) };
     case "plan_removed":
       return { type: "plan_snapshot", plan: planSnapshot([]) };
-    case "current_mode_update":
-      return { type: "session_metadata", meta: { currentModeId: asText(update.currentModeId) } };
+    case "current_mode_update": {
+      const currentModeId = asText(update.currentModeId);
+      return currentModeId ? { type: "session_metadata", meta: { currentModeId } } : null;
+    }
     case "usage_update":
       return usageOf(update);
     case "session_info_update": {
@@ -60,8 +71,33 @@ export function eventOfUpdate(
   }
 }
 
+/**
+ * Answers an agent that asks whether it may use a tool, by the rules of the session's mode: the
+ * creator isn't asked here. Gives the chosen option's id, null when none is right.
+ */
+export function answerPermission(
+  { toolCall, options }: Record<string, unknown>,
+  session: { mode: AgentMode; tools: Heard["tools"]; log: Pick<Logger, "info"> },
+): string | null {
+  if (!isRecord(toolCall) || !Array.isArray(options)) return null;
+  const tool = noteTool(session.tools, toolCall);
+  const serverCall = serverCallOf(tool);
+  const decision = decidePermission({
+    toolName: serverCall?.name ?? tool.name,
+    toolKind: tool.kind,
+    mode: session.mode,
+    input: serverCall ? serverCall.args : tool.input,
+  });
+  const isAllowed = decision.action === "allow";
+  if (!isAllowed) session.log.info(`refused ${tool.name ?? tool.title}: ${decision.reason}`);
+  const kinds = isAllowed ? ["allow_always", "allow_once"] : ["reject_once", "reject_always"];
+  const offered = options.map(asRecord);
+  const option = kinds.map((kind) => offered.find((one) => one.kind === kind)).find(Boolean);
+  return asText(option?.optionId) || null;
+}
+
 /** Keeps what a report adds to a call. */
-export function noteTool(
+function noteTool(
   tools: Map<string, ToolCallRecord>,
   report: Record<string, unknown>,
 ): ToolCallRecord {

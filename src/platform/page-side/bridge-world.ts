@@ -8,6 +8,7 @@ declare const shell: {
   /** Paths of the page's own host on which the main process itself answers. */
   socket: string;
   now: string;
+  pathOfFile: string;
 };
 /** A word to the main process over the debugger, which knows which document says it. */
 declare const tellShell: (text: string) => void;
@@ -107,6 +108,20 @@ export function askNow(channel: string): unknown {
   request.send();
   if (request.status !== 200) throw new Error(`${channel} was not answered`);
   return decode(request.responseText, []);
+}
+
+const heldFiles = new Map<number, File>();
+Object.assign(globalThis, { heldFile: (number: number) => heldFiles.get(number) });
+
+/** The path on disk of a file that the page holds; null when it has none. */
+export async function pathOf(file: File): Promise<string | null> {
+  const number = ++lastId;
+  heldFiles.set(number, file);
+  try {
+    return (await invoke(shell.pathOfFile, number)) as string | null;
+  } finally {
+    heldFiles.delete(number);
+  }
 }
 
 /** Gives the page's world a frozen copy of an object, whose functions run here. */

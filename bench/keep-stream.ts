@@ -1,0 +1,97 @@
+import { once } from "node:events";
+import { createWriteStream } from "node:fs";
+import type { AddressInfo } from "node:net";
+import { join } from "node:path";
+import { fileURLToPath } from "node:url";
+import { WebSocketServer } from "ws";
+import type { keptMedia } from "../src/bridge/kept-media.ts";
+import { registerIpcHandlers } from "../src/core/general-handlers.ts";
+import { trustPageContents } from "../src/core/handle.ts";
+import { UI_ORIGIN } from "../src/core/origins.ts";
+import { registerSchemes } from "../src/platform/addresses.ts";
+import { createBridge } from "../src/platform/ipc.ts";
+import { setLogLevels } from "../src/platform/log.ts";
+import { defaultSession } from "../src/platform/session.ts";
+import { Window } from "../src/platform/windows.ts";
+import { createStorage } from "../src/storage/storage.ts";
+import { registerStorageIpc } from "../src/storage/storage-ipc.ts";
+import { mediansMs } from "../test/medians.ts";
+import { home } from "../test/own-home.ts";
+
+const MIB = 1024 ** 2;
+const FILM_BYTES = 1024 * MIB;
+const CHUNK_BYTES = Number(process.env.CH ?? 4) * MIB;
+const ROUNDS = 5;
+
+/** 1 GiB from a page into the media keep against a bare WebSocket into a file. */
+export default async function keepStream(): Promise<string[]> {
+  setLogLevels({ console: "warn" });
+  registerSchemes([{ scheme: "tavren-app" }]);
+  defaultSession.schemes.handle("tavren-app", () => {
+    return new Response("<title>Film</title>", { headers: { "content-type": "text/html" } });
+  });
+  registerIpcHandlers({ agentsReady: () => false });
+  registerStorageIpc(createStorage());
+
+  const sockets = new WebSocketServer({ port: 0, host: "127.0.0.1", perMessageDeflate: false });
+  sockets.on("connection", (socket) => {
+    const file = createWriteStream(join(home, "film.mp4"));
+    socket.on("message", (data: Buffer, isBinary) => {
+      if (!isBinary) file.end(() => socket.close());
+      else if (!file.write(data)) {
+        socket.pause();
+        file.once("drain", () => socket.resume());
+      }
+    });
+  });
+  await once(sockets, "listening");
+  const { port } = sockets.address() as AddressInfo;
+
+  try {
+    const bridgeFile = fileURLToPath(new URL("../src/bridge/main.ts", import.meta.url));
+    const bridge = createBridge(defaultSession, UI_ORIGIN, bridgeFile);
+    const { page } = new Window({ width: 800, height: 600, bridge });
+    trustPageContents(page);
+    await page.loadURL(`${UI_ORIGIN}/`);
+    const job = (script: object) => () =>
+      page.run(`(${script})(${FILM_BYTES / CHUNK_BYTES}, ${CHUNK_BYTES}, ${port})`);
+    const [keepMs = 0, bareMs = 0] = await mediansMs(ROUNDS, job(intoKeep), job(intoFile));
+    return [
+      `1 GiB from a page into the media keep: ${keepMs.toFixed(0)} ms`,
+      `over a bare WebSocket into a file: ${bareMs.toFixed(0)} ms`,
+      `ratio: ${(keepMs / bareMs).toFixed(2)}`,
+    ];
+  } finally {
+    await defaultSession.close();
+    sockets.close();
+  }
+}
+
+async function intoKeep(chunks: number, chunkBytes: number) {
+  const { keptMedia } = (
+    globalThis as unknown as { tavrenDesktop: { keptMedia: typeof keptMedia } }
+  ).tavrenDesktop;
+  const chunk = new Uint8Array(chunkBytes).fill(7);
+  const id = await keptMedia.open({
+    sig: "gen:film",
+    name: "film.mp4",
+    type: "video/mp4",
+    lastModified: 0,
+    expectedSize: chunks * chunkBytes,
+  });
+  for (let sent = 0; sent < chunks; sent++) await keptMedia.write(id, chunk);
+  if (!(await keptMedia.finish(id))) throw new Error("the film was not kept");
+}
+
+async function intoFile(chunks: number, chunkBytes: number, port: number) {
+  const chunk = new Uint8Array(chunkBytes).fill(7);
+  const socket = new WebSocket(`ws://127.0.0.1:${port}`);
+  await new Promise((resolve) => socket.addEventListener("open", resolve));
+  const closed = new Promise((resolve) => socket.addEventListener("close", resolve));
+  for (let sent = 0; sent < chunks; sent++) {
+    while (socket.bufferedAmount > 4 * chunkBytes) await new Promise((go) => setTimeout(go));
+    socket.send(chunk);
+  }
+  socket.send("that was all");
+  await closed;
+}

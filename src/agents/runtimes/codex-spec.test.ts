@@ -1,0 +1,41 @@
+import assert from "node:assert/strict";
+import { mkdir, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import test from "node:test";
+import { studioHome } from "../../../test/agent-programs/studio-home.ts";
+import { codexSpec } from "./codex-spec.ts";
+
+test("the real Codex runs in its own home, with the sign-in of the creator's", async () => {
+  await using studio = await studioHome();
+  process.env.OPENAI_API_KEY = "stand-in"; // a second way to sign in, so that it chooses none itself
+  const { adapter } = studio.start(codexSpec(studio.paths));
+
+  const { version, signedIn } = await adapter.detect();
+  assert.match(version ?? "", /^codex-cli .* \(bundled\)$/);
+  assert.equal(signedIn, false);
+  const methods = await adapter.authMethods();
+  assert.deepEqual(
+    methods.map(({ id }) => id),
+    ["chat-gpt", "api-key"],
+  );
+  assert.equal(await adapter.connect(studio.cwd), "signed-out");
+  await adapter.dispose();
+
+  await mkdir(join(studio.home, ".codex"));
+  await writeFile(join(studio.home, ".codex", "auth.json"), '{"OPENAI_API_KEY":"stand-in"}');
+  assert.equal((await adapter.detect()).signedIn, true);
+});
+
+test("ChatGPT comes first, and a key only where there is one", () => {
+  const { filterAuthMethods } = codexSpec({
+    homesRoot: "",
+    codexAcpScript: "",
+    claudeAcpScript: "",
+  });
+  const methods = ["api-key", "gateway", "chat-gpt"].map((id) => ({ id, name: id }));
+  const shown = (from: number, to: number, env = {}) =>
+    filterAuthMethods?.(methods.slice(from, to), env).map(({ id }) => id);
+  assert.deepEqual(shown(0, 3), ["chat-gpt", "gateway"]);
+  assert.deepEqual(shown(0, 3, { OPENAI_API_KEY: "k" }), ["chat-gpt", "api-key", "gateway"]);
+  assert.deepEqual(shown(0, 1), ["api-key"]);
+});

@@ -1,0 +1,53 @@
+import assert from "node:assert/strict";
+import { mkdtempDisposable, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { text } from "node:stream/consumers";
+import test from "node:test";
+import { childProcessLauncher, workerLauncher } from "./launchers.ts";
+
+const env = { PATH: process.env.PATH ?? "" };
+const ECHO = `
+  console.log("only for the log");
+  process.stdout.write(JSON.stringify(process.argv.slice(1)));
+  process.stdin.pipe(process.stdout);
+`;
+
+async function withScript(source: string) {
+  const temp = await mkdtempDisposable(join(tmpdir(), "tavren-launch-"));
+  const script = join(temp.path, "agent.mjs");
+  await writeFile(script, source);
+  return { script, [Symbol.asyncDispose]: () => temp.remove() };
+}
+
+const launchers = {
+  "a worker": workerLauncher(),
+  "a child process": childProcessLauncher({ nodeBinary: process.execPath, onStderr: () => {} }),
+};
+for (const [what, launch] of Object.entries(launchers)) {
+  test(`a script in ${what} has its arguments, its input and its output`, async () => {
+    await using agent = await withScript(what === "a worker" ? ECHO : ECHO.replace(/.*log.*/, ""));
+    const handle = await launch({ script: agent.script, args: ["--acp"], env });
+    handle.stream.writable.end("späť\n");
+    const said = await text(handle.stream.readable);
+    assert.equal(said, `${JSON.stringify([agent.script, "--acp"])}späť\n`);
+    assert.equal(await handle.exited, 0);
+  });
+}
+
+test("a script that can't be loaded ends its worker", async () => {
+  const handle = await workerLauncher()({ script: "/nowhere/agent.mjs", env });
+  assert.equal(await handle.exited, 1);
+  handle.stream.writable.write("too late"); // no error may come of it
+});
+
+test("a worker that never begins to run fails its launch", async () => {
+  const broken = { ...env, NODE_OPTIONS: "--require=/nowhere/at-all.cjs" };
+  const launch = workerLauncher()({ script: "/nowhere/agent.mjs", env: broken });
+  await assert.rejects(launch, { message: "the agent runtime did not start (exit 1)" });
+});
+
+test("a program that can't start has ended", async () => {
+  const handle = await workerLauncher()({ script: "", command: "/nowhere/agent", env });
+  assert.equal(await handle.exited, null);
+});

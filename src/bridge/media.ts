@@ -1,0 +1,52 @@
+import { IPC } from "../core/ipc-table.ts";
+import type { PublicMediaEntry } from "../core/public-media-entry.ts";
+import { FILE_TICKET_ATTRIBUTE } from "../core/schemes.ts";
+import { invoke, pathOf } from "../platform/page-side/bridge-world.ts";
+
+type PickOptions = {
+  multiple?: boolean;
+  kinds?: ("video" | "audio" | "image")[];
+  anyFile?: boolean;
+};
+
+export const media = {
+  pickLocalMedia: (options?: PickOptions) =>
+    invoke(IPC.mediaPick, options) as Promise<PublicMediaEntry[]>,
+
+  async registerLocalFiles(files: File[], options?: { anyFile?: boolean }) {
+    const paths = await pathsOf(files);
+    if (!paths.length) return [];
+    const anyFile = options?.anyFile === true;
+    return invoke(IPC.mediaRegister, { paths, anyFile }) as Promise<PublicMediaEntry[]>;
+  },
+
+  resolveLocalMediaBySig: (sigs: string[]) =>
+    invoke(IPC.mediaResolveBySig, { sigs }) as Promise<Record<string, PublicMediaEntry | null>>,
+
+  localFile,
+};
+
+/** A file of this computer as if the creator had chosen it in the page. */
+export async function localFile(sig: string) {
+  const ticket = crypto.randomUUID();
+  const input = document.createElement("input");
+  input.type = "file";
+  input.hidden = true;
+  input.setAttribute(FILE_TICKET_ATTRIBUTE, ticket);
+  document.documentElement.append(input);
+  try {
+    const media = (await invoke(IPC.mediaFile, { sig, ticket })) as PublicMediaEntry | null;
+    if (!media) return null;
+    const file = input.files?.[0];
+    if (!file) throw new Error("the app could not hand the file to the page");
+    return { file, media };
+  } finally {
+    input.remove();
+  }
+}
+
+/** The files that lie on disk; any other is left out. */
+export async function pathsOf(files: File[]): Promise<string[]> {
+  const paths = await Promise.all(files.map((file) => pathOf(file).catch(() => null)));
+  return paths.filter((path) => path !== null);
+}

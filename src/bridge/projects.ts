@@ -1,0 +1,14 @@
+import { IPC } from "../core/ipc-table.ts";
+import { invoke } from "../platform/page-side/bridge-world.ts";
+
+type Part = "project" | "meta" | "transcripts" | "captions";
+
+export const projects = {
+  list: () => invoke(IPC.projectsList) as Promise<{ id: string; meta: string }[]>,
+  read: (id: string, part: Part) =>
+    invoke(IPC.projectsRead, { id, part }) as Promise<string | null>,
+  write: (id: string, part: Part, json: string) => invoke(IPC.projectsWrite, { id, part, json }),
+  remove: (id: string) => invoke(IPC.projectsRemove, { id }),
+  reveal: (id: string) => invoke(IPC.projectsReveal, { id }) as Promise<boolean>,
+  checkpoints: (id: string) => invoke(IPC.projectsCheckpoints, { id }) as Promise<unknown[]>,
+};

@@ -1,0 +1,47 @@
+import assert from "node:assert/strict";
+import { readdirSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { test } from "node:test";
+import { setTimeout as wait } from "node:timers/promises";
+import { home } from "../test/own-home.ts";
+import { Studio } from "../test/studio.ts";
+
+const ready = "document.querySelectorAll('section').length > 0";
+
+/** Programs that have something to do with the studio's folder. */
+function programs(): string[] {
+  return readdirSync("/proc").flatMap((pid) => {
+    try {
+      const command = readFileSync(`/proc/${pid}/cmdline`, "utf8").replaceAll("\0", " ");
+      return /^\d+$/.test(pid) && command.includes(home) ? [command] : [];
+    } catch {
+      return [];
+    }
+  });
+}
+
+test("a studio keeps its language and its page's storage, and leaves nothing running", async () => {
+  await using studio = new Studio(home);
+  await studio.until(ready);
+  assert.match(studio.output, /no display here: using a virtual one/);
+  await studio.run("localStorage.kept = 'yes'; tavrenDesktop.setLanguage('ja')");
+
+  await using second = new Studio(home);
+  assert.deepEqual(await second.ended, [0, null]);
+  assert.match(second.output, /Tavren is already open, so this copy is closing\./);
+
+  await wait(1000); // page storage is written a moment later
+  studio.process.kill("SIGKILL");
+  await studio.ended;
+  await using again = new Studio(home);
+  await again.until(ready);
+  assert.equal(await again.run("location.pathname + localStorage.kept"), "/ja/studioyes");
+
+  again.process.kill("SIGINT");
+  assert.deepEqual(await again.ended, [0, null]);
+  assert.deepEqual(programs(), []);
+  assert.deepEqual(
+    readdirSync(join(home, "Tavren")).filter((name) => name.endsWith(".sock")),
+    [],
+  );
+});

@@ -1,0 +1,49 @@
+import { rm } from "node:fs/promises";
+import { join } from "node:path";
+import { faultMessage, log } from "./core/log.ts";
+import { folder } from "./platform/identity.ts";
+import type { Window } from "./platform/windows.ts";
+import { DAY_MS, GIB_BYTES, pruneFiles } from "./storage/prune-files.ts";
+import type { Storage } from "./storage/storage.ts";
+
+const MAINTENANCE_FALLBACK_MS = 3000;
+const STALE_MEDIA_MS = 90 * DAY_MS;
+
+/** Kept results that are made again when they are missed. */
+const READINGS = [
+  { name: "body", suffix: ".body", maxBytes: GIB_BYTES, what: "hand and body reading(s)" },
+  { name: "portrait", suffix: ".portrait", maxBytes: 2 * GIB_BYTES, what: "portrait reading(s)" },
+  { name: "mattes", suffix: ".matte", maxBytes: 2 * GIB_BYTES, what: "object matte(s)" },
+];
+const READING_MAX_AGE_MS = 30 * DAY_MS;
+
+/** Tidies the user-data folder once per launch, when the first window has painted. */
+export function scheduleMaintenance(window: Window, storage: Storage, isQuitting: () => boolean) {
+  let hasStarted = false;
+  const start = () => {
+    if (hasStarted || isQuitting()) return;
+    hasStarted = true;
+    pruneMediaHandles(storage, isQuitting).catch((error) =>
+      log.warn(`stale media handle prune skipped: ${faultMessage(error)}`),
+    );
+    for (const reading of READINGS) void pruneReadings(reading);
+    rm(join(folder("userData"), "site-asset-cache"), { recursive: true, force: true }).catch(
+      () => {}, // the next launch tries again
+    );
+  };
+  window.once("ready-to-show", () => setImmediate(start));
+  setTimeout(start, MAINTENANCE_FALLBACK_MS).unref();
+}
+
+async function pruneMediaHandles({ projects, registry }: Storage, isQuitting: () => boolean) {
+  const inUse = await projects.mediaInUse();
+  if (!inUse || isQuitting()) return;
+  const removed = registry.prune(STALE_MEDIA_MS, inUse);
+  if (removed) log.info(`pruned ${removed} stale media handle(s)`);
+}
+
+async function pruneReadings({ name, suffix, maxBytes, what }: (typeof READINGS)[number]) {
+  const limits = { maxBytes, maxAgeMs: READING_MAX_AGE_MS };
+  const removed = await pruneFiles(join(folder("userData"), name), suffix, limits);
+  if (removed) log.info(`removed ${removed} ${what} not used lately`);
+}

@@ -1,0 +1,64 @@
+import assert from "node:assert/strict";
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { join } from "node:path";
+import test from "node:test";
+import { isRunning, until } from "../../test/processes.ts";
+import { forkWorker } from "./worker-process.ts";
+
+const fixture = (name: string) => join(import.meta.dirname, "fixtures", `${name}.ts`);
+/** One program stays where it was started, one loses its parent, one also leaves the session. */
+const THREE_PROGRAMS = `
+  sh -c 'sleep 600 & echo $!'
+  setsid -f sh -c 'echo $$; exec sleep 600'
+  echo $$
+  exec sleep 600
+`;
+
+async function threePrograms(worker: ReturnType<typeof forkWorker>): Promise<number[]> {
+  const found: number[] = [];
+  worker.on("message", (ids) => found.push(...(ids as number[])));
+  await worker.send({ run: THREE_PROGRAMS });
+  await until(() => found.length === 3);
+  return found;
+}
+
+const ends: [
+  how: string,
+  end: (worker: ReturnType<typeof forkWorker>) => unknown,
+  code: unknown,
+][] = [
+  ["is killed", (worker) => worker.kill(), null],
+  ["ends by itself", (worker) => worker.send({ exit: 4 }), 4],
+  ["crashes", (worker) => process.kill(worker.pid ?? 0, "SIGSEGV"), null],
+];
+for (const [how, end, code] of ends) {
+  test(`no program is left of a worker that ${how}`, async () => {
+    const worker = forkWorker(fixture("worker"), [], { serviceName: "test" });
+    const programs = await threePrograms(worker);
+    assert.deepEqual(programs.map(isRunning), [true, true, true]);
+    const exited = once(worker, "exit");
+    end(worker);
+    assert.deepEqual(await exited, [code]);
+    await until(() => !programs.some(isRunning));
+  });
+}
+
+test("a worker and its programs end with a main process that is killed", async () => {
+  const args = [fixture("worker-owner"), "sh -c 'sleep 600 & echo $!'"];
+  const owner = spawn(process.execPath, args, { stdio: ["ignore", "pipe", "inherit"] });
+  const [printed] = await once(owner.stdout, "data");
+  const ids: number[] = JSON.parse(String(printed));
+  assert.deepEqual(ids.map(isRunning), [true, true]);
+  owner.kill("SIGKILL");
+  await until(() => !ids.some(isRunning));
+});
+
+test("messages keep their values", async () => {
+  const worker = forkWorker(fixture("worker"), [], { serviceName: "test" });
+  const echo = { samples: new Float32Array([0.5, Number.NaN]), nothing: undefined, none: null };
+  const answer = once(worker, "message");
+  await worker.send({ echo });
+  assert.deepEqual(await answer, [echo]);
+  worker.kill();
+});

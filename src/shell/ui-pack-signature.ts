@@ -1,0 +1,70 @@
+import { createHash, createPublicKey, type KeyObject, verify } from "node:crypto";
+import { createReadStream } from "node:fs";
+import { stat } from "node:fs/promises";
+import type { UiPackRef } from "./site-policy.ts";
+
+/** Who publishes the application names their own key and hosts here. */
+export const UI_PACK_PUBLIC_KEYS = ["526Xmh8/WTtU6RIOxG7jnE3TIX9O5SxBsita+enkp0c="];
+const PACK_HOSTS = ["packages.tavren.example", "cdn.tavren.example"];
+const PACK_PATH = "/desktop/ui/";
+
+const SIGNED_FORMAT = ["tavren-ui-pack", 1];
+const SPKI_ED25519_PREFIX = Buffer.from("302a300506032b6570032100", "hex");
+const KEY_BYTES = 32;
+const SIGNATURE_BYTES = 64;
+
+/** What the maker signs. The address is left out: a pack may move. */
+export function uiPackSignedText(pack: UiPackRef): string {
+  const { number, commit, shellLevel, size, unpackedSize, files, sha256 } = pack;
+  const signed = [number, commit, shellLevel, size, unpackedSize, files, sha256];
+  return [...SIGNED_FORMAT, ...signed].join("\n");
+}
+
+/** A key from the base64 text of its 32 bytes. */
+export function publicKeyFrom(text: string): KeyObject | null {
+  const raw = Buffer.from(text.trim(), "base64");
+  if (raw.length !== KEY_BYTES) return null;
+  try {
+    const key = Buffer.concat([SPKI_ED25519_PREFIX, raw]);
+    return createPublicKey({ key, format: "der", type: "spki" });
+  } catch {
+    return null;
+  }
+}
+
+export function signatureOk(pack: UiPackRef, keys: KeyObject[]): boolean {
+  const signature = Buffer.from(pack.signature, "base64");
+  if (signature.length !== SIGNATURE_BYTES) return false;
+  const text = Buffer.from(uiPackSignedText(pack));
+  return keys.some((key) => {
+    try {
+      return verify(null, text, key, signature);
+    } catch {
+      return false;
+    }
+  });
+}
+
+/** Whether a downloaded file is the archive that was signed. */
+export async function archiveMatches(path: string, { size, sha256 }: UiPackRef): Promise<boolean> {
+  try {
+    const file = await stat(path);
+    if (!file.isFile() || file.size !== size) return false;
+    const digest = createHash("sha256");
+    for await (const piece of createReadStream(path)) digest.update(piece);
+    return digest.digest("hex") === sha256;
+  } catch {
+    return false;
+  }
+}
+
+export function packUrlAllowed(address: string, packaged: boolean): boolean {
+  const url = URL.parse(address);
+  if (!url || url.username || url.password) return false;
+  const { protocol, hostname, pathname } = url;
+  if (protocol === "https:" && PACK_HOSTS.includes(hostname) && pathname.startsWith(PACK_PATH)) {
+    return true;
+  }
+  const isHere = hostname === "127.0.0.1" || hostname === "localhost";
+  return !packaged && isHere && (protocol === "http:" || protocol === "https:");
+}

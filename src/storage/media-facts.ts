@@ -1,0 +1,140 @@
+import { execFile } from "node:child_process";
+import { stat } from "node:fs/promises";
+import { promisify } from "node:util";
+import { z } from "zod";
+
+const run = promisify(execFile);
+
+const PROBE_LIMIT_MS = 30_000;
+const MAX_OUTPUT_BYTES = 8 * 1024 * 1024;
+const ALPHA_FORMAT = /^(yuva|rgba|argb|abgr|bgra|gbrap|ya)/;
+
+export type MediaFacts = {
+  sizeBytes: number;
+  durationSec: number | null;
+  container: string | null;
+  video?: {
+    codec: string;
+    width: number;
+    height: number;
+    fps: number | null;
+    pixelFormat: string | null;
+    rotation: number;
+    colorRange?: "full" | "limited";
+    alpha?: true;
+  };
+  audio?: { codec: string; sampleRate: number | null; channels: number | null };
+};
+
+export type MediaProbe = (file: string) => Promise<MediaFacts | null>;
+
+const text = z.string().optional().catch(undefined);
+const count = z.number().optional().catch(undefined);
+const tags = z.record(z.string(), z.unknown()).catch({});
+
+const Stream = z.object({
+  codec_type: text,
+  codec_name: text,
+  width: count,
+  height: count,
+  avg_frame_rate: text,
+  r_frame_rate: text,
+  pix_fmt: text,
+  color_range: text,
+  sample_rate: text,
+  channels: count,
+  side_data_list: z.array(tags).catch([]),
+  tags,
+});
+const Report = z.object({
+  format: z.object({ duration: text, format_name: text }).catch({}),
+  streams: z.array(Stream).catch([]),
+});
+type Stream = z.infer<typeof Stream>;
+
+/** What a media file holds, told by ffprobe. Null for what is no file. */
+export function probeWith(ffprobe: () => string): MediaProbe {
+  return async (file) => {
+    const found = await stat(file);
+    if (!found.isFile()) return null;
+    try {
+      const args = ["-v", "error", "-show_format", "-show_streams", "-of", "json", file];
+      const { stdout } = await run(ffprobe(), args, {
+        timeout: PROBE_LIMIT_MS,
+        killSignal: "SIGKILL",
+        maxBuffer: MAX_OUTPUT_BYTES,
+        windowsHide: true,
+      });
+      return factsOf(JSON.parse(stdout), found.size);
+    } catch {
+      return { sizeBytes: found.size, durationSec: null, container: null };
+    }
+  };
+}
+
+/** Reads ffprobe's report. */
+export function factsOf(report: unknown, sizeBytes: number): MediaFacts {
+  const { format, streams } = Report.parse(report);
+  const durationSec = numberIn(format.duration);
+  const video = streams.find((stream) => stream.codec_type === "video");
+  const audio = streams.find((stream) => stream.codec_type === "audio");
+  return {
+    sizeBytes,
+    durationSec: durationSec !== null && durationSec >= 0 ? thousandths(durationSec) : null,
+    container: format.format_name ?? null,
+    ...(video && { video: videoFacts(video) }),
+    ...(audio && { audio: audioFacts(audio) }),
+  };
+}
+
+function videoFacts(stream: Stream): MediaFacts["video"] {
+  const format = stream.pix_fmt ?? "";
+  const hasAlphaTag = Object.entries(stream.tags).some(
+    ([name, value]) => name.toLowerCase() === "alpha_mode" && value === "1",
+  );
+  const range =
+    stream.color_range === "pc" || format.startsWith("yuvj")
+      ? "full"
+      : stream.color_range === "tv" && "limited";
+  return {
+    codec: stream.codec_name ?? "unknown",
+    width: stream.width ?? 0,
+    height: stream.height ?? 0,
+    fps: frameRate(stream.avg_frame_rate) ?? frameRate(stream.r_frame_rate),
+    pixelFormat: stream.pix_fmt ?? null,
+    rotation: rotationOf(stream),
+    ...(range && { colorRange: range }),
+    ...((ALPHA_FORMAT.test(format) || hasAlphaTag) && { alpha: true }),
+  };
+}
+
+function audioFacts(stream: Stream): MediaFacts["audio"] {
+  const sampleRate = numberIn(stream.sample_rate);
+  return {
+    codec: stream.codec_name ?? "unknown",
+    sampleRate: sampleRate !== null && sampleRate > 0 ? sampleRate : null,
+    channels: stream.channels ?? null,
+  };
+}
+
+function rotationOf({ side_data_list, tags }: Stream): number {
+  const turned = side_data_list.find((side) => side.rotation !== undefined);
+  return Number(turned?.rotation ?? tags.rotate ?? 0) || 0;
+}
+
+/** From a text such as "30000/1001". */
+function frameRate(text = ""): number | null {
+  const [, over, under] = /^([^/]+)\/([^/]+)$/.exec(text) ?? [];
+  const [a, b] = [numberIn(over) ?? 0, numberIn(under) ?? 0];
+  return a > 0 && b > 0 ? thousandths(a / b) || null : null;
+}
+
+function numberIn(text: string | undefined): number | null {
+  const number = text?.trim() ? Number(text) : Number.NaN;
+  return Number.isFinite(number) ? number : null;
+}
+
+/** Rounded to three decimals, which makes milliseconds of seconds. */
+export function thousandths(value: number): number {
+  return Math.round(value * 1000) / 1000;
+}

@@ -1,0 +1,180 @@
+import type { Stats } from "node:fs";
+import { lstat, readdir, stat } from "node:fs/promises";
+import { join } from "node:path";
+import { isContentSig } from "./content-signature.ts";
+import { forget } from "./media-book.ts";
+import { lookAt, type WalkItem, walkMedia } from "./media-walk.ts";
+import { inFolder, inMedia, parentOf, placeOf, SETTLED_MS, STAT_BATCH } from "./project-layout.ts";
+import type { MediaBook, MediaEntry } from "./project-manifest.ts";
+import { nullIfGone } from "./read-files.ts";
+import { sideBySide } from "./side-by-side.ts";
+
+/** What lies at an entry's place. Of what can't be read now, nothing is known. */
+export type Seen = {
+  place: string;
+  isLink: boolean;
+  /** The file there, or the one that the link leads to. Null when it leads nowhere. */
+  file: Stats | null;
+};
+
+/** An asset that went because another file took its place. */
+export type Replaced = { assetId: string; path: string };
+
+/** How much later than its entry a file may be born: the clocks of disks are coarse. */
+const BIRTH_SLACK_MS = 1000;
+
+/**
+ * Finds the files again that were moved or renamed inside "media", and drops the assets whose files
+ * have gone. Only a `thorough` look sees that another file took an asset's place: without one,
+ * whatever lies there is still its file. Answers also what lies at the places of the others.
+ */
+export async function follow(folder: string, book: MediaBook, thorough: boolean) {
+  const { seen, unreadable } = await lookAtPlaces(folder, book.media);
+  const missing = new Set(
+    book.media.filter(
+      (entry) => !unreadable.has(entry) && seen.get(entry)?.isLink !== (entry.kind === "link"),
+    ),
+  );
+  const removed: string[] = [];
+  const replaced: Replaced[] = [];
+  const mayHaveMoved = (entry: MediaEntry) =>
+    missing.has(entry) || (inMedia(entry) && isOther(seen.get(entry), entry));
+  const strays = new Set(thorough || missing.size > 0 ? book.media.filter(mayHaveMoved) : []);
+  if (strays.size === 0) return { seen, removed, replaced };
+
+  const walk = await walkMedia(folder);
+  const items = await lookAt(walk.files);
+  const isWhole = walk.isWhole && items.length === walk.files.length;
+  const taken = new Set(book.media.filter((one) => !strays.has(one)).map(({ path }) => path));
+  for (const entry of strays) {
+    const item = inMedia(entry) && findFile(entry, items, taken, missing.has(entry));
+    if (!item) continue;
+    entry.path = item.path;
+    seen.set(entry, await lookAtPlace(item.full, item.target !== null));
+    taken.add(item.path);
+    strays.delete(entry);
+  }
+  for (const entry of strays) {
+    const isOccupied = seen.has(entry);
+    const mayStay = isOccupied
+      ? !thorough || (!missing.has(entry) && !taken.has(entry.path))
+      : inMedia(entry) && !isWhole;
+    if (mayStay) continue;
+    seen.delete(entry);
+    removed.push(entry.assetId);
+    if (isOccupied) replaced.push({ assetId: entry.assetId, path: entry.path });
+  }
+  forget(book, removed);
+  return { seen, removed, replaced };
+}
+
+/**
+ * Drops the assets whose files got new content, which is another asset. `sign` answers a file's
+ * signature, `now` is when the files were looked at.
+ */
+export async function rewritten(
+  book: MediaBook,
+  seen: Map<MediaEntry, Seen>,
+  sign: (file: string) => Promise<string | null>,
+  now: number,
+): Promise<Replaced[]> {
+  const replaced = await sideBySide(book.media, STAT_BATCH, async (entry) => {
+    const { assetId, path, kind, hidden } = entry;
+    const { place, file } = seen.get(entry) ?? {};
+    if (hidden || (kind !== "link" && kind !== "file") || !isContentSig(entry.sig)) return [];
+    // An empty file is one that some program has just begun to write.
+    if (!place || !file?.isFile() || file.size === 0 || isSame(file, entry)) return [];
+    if (Math.abs(now - file.mtimeMs) <= SETTLED_MS) return [];
+    const sig = await sign(place).catch(() => null);
+    if (sig === null) return [];
+    if (sig !== entry.sig) return [{ assetId, path }];
+    entry.size = file.size;
+    entry.mtimeMs = file.mtimeMs;
+    if (kind === "file") entry.entryIno = file.ino;
+    return [];
+  });
+  const assets = replaced.flat();
+  const assetIds = assets.map(({ assetId }) => assetId);
+  forget(book, assetIds);
+  return assets;
+}
+
+/** Whether what lies at an entry's place is evidently not the file that it had. */
+function isOther(seen: Seen | undefined, entry: MediaEntry): boolean {
+  if (!seen?.file || isSame(seen.file, entry)) return false;
+  return seen.file.ino !== (seen.isLink ? entry.ino : entry.entryIno);
+}
+
+function isSame(file: { size: number; mtimeMs: number }, entry: MediaEntry): boolean {
+  return file.size === entry.size && file.mtimeMs === entry.mtimeMs;
+}
+
+/**
+ * The file that an entry had, by its inode; a link also by what it says. A disk gives the inode of a
+ * deleted file to the next new one, so a file that is too young is not the one.
+ */
+function findFile(
+  entry: MediaEntry,
+  items: WalkItem[],
+  taken: Set<string>,
+  mayHaveChanged: boolean,
+): WalkItem | undefined {
+  const isLink = entry.kind === "link";
+  const isFree = ({ path, target }: WalkItem) => (target !== null) === isLink && !taken.has(path);
+  const latestBirthMs = Math.max(entry.addedAt, entry.mtimeMs) + BIRTH_SLACK_MS;
+  const hasInode = (item: WalkItem) =>
+    item.ino === entry.entryIno &&
+    item.bornMs <= latestBirthMs &&
+    (mayHaveChanged || isLink || isSame(item, entry));
+  return (
+    items.find((item) => hasInode(item) && isFree(item)) ??
+    items.find((item) => isLink && item.target === entry.original && isFree(item))
+  );
+}
+
+/** Each folder is read once, and tells how it spells its names. */
+async function lookAtPlaces(folder: string, entries: MediaEntry[]) {
+  const unreadable = new Set<MediaEntry>();
+  const places = new Map<MediaEntry, Pick<Seen, "place" | "isLink">>();
+  for (const [parent, inside] of Map.groupBy(entries, ({ path }) => parentOf(path))) {
+    const names = await namesAt(folder, parent).catch(() => null);
+    for (const entry of inside) {
+      const there = names?.get(entry.path);
+      if (there) places.set(entry, there);
+      else if (!names) unreadable.add(entry);
+    }
+  }
+  const seen = new Map<MediaEntry, Seen>();
+  await sideBySide(places, STAT_BATCH, async ([entry, { place, isLink }]) => {
+    const there = await lookAtPlace(place, isLink).catch(() => null);
+    if (there) seen.set(entry, there);
+    else unreadable.add(entry);
+  });
+  return { seen, unreadable };
+}
+
+async function lookAtPlace(place: string, isLink: boolean): Promise<Seen> {
+  return { place, isLink, file: await stat(place).catch(nullIfGone) };
+}
+
+/** What a folder of the project holds, by paths as the book has them. Null when it can't be told. */
+async function namesAt(folder: string, parent: string) {
+  const place = await placeOf(folder, parent);
+  const items = await readdir(place, { withFileTypes: true }).catch(nullIfGone);
+  if (!items && (await isAway(folder, parent))) return null;
+  const found = new Map<string, { place: string; isLink: boolean }>();
+  for (const item of items ?? []) {
+    const path = `${parent}/${item.name.normalize("NFC")}`;
+    const isExact = path === `${parent}/${item.name}`;
+    if (!isExact && found.has(path)) continue;
+    found.set(path, { place: join(place, item.name), isLink: item.isSymbolicLink() });
+  }
+  return found;
+}
+
+/** Whether a folder is missing because a link on the way there leads to a disk that is away. */
+async function isAway(folder: string, path: string): Promise<boolean> {
+  const found = await lstat(inFolder(folder, path)).catch(nullIfGone);
+  if (found) return found.isSymbolicLink();
+  return path.includes("/") && isAway(folder, parentOf(path));
+}

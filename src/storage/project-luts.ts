@@ -1,0 +1,54 @@
+import { lstat, mkdir, readFile, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { numbered, sliceUtf16Safe } from "./file-names.ts";
+import { buildFile, moveToNew } from "./new-files.ts";
+import { inFolder } from "./project-layout.ts";
+
+/** The colour looks of a project lie in its own folder, so that they travel with it. */
+export const LUTS_DIR = "luts";
+/** The paths under which looks are read. */
+export const LUT_FILE = /^luts\/[^/\\]+\.cube$/;
+export const LUT_TEXT_MAX = 16 * 1024 * 1024;
+const MAX_STEM_LENGTH = 80;
+
+/** Keeps a look and answers its path in the project. The same look is kept once. */
+export async function writeProjectLut(folder: string, name: string, text: string): Promise<string> {
+  // Not the project's folder too: it may be on a volume that is away.
+  await mkdir(join(folder, LUTS_DIR)).catch(unlessThere);
+  for (let n = 1; ; n++) {
+    const path = `${LUTS_DIR}/${numbered(lutFileName(name), n, true)}`;
+    const file = inFolder(folder, path);
+    const read = () => readFile(file, "utf8").catch(() => null);
+    const there = await read();
+    if (there === null) {
+      await buildFile(file, (part) => writeFile(part, text), moveToNew).catch(unlessThere);
+    }
+    // Another writer may have been quicker, with the same look or another.
+    if ((there ?? (await read())) === text) return path;
+  }
+}
+
+/** The text of a look; null for whatever else a path names. */
+export async function readProjectLut(folder: string, path: string): Promise<string | null> {
+  if (!LUT_FILE.test(path)) return null;
+  try {
+    const file = inFolder(folder, path);
+    const found = await lstat(file);
+    return found.isFile() && found.size <= LUT_TEXT_MAX ? await readFile(file, "utf8") : null;
+  } catch {
+    return null;
+  }
+}
+
+export function lutFileName(name: string): string {
+  const plain = name
+    .replace(/\.cube$/i, "")
+    .replace(/[\p{Cc}/\\:*?<>|"]/gu, " ")
+    .replace(/^[\s.]+/, "")
+    .trim();
+  return `${sliceUtf16Safe(plain, MAX_STEM_LENGTH).trim() || "LUT"}.cube`;
+}
+
+function unlessThere(error: NodeJS.ErrnoException) {
+  if (error.code !== "EEXIST") throw error;
+}

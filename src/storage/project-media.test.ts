@@ -1,0 +1,303 @@
+import assert from "node:assert/strict";
+import { execFileSync } from "node:child_process";
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
+import fs, { rename } from "node:fs/promises";
+import { syncBuiltinESMExports } from "node:module";
+import { join } from "node:path";
+import { test } from "node:test";
+import { setTimeout as sleep } from "node:timers/promises";
+import { home } from "../../test/own-home.ts";
+import { smallDisk } from "../../test/small-disk.ts";
+import { createStorage } from "./storage.ts";
+
+type Asset = { assetId: string; contentSig: string; label: string };
+
+let studios = 0;
+
+/** A creator's computer with one project. */
+function studio({ videos = "", stateDisk = "" } = {}) {
+  const own = join(home, `studio ${++studios}`);
+  const root = videos || join(own, "Videos");
+  mkdirSync(root, { recursive: true });
+  mkdirSync(join(own, "Tavren"), { recursive: true });
+  if (stateDisk) symlinkSync(stateDisk, join(own, "Tavren", "projects"));
+  writeFileSync(join(own, "user-dirs.dirs"), `XDG_VIDEOS_DIR="${root}"\n`);
+  process.env.XDG_CONFIG_HOME = own;
+  process.env.XDG_DATA_HOME = join(own, "data");
+  const storage = createStorage();
+  const { projects, registry, media } = storage;
+  const folder = join(root, "Tavren", "Trip");
+  const state = join(own, "Tavren", "projects", "trip");
+
+  return {
+    ...storage,
+    own,
+    root,
+    folder,
+    state,
+    /** Makes a film outside the project, which the editor then lists. */
+    async film(color: string): Promise<Asset> {
+      const path = join(own, `${color}.mp4`);
+      makeFilm(path, color);
+      const { contentSig = "" } = await registry.register(path);
+      return { assetId: color, contentSig, label: `${color}.mp4` };
+    },
+    /** Puts a generated film into the media keep. */
+    async keep(sig: string, bytes = 1000): Promise<Asset> {
+      const part = await media.reserve(sig);
+      writeFileSync(part, Buffer.alloc(bytes, sig));
+      await media.place(part, { sig, name: "film.mp4", type: "video/mp4", lastModified: 0 });
+      return { assetId: sig, contentSig: sig, label: sig };
+    },
+    async save(localAssets: unknown[], comp: object = {}) {
+      const timeline = { title: "Trip", comp, context: { localAssets } };
+      await projects.write("trip", "project", JSON.stringify(timeline));
+    },
+    /** What the editor lists when it opens the project. */
+    async open(): Promise<Asset[]> {
+      return JSON.parse(String(await projects.read("trip", "project"))).context.localAssets;
+    },
+    /** Runs a shell command among the project's media. */
+    shell(command: string) {
+      execFileSync("bash", ["-ec", command], { cwd: join(folder, "media") });
+    },
+    files: (group = "media") => readdirSync(join(folder, group)).sort(),
+    manifest: () => JSON.parse(readFileSync(join(state, "project.json"), "utf8")),
+    note: (path: string) => JSON.parse(readFileSync(join(state, "assets", `${path}.json`), "utf8")),
+  };
+}
+
+function makeFilm(path: string, color: string) {
+  const source = ["-f", "lavfi", "-i", `color=${color}:size=64x36:duration=1:rate=5`];
+  execFileSync("ffmpeg", ["-v", "error", "-y", ...source, "-c:v", "mpeg4", path]);
+  execFileSync("touch", ["-d", "1 minute ago", path]);
+}
+
+const names = (assets: Asset[]) => assets.map(({ assetId, label }) => `${assetId}: ${label}`);
+
+async function until(isSo: () => boolean) {
+  for (const end = Date.now() + 20_000; !isSo(); await sleep(20)) assert.ok(Date.now() < end);
+}
+
+test("assets and their notes follow files that change names and places", async () => {
+  const at = studio();
+  const films = [await at.film("red"), await at.film("green"), await at.film("blue")];
+  await at.save(films);
+  assert.deepEqual(at.files(), ["blue.mp4", "green.mp4", "red.mp4"]);
+  for (const [i, { contentSig }] of films.entries()) await at.projects.noteShots(contentSig, [i]);
+  writeFileSync(join(at.state, "assets/media/red.mp4.pointer.json"), "{}");
+
+  at.shell("mv blue.mp4 c.mp4; mv green.mp4 blue.mp4; mkdir Day; mv red.mp4 Day/green.mp4");
+  const opened = await at.open();
+  assert.deepEqual(names(opened), ["red: green.mp4", "green: blue.mp4", "blue: c.mp4"]);
+  await until(() => existsSync(join(at.state, "assets/media/Day/green.mp4.json")));
+  await until(() => !existsSync(join(at.state, "assets/media/red.mp4.json")));
+  const shots = ["Day/green.mp4", "blue.mp4", "c.mp4"].map((name) => at.note(`media/${name}`));
+  assert.deepEqual(
+    shots.map(({ assetId, analysis }) => [assetId, analysis.shots]),
+    [
+      ["red", [0]],
+      ["green", [1]],
+      ["blue", [2]],
+    ],
+  );
+  assert.equal(shots[0].media.video.width, 64);
+  assert.ok(existsSync(join(at.state, "assets/media/red.mp4.pointer.json")));
+
+  at.shell("mv blue.mp4 x.mp4; mv c.mp4 blue.mp4; mv x.mp4 c.mp4");
+  assert.deepEqual(names(await at.open()), ["red: green.mp4", "green: c.mp4", "blue: blue.mp4"]);
+});
+
+test("files that come, go and change are assets that come, go and change", async () => {
+  const at = studio();
+  const red = await at.film("red");
+  const timeline = { clips: [{ assetId: "red" }] };
+  await at.save([red], timeline);
+
+  const drop = (name: string, color: string) => makeFilm(join(at.folder, "media", name), color);
+  drop("lake.mp4", "blue");
+  at.shell(
+    "touch -d '2 hours' lake.mp4; cp lake.mp4 new.mp4; cp lake.mp4 a.mp4.part; touch -d yesterday empty.mp4 a.mp4.part",
+  );
+  const [lake] = await at.open();
+  assert.deepEqual(names(await at.open()), [`${lake?.assetId}: lake.mp4`, "red: red.mp4"]);
+
+  await sleep(1100); // as old as its inode may be when the next file gets it
+  at.shell("mv lake.mp4 ../../lake; cp --preserve ../../lake aside; rm aside new.mp4");
+  drop("hills.mp4", "green");
+  const [hills, ...others] = await at.open();
+  assert.equal(hills?.label, "hills.mp4");
+  assert.notEqual(hills?.assetId, lake?.assetId);
+  assert.deepEqual(names(others), ["red: red.mp4"]);
+
+  at.shell("mv ../../lake lake.mp4");
+  const [back] = await at.open();
+  assert.equal(back?.label, "lake.mp4");
+  assert.notEqual(back?.assetId, lake?.assetId);
+
+  drop("take 2.mp4", "yellow");
+  at.shell("mv 'take 2.mp4' red.mp4");
+  const [next] = await at.open();
+  assert.equal(next?.label, "red.mp4");
+  assert.deepEqual(at.manifest().replaced, [{ from: "red", to: next?.assetId }]);
+  await at.save(await at.open(), { clips: [{ assetId: next?.assetId }] });
+  assert.equal(at.manifest().replaced, undefined);
+});
+
+test("a project whose disk is away keeps everything until it is back", async () => {
+  const at = studio();
+  await at.save([await at.film("red")]);
+  makeFilm(join(at.folder, "media", "lake.mp4"), "blue");
+  await at.open();
+  const assets = await at.open();
+  const before = at.manifest();
+
+  await rename(at.root, `${at.root} away`);
+  assert.deepEqual(await at.open(), assets);
+  await at.save(assets.toReversed());
+  await assert.rejects(at.projects.createGroup("trip", "Day"), /disk is away/);
+  assert.deepEqual([at.manifest(), existsSync(at.root)], [before, false]);
+  await rename(`${at.root} away`, at.root);
+  assert.deepEqual(await at.open(), assets.toReversed());
+
+  await rename(at.folder, join(at.own, "taken out"));
+  assert.deepEqual(await at.open(), assets.toReversed());
+  assert.deepEqual(at.files(), ["red.mp4"]);
+  const kept = readdirSync(at.state).find((name) => name.startsWith("project.kept-"));
+  assert.deepEqual(JSON.parse(readFileSync(join(at.state, String(kept)), "utf8")), before);
+});
+
+test("a full disk keeps away what doesn't fit, and nothing else", async (t) => {
+  await using disk = await smallDisk(2048);
+  if (!disk) return t.skip("no small disk can be mounted here");
+  const at = studio({ videos: disk.path });
+  const red = await at.film("red");
+  const [small, large] = [await at.keep("gen:small"), await at.keep("gen:large", 3_000_000)];
+  for (const round of [1, 2]) {
+    await assert.rejects(at.save([red, small, large], { round }), /the disk is full/);
+    const { comp } = JSON.parse(String(await at.projects.read("trip", "project")));
+    assert.deepEqual(comp, { round });
+    assert.deepEqual(at.files(), ["red.mp4"]);
+    assert.deepEqual(at.files("generated"), ["gen small.mp4"]);
+  }
+  execFileSync("mount", ["-o", "remount,size=8m", disk.path]);
+  await at.save([red, small, large]);
+  assert.deepEqual(at.files("generated"), ["gen large.mp4", "gen small.mp4"]);
+});
+
+test("media that can't be noted in the book don't stay behind", async (t) => {
+  await using disk = await smallDisk(1024);
+  if (!disk) return t.skip("no small disk can be mounted here");
+  const at = studio({ stateDisk: disk.path });
+  await at.save([]);
+  const red = await at.film("red");
+  const filler = join(disk.path, "filler");
+  assert.throws(() => writeFileSync(filler, Buffer.alloc(2 ** 20)), { code: "ENOSPC" });
+  for (const _ of [1, 2]) await assert.rejects(at.save([red]), /the disk is full/);
+  assert.deepEqual(at.files(), []);
+  assert.deepEqual(await at.open(), []);
+  rmSync(filler);
+  await at.save([red]);
+  assert.deepEqual(at.files(), ["red.mp4"]);
+});
+
+test("names that a disk spells otherwise or has little room for", async () => {
+  const at = studio();
+  const long = { ...(await at.keep("gen:long")), label: "長".repeat(100) };
+  await at.save([long]);
+  assert.deepEqual(at.files("generated"), [`${"長".repeat(80)}.mp4`]);
+  await until(() => existsSync(join(at.state, `assets/generated/${"長".repeat(80)}.mp4.json`)));
+
+  makeFilm(join(at.folder, "media", "Cafe\u0301.mp4"), "red");
+  const [cafe] = await at.open();
+  assert.equal(cafe?.label, "Caf\u00e9.mp4");
+  assert.deepEqual(await at.open(), [cafe, long]);
+  await at.save([{ ...cafe, label: "Pla\u0301ge" }, long]);
+  assert.deepEqual(at.files(), ["Pl\u00e1ge.mp4"]);
+});
+
+test("a medium lands as soon as the media keep has it", async () => {
+  const at = studio();
+  await at.save([{ assetId: "a", contentSig: "gen:later", label: "Later" }]);
+  assert.deepEqual(at.files(), []);
+  await at.keep("gen:later");
+  await until(() => existsSync(join(at.folder, "generated", "Later.mp4")));
+});
+
+test("where links aren't allowed, originals are shared or copied", async (t) => {
+  const refuse = async () => {
+    throw Object.assign(new Error("not permitted"), { code: "EPERM" });
+  };
+  const { mock } = t.mock.method(fs, "symlink", refuse);
+  syncBuiltinESMExports();
+  t.after(() => {
+    mock.restore();
+    syncBuiltinESMExports();
+  });
+  await using disk = await smallDisk(1024);
+  for (const videos of disk ? ["", disk.path] : [""]) {
+    const at = studio({ videos });
+    const red = await at.film("red");
+    await at.save([red]);
+    const [own, copy] = [join(at.own, "red.mp4"), join(at.folder, "media", "red.mp4")];
+    assert.deepEqual(readFileSync(copy), readFileSync(own));
+    assert.equal(statSync(copy).ino === statSync(own).ino, !videos);
+    assert.deepEqual(await at.open(), [red]);
+  }
+});
+
+test("what the editor no longer lists leaves the folder, but for the creator's own files", async () => {
+  const at = studio();
+  const [red, made] = [await at.film("red"), await at.keep("gen:made")];
+  await at.save([red, made]);
+  makeFilm(join(at.folder, "media", "own.mp4"), "blue");
+  const [own] = await at.open();
+  await at.save([own, red, made]);
+  await at.save([]);
+  assert.deepEqual([at.files(), at.files("generated")], [["own.mp4"], ["gen made.mp4"]]);
+  assert.deepEqual(await at.open(), []);
+  assert.deepEqual([at.files(), at.files("generated")], [["own.mp4"], []]);
+  assert.deepEqual(readdirSync(join(at.own, "data/Trash/files")), ["gen made.mp4"]);
+
+  await at.save([own]); // as after an undo
+  assert.deepEqual(await at.projects.groups("trip"), {
+    groups: [],
+    assets: { [String(own?.assetId)]: "" },
+  });
+});
+
+test("media groups are folders", async () => {
+  const at = studio();
+  const [red, blue] = [await at.film("red"), await at.film("blue")];
+  await at.save([red]);
+  const { projects } = at;
+  const put = (asset: Asset, group: string) => ({ ...asset, sig: asset.contentSig, group });
+  await projects.createGroup("trip", "Day 1/Noon");
+  await projects.placeMedia("trip", [put(red, "Day 1"), put(blue, "Night"), put(blue, "../x")]);
+  await projects.renameGroup("trip", "Day 1", "Sun");
+  assert.deepEqual(await projects.groups("trip"), {
+    groups: ["Night", "Sun", "Sun/Noon"],
+    assets: { red: "Sun", blue: "Night" },
+  });
+  const refused: [from: string, to: string, message: string][] = [
+    ["Sun", "Sun/x", "a group cannot go inside itself"],
+    ["Sun", "Night", "a group of that name exists"],
+    ["Sun", ".", "not a group name"],
+  ];
+  for (const [from, to, message] of refused) {
+    await assert.rejects(projects.renameGroup("trip", from, to), { message });
+  }
+  const { removed } = await projects.removeGroup("trip", "Sun");
+  assert.deepEqual([removed, at.files()], [["red"], ["Night"]]);
+  assert.deepEqual(await at.open(), []);
+  await assert.rejects(projects.createGroup("none", "x"), /no such project on this computer/);
+});

@@ -1,0 +1,65 @@
+import { handle } from "../core/handle.ts";
+import { IPC } from "../core/ipc-table.ts";
+import { workEnded, workStarted } from "../core/running-work.ts";
+import { onShutdown } from "../core/shutdown.ts";
+import { showInFolder } from "../platform/system.ts";
+import type { Storage } from "./storage.ts";
+
+/** Answers what pages ask of the projects, of the media keep and of the studio cache. */
+export function registerStorageIpc(storage: Storage) {
+  answerProjects(storage);
+  answerMediaKeep(storage);
+  answerCache(storage);
+}
+
+function answerProjects({ projects }: Storage) {
+  handle(IPC.projectsList, () => projects.list());
+  handle(IPC.projectsRead, (_call, { id, part }) => projects.read(id, part));
+  handle(IPC.projectsWrite, (_call, { id, part, json }) => projects.write(id, part, json));
+  handle(IPC.projectsRemove, (_call, { id }) => projects.remove(id));
+  handle(IPC.projectsCheckpoints, (_call, { id }) => projects.checkpoints(id));
+  handle(IPC.projectsReveal, async (_call, { id }) => {
+    const folder = await projects.folderOf(id);
+    if (folder) await showInFolder(folder);
+    return folder !== null;
+  });
+}
+
+function answerMediaKeep({ media, registry }: Storage) {
+  const workOf = (id: string) => `media:${id}`;
+
+  handle(IPC.mediaKeepLink, async (_call, { path, sig }) => {
+    const entry = await registry.register(path).catch(() => null);
+    return entry?.contentSig === sig;
+  });
+  handle(IPC.mediaKeepOpen, async ({ ownerId }, { expectedSize, ...meta }) => {
+    const id = await media.open(ownerId, meta, expectedSize);
+    workStarted(ownerId, workOf(id), "media");
+    return id;
+  });
+  handle(IPC.mediaKeepWrite, ({ ownerId }, { id, chunk }) => media.write(ownerId, id, chunk));
+  handle(IPC.mediaKeepFinish, async ({ ownerId }, { id }) => {
+    try {
+      return (await media.finish(ownerId, id)) !== null;
+    } finally {
+      workEnded(ownerId, workOf(id));
+    }
+  });
+  handle(IPC.mediaKeepAbort, ({ ownerId }, { id }) => {
+    workEnded(ownerId, workOf(id));
+    return media.abort(ownerId, id);
+  });
+  handle(IPC.mediaKeepHas, async (_call, { sig }) => (await registry.resolveBySig(sig)) !== null);
+  handle(IPC.mediaKeepRemove, async (_call, { sig }) => {
+    const path = await media.remove(sig);
+    if (path) await registry.forgetPath(path);
+  });
+}
+
+function answerCache({ cache }: Storage) {
+  handle(IPC.cacheGet, (_call, { key }) => cache.get(key));
+  handle(IPC.cacheSet, (_call, { key, value }) => cache.set(key, value));
+  handle(IPC.cacheDelete, (_call, { key }) => cache.delete(key));
+  handle(IPC.cacheKeys, () => cache.keys());
+  onShutdown("studio cache", () => cache.close());
+}

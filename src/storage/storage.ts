@@ -1,0 +1,81 @@
+import { stat } from "node:fs/promises";
+import { join } from "node:path";
+import { scoped } from "../core/log.ts";
+import { folder } from "../platform/identity.ts";
+import { trash } from "../platform/system.ts";
+import { ffprobePath } from "../shell/app-tools.ts";
+import { keptBeats } from "./beats.ts";
+import type { KeptFile, Original } from "./media-deps.ts";
+import { probeWith } from "./media-facts.ts";
+import { keptClass, MediaStore, removeLeftoverParts } from "./media-keep.ts";
+import { LocalMediaRegistry } from "./media-registry.ts";
+import { ProjectFolders } from "./project-folders.ts";
+import { CacheStore } from "./studio-cache.ts";
+
+export type Storage = {
+  projects: ProjectFolders;
+  media: MediaStore;
+  registry: LocalMediaRegistry;
+  cache: CacheStore;
+};
+
+/** The stores of this computer's creator, each knowing the others that it asks for media. */
+export function createStorage(): Storage {
+  const startedAt = Date.now();
+  const own = (...names: string[]) => join(folder("userData"), ...names);
+  const cache = new CacheStore(own("studio-cache", "kv.sqlite"));
+  const projects = new ProjectFolders({
+    root: join(folder("videos"), "Tavren"),
+    dataRoot: own("projects"),
+    appDirs: [own()],
+    original: (sig) => originalOf(registry, sig),
+    kept: (sig) => keptFileOf(media, sig),
+    async register(path) {
+      const { contentSig, mime, size } = await registry.register(path);
+      return contentSig ? { contentSig, mime, size } : null;
+    },
+    sidecars: {
+      probe: probeWith(ffprobePath),
+      transcript(sig) {
+        const segments = cache.get(`asr:${sig}`);
+        return Array.isArray(segments) ? segments : null;
+      },
+      beats: (sig) => keptBeats(own("beats"), sig),
+    },
+    trash,
+    log: scoped("projects").warn,
+  });
+  const media = new MediaStore(own("media"), {
+    copies: (sig) => projects.copiesFor(sig),
+    stored: (sig) => projects.stored(sig),
+  });
+  const registry = new LocalMediaRegistry(
+    own("local-media.json"),
+    (sig) => media.find(sig),
+    (sig) => projects.originalsFor(sig),
+  );
+  for (const name of ["media", "stills"]) void removeLeftoverParts(own(name), startedAt);
+  return { projects, media, registry, cache };
+}
+
+/** The creator's own file with a signature, as it is now. */
+async function originalOf(registry: LocalMediaRegistry, sig: string): Promise<Original | null> {
+  const entry = await registry.originalBySig(sig, false);
+  const file = entry && (await stat(entry.path).catch(() => null));
+  if (!file) return null;
+  const { size, mtimeMs, dev, ino } = file;
+  return { path: entry.path, size, mtimeMs, dev, ino };
+}
+
+async function keptFileOf(media: MediaStore, sig: string): Promise<KeptFile | null> {
+  const found = await media.find(sig);
+  if (!found) return null;
+  const { path, name, meta } = found;
+  return { path, name: meta.name || name, class: keptClass(meta), source: meta.source };
+}
+
+/** Where a media file with a signature lies now. */
+export async function pathForSig({ registry, media }: Storage, sig: string) {
+  const found = (await registry.resolveBySig(sig)) ?? (await media.find(sig));
+  return found?.path ?? null;
+}

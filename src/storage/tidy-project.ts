@@ -1,0 +1,88 @@
+import { isRecord } from "../core/payloads/fields.ts";
+import { noteSwaps, settleSwaps } from "./asset-swaps.ts";
+import { namesFromFinder } from "./media-book.ts";
+import type { MediaDeps } from "./media-deps.ts";
+import { findDrops, type ListedAsset } from "./media-drops.ts";
+import { follow, rewritten } from "./media-follow.ts";
+import { repoint } from "./media-links.ts";
+import { mirror, prune } from "./media-mirror.ts";
+import type { ProjectManifest } from "./project-manifest.ts";
+import type { Timeline } from "./project-parts.ts";
+import { wantedOf } from "./wanted-media.ts";
+
+/** What the creator did in a project's folder, as the editor has to know it. */
+type FolderChanges = {
+  /** The assets made of new files. */
+  added: ListedAsset[];
+  /** The new names of assets. */
+  renamed: Map<string, string>;
+};
+
+/**
+ * Brings a project's folder, its media book and its timeline into agreement. Answers the timeline,
+ * the very one that was given when nothing in it had to change. Only when the project is opened is
+ * everything looked at that the creator may have done in the folder.
+ */
+export async function tidy(
+  folder: string,
+  manifest: ProjectManifest,
+  timeline: Timeline,
+  opening: boolean,
+  deps: MediaDeps,
+): Promise<Timeline> {
+  const changes = await takeChanges(folder, manifest, opening, deps);
+  const tidied = withChanges(timeline, changes, new Set(manifest.removed));
+  settleSwaps(manifest, tidied);
+  const wanted = wantedOf(tidied);
+  await mirror(folder, manifest, wanted, deps);
+  if (opening) await prune(folder, manifest, wanted, deps);
+
+  // Until the timeline that lists them is stored, new files don't count as taken up.
+  const newIds = new Set(changes.added.map(({ assetId }) => assetId));
+  for (const entry of manifest.media) {
+    if (newIds.has(entry.assetId)) Object.assign(entry, { confirmed: false, found: true });
+  }
+  return tidied;
+}
+
+async function takeChanges(
+  folder: string,
+  manifest: ProjectManifest,
+  opening: boolean,
+  deps: MediaDeps,
+): Promise<FolderChanges> {
+  const now = deps.now();
+  const { seen, replaced } = await follow(folder, manifest, opening);
+  const renamed = opening ? namesFromFinder(manifest) : new Map<string, string>();
+  for (const [entry, { place, isLink, file }] of seen) {
+    if (entry.kind !== "link" || !isLink || file) continue;
+    await repoint(folder, entry, place, deps).catch((error) => deps.failures.push(error));
+  }
+  if (!opening) return { added: [], renamed };
+
+  const sign = async (file: string) => (await deps.register(file))?.contentSig ?? null;
+  replaced.push(...(await rewritten(manifest, seen, sign, now)));
+  const added = await findDrops(folder, manifest, deps);
+  noteSwaps(manifest, replaced);
+  return { added, renamed };
+}
+
+function withChanges(
+  timeline: Timeline,
+  { added, renamed }: FolderChanges,
+  removed: Set<unknown>,
+): Timeline {
+  const { context } = timeline;
+  if (!isRecord(context)) return timeline;
+  const listed: unknown[] = Array.isArray(context.localAssets) ? context.localAssets : [];
+  const kept = listed
+    .filter((asset) => !isRecord(asset) || !removed.has(asset.assetId))
+    .map((asset) => {
+      const label = isRecord(asset) && renamed.get(String(asset.assetId));
+      return !label || label === asset.label ? asset : { ...asset, label };
+    });
+  const localAssets = [...added, ...kept];
+  const isSame =
+    localAssets.length === listed.length && localAssets.every((asset, i) => asset === listed[i]);
+  return isSame ? timeline : { ...timeline, context: { ...context, localAssets } };
+}

@@ -1,0 +1,120 @@
+import { randomUUID } from "node:crypto";
+import { once } from "node:events";
+import { createServer, type ServerResponse } from "node:http";
+import type { AddressInfo } from "node:net";
+import { json } from "node:stream/consumers";
+
+/** What the model does next: it says something, or calls a tool. */
+export type Step = string | { tool: string; input: object };
+
+type Message = { role: string; content: string | { type: string; content?: unknown }[] };
+type ModelRequest = { messages: Message[]; tools?: { name: string }[]; stream?: boolean };
+
+/**
+ * Stands in for the service behind Claude Code: it speaks its protocol, but does what the test
+ * says. Each request with tools takes the next step; any other is Claude Code's own business.
+ */
+export async function startRelay() {
+  const steps: Step[] = [];
+  /** What the tools answered, as the model would read it. */
+  const toolResults: string[] = [];
+  /** Who asked: the credentials of each request. */
+  const askers = new Set<string | undefined>();
+
+  const server = createServer(async (request, response) => {
+    if (request.method === "POST" && request.url === "/mcp") {
+      answerToolServer(response, (await json(request)) as ToolServerRequest);
+      return;
+    }
+    if (request.method !== "POST" || !request.url?.startsWith("/v1/messages")) {
+      response.writeHead(404).end();
+      return;
+    }
+    const asked = (await json(request)) as ModelRequest;
+    if (request.url.includes("count_tokens")) {
+      response.writeHead(200, { "content-type": "application/json" }).end('{"input_tokens":1}');
+      return;
+    }
+    askers.add(request.headers.authorization);
+    const isTurn = (asked.tools?.length ?? 0) > 0;
+    if (isTurn) toolResults.splice(0, Infinity, ...asked.messages.flatMap(resultsIn));
+    answer(response, (isTurn && steps.shift()) || "Done.", asked.stream === true);
+  });
+  server.listen(0, "127.0.0.1");
+  await once(server, "listening");
+
+  return {
+    url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    steps,
+    toolResults,
+    askers,
+    async [Symbol.asyncDispose]() {
+      server.closeAllConnections();
+      server.close();
+      await once(server, "close");
+    },
+  };
+}
+
+type ToolServerRequest = { id?: number; method: string; params?: { protocolVersion?: string } };
+
+/** The studio's tool server, without tools: agents wait for one that doesn't answer. */
+function answerToolServer(response: ServerResponse, { id, method, params }: ToolServerRequest) {
+  if (id === undefined) {
+    response.writeHead(202).end();
+    return;
+  }
+  const about = {
+    protocolVersion: params?.protocolVersion,
+    capabilities: { tools: {} },
+    serverInfo: { name: "stand-in", version: "1" },
+  };
+  const result = method === "initialize" ? about : { tools: [] };
+  response.writeHead(200, { "content-type": "application/json" });
+  response.end(JSON.stringify({ jsonrpc: "2.0", id, result }));
+}
+
+function resultsIn({ content }: Message): string[] {
+  if (!Array.isArray(content)) return [];
+  const results = content.filter(({ type }) => type === "tool_result");
+  return results.map(({ content }) => JSON.stringify(content));
+}
+
+function answer(response: ServerResponse, step: Step, isStreamed: boolean) {
+  const isText = typeof step === "string";
+  const end = { stop_reason: isText ? "end_turn" : "tool_use", stop_sequence: null };
+  const block = isText
+    ? { type: "text", text: "" }
+    : { type: "tool_use", id: `toolu_${randomUUID()}`, name: step.tool, input: {} };
+  const delta = isText
+    ? { type: "text_delta", text: step }
+    : { type: "input_json_delta", partial_json: JSON.stringify(step.input) };
+  const message = {
+    id: `msg_${randomUUID()}`,
+    type: "message",
+    role: "assistant",
+    model: "stand-in",
+    content: [],
+    stop_reason: null,
+    stop_sequence: null,
+    usage: { input_tokens: 1, output_tokens: 1 },
+  };
+  if (!isStreamed) {
+    // So Claude Code asks only whether there is such a model.
+    response.writeHead(200, { "content-type": "application/json" });
+    response.end(JSON.stringify({ ...message, ...end, content: [{ type: "text", text: "Yes." }] }));
+    return;
+  }
+  const events = [
+    { type: "message_start", message },
+    { type: "content_block_start", index: 0, content_block: block },
+    { type: "content_block_delta", index: 0, delta },
+    { type: "content_block_stop", index: 0 },
+    { type: "message_delta", delta: end, usage: { output_tokens: 1 } },
+    { type: "message_stop" },
+  ];
+  response.writeHead(200, { "content-type": "text/event-stream" });
+  response.end(
+    events.map((event) => `event: ${event.type}\ndata: ${JSON.stringify(event)}\n\n`).join(""),
+  );
+}

@@ -1,0 +1,205 @@
+/**
+ * An agent that does what its messages say, line by line, and accepts nothing that the published
+ * protocol doesn't allow. STAND_IN holds how it presents itself.
+ */
+import { spawn } from "node:child_process";
+import { randomUUID } from "node:crypto";
+import { readFileSync } from "node:fs";
+import { createInterface } from "node:readline";
+import schema from "@agentclientprotocol/sdk/schema/v1/schema.json" with { type: "json" };
+import { z } from "zod";
+
+export type StandIn = {
+  agentCapabilities?: object;
+  authMethods?: { id: string; name: string }[];
+  /** Nobody is signed in until it is asked to. */
+  signedOut?: boolean;
+  modes?: string[];
+  configOptions?: ConfigOption[];
+};
+type ConfigOption = { id: string; currentValue: string; [more: string]: unknown };
+type Session = {
+  opening: object;
+  configOptions: ConfigOption[];
+  stopped?: PromiseWithResolvers<void>;
+};
+type Message = { id?: number; method?: string; params?: object; result?: unknown };
+
+const given: StandIn = JSON.parse(process.env.STAND_IN ?? "{}");
+const sessions = new Map<string, Session>();
+const asked = new Map<number, (result: unknown) => void>();
+let isSignedIn = !given.signedOut;
+let lastId = 0;
+
+function send(message: object) {
+  process.stdout.write(`${JSON.stringify({ jsonrpc: "2.0", ...message })}\n`);
+}
+
+class Refusal extends Error {
+  code: number;
+  constructor(code: number, message: string) {
+    super(message);
+    this.code = code;
+  }
+}
+
+/** Without the one word in them that zod doesn't know; what it forbids here is harmless. */
+const definitions = JSON.parse(JSON.stringify(schema.$defs), (key, value) =>
+  key === "not" ? undefined : value,
+);
+
+const forms = new Map<string, z.ZodType>();
+
+/** The published form of what a client may send. */
+function formOf(method: string): z.ZodType {
+  const known = forms.get(method);
+  if (known) return known;
+  const defined = Object.entries(schema.$defs).find(([name, definition]) => {
+    const about = definition as { "x-method"?: string; "x-side"?: string };
+    const isSent = about["x-side"] === "agent" && !name.endsWith("Response");
+    return isSent && about["x-method"] === method;
+  });
+  if (!defined) throw new Refusal(-32601, `no such method: ${method}`);
+  const json: object = { $ref: `#/$defs/${defined[0]}`, $defs: definitions };
+  const form = z.fromJSONSchema(json as z.core.JSONSchema.JSONSchema);
+  forms.set(method, form);
+  return form;
+}
+
+function open(id: string, opening: object) {
+  if (!isSignedIn) throw new Refusal(-32000, "Authentication required");
+  const configOptions = structuredClone(given.configOptions ?? []);
+  sessions.set(id, { opening, configOptions });
+  const modes = given.modes?.map((mode) => ({ id: mode, name: mode }));
+  return {
+    ...(modes && { modes: { availableModes: modes, currentModeId: modes[0]?.id } }),
+    configOptions,
+  };
+}
+
+// biome-ignore lint/suspicious/noExplicitAny: the schema has checked them
+async function answer(method: string, params: any): Promise<object> {
+  const session = sessions.get(params.sessionId);
+  if (params.sessionId && !session && method !== "session/load") {
+    throw new Refusal(-32602, `no such session: ${params.sessionId}`);
+  }
+  switch (method) {
+    case "initialize":
+      return {
+        protocolVersion: 1,
+        agentCapabilities: given.agentCapabilities ?? {},
+        authMethods: given.authMethods ?? [],
+      };
+    case "authenticate":
+      isSignedIn = true;
+      return {};
+    case "session/new": {
+      const sessionId = randomUUID();
+      return { sessionId, ...open(sessionId, params) };
+    }
+    case "session/load": {
+      const opened = open(params.sessionId, params);
+      update(params.sessionId, says("user_message_chunk", "earlier question"));
+      update(params.sessionId, says("agent_message_chunk", "earlier answer"));
+      return opened;
+    }
+    case "session/set_mode":
+      return {};
+    case "session/set_config_option": {
+      const option = session?.configOptions.find(({ id }) => id === params.configId);
+      if (!option) throw new Refusal(-32602, `no such option: ${params.configId}`);
+      option.currentValue = params.value;
+      return { configOptions: session?.configOptions };
+    }
+    case "session/close":
+      session?.stopped?.resolve();
+      sessions.delete(params.sessionId);
+      return {};
+    case "session/prompt": {
+      if (!session || session.stopped) throw new Refusal(-32600, "a prompt is already running");
+      session.stopped = Promise.withResolvers<void>();
+      try {
+        return { stopReason: await follow(params.sessionId, session, params.prompt[0].text) };
+      } finally {
+        delete session.stopped;
+      }
+    }
+  }
+  throw new Refusal(-32601, `not offered: ${method}`);
+}
+
+const says = (sessionUpdate: string, text: string) => ({
+  sessionUpdate,
+  content: { type: "text", text },
+});
+const update = (sessionId: string, told: object) =>
+  send({ method: "session/update", params: { sessionId, update: told } });
+
+/** What a line of a message can order. An answer ends the turn with it as the reason. */
+const orders: Record<string, (about: string, id: string, session: Session) => unknown> = {
+  say: (text, id) => update(id, says("agent_message_chunk", text)),
+  pour: (file) => void process.stdout.write(readFileSync(file)),
+  opened: (_, id, { opening }) => update(id, says("agent_message_chunk", JSON.stringify(opening))),
+  options: (_, id, { configOptions }) => {
+    const chosen = configOptions.map(({ id, currentValue }) => `${id}=${currentValue}`);
+    update(id, says("agent_message_chunk", chosen.join(" ")));
+  },
+  pictures(size, id) {
+    const [count = 0, chars = 0] = size.split("x").map(Number);
+    const image = { type: "image", mimeType: "image/png", data: "A".repeat(chars) };
+    const content = Array.from({ length: count }, () => ({ type: "content", content: image }));
+    update(id, { sessionUpdate: "tool_call_update", toolCallId: "look", content });
+  },
+  async ask(json, id) {
+    const kinds = ["allow_once", "allow_always", "reject_always", "reject_once"];
+    const options = kinds.map((kind) => ({ optionId: kind, name: kind, kind }));
+    const question = { sessionId: id, toolCall: JSON.parse(json), options };
+    const answer = await ask("session/request_permission", question);
+    update(id, says("agent_message_chunk", JSON.stringify(answer)));
+  },
+  run: (command) => void spawn("sh", ["-c", command], { stdio: "ignore" }),
+  wait: (_, __, { stopped }) => stopped?.promise.then(() => "cancelled"),
+  hang: () => new Promise(() => {}),
+  exit: (code) => process.exit(Number(code)),
+  fail(message) {
+    throw new Refusal(-32603, message);
+  },
+};
+
+async function follow(id: string, session: Session, text: string): Promise<string> {
+  for (const line of text.split("\n")) {
+    const [word = "", ...rest] = line.split(" ");
+    const order = orders[word];
+    if (!order) throw new Refusal(-32602, `no such order: ${word}`);
+    const stopReason = await order(rest.join(" "), id, session);
+    if (typeof stopReason === "string") return stopReason;
+  }
+  return "end_turn";
+}
+
+function ask(method: string, params: object): Promise<unknown> {
+  const id = ++lastId;
+  send({ id, method, params });
+  return new Promise((resolve) => asked.set(id, resolve));
+}
+
+async function receive({ id, method, params, result }: Message) {
+  if (!method) {
+    asked.get(id ?? 0)?.(result);
+    return;
+  }
+  try {
+    const { error } = formOf(method).safeParse(params);
+    if (error) throw new Refusal(-32602, `${method}: ${z.prettifyError(error)}`);
+    if (method === "session/cancel") {
+      sessions.get((params as { sessionId: string }).sessionId)?.stopped?.resolve();
+    } else {
+      send({ id, result: await answer(method, params) });
+    }
+  } catch (error) {
+    const { code = -32603, message } = error as Refusal;
+    send({ id, error: { code, message } });
+  }
+}
+
+createInterface({ input: process.stdin }).on("line", (line) => receive(JSON.parse(line)));

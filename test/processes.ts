@@ -1,0 +1,23 @@
+import { execFileSync } from "node:child_process";
+import { setTimeout as wait } from "node:timers/promises";
+
+const PATIENCE_MS = 60_000;
+
+/** Whether a process is at work. One that has ended may stay in the list until it is collected. */
+export function isRunning(pid: number): boolean {
+  try {
+    const state = execFileSync("ps", ["-o", "stat=", "-p", String(pid)], { encoding: "utf8" });
+    return !state.startsWith("Z");
+  } catch {
+    return false;
+  }
+}
+
+/** Waits for what happens soon, however busy the machine is. */
+export async function until<T>(look: () => T | Promise<T>): Promise<NonNullable<T>> {
+  for (const end = Date.now() + PATIENCE_MS; Date.now() < end; await wait(20)) {
+    const found = await look();
+    if (found) return found;
+  }
+  throw new Error(`it didn't happen: ${look}`);
+}

@@ -1,0 +1,21 @@
+/** The studio itself, run as a child of a test that asks things of it. */
+import "../src/main.ts";
+import { replaceDialogs } from "../src/platform/dialogs.ts";
+import { getMainWindow } from "../src/shell/main-window.ts";
+
+export type Request = { id: number; run: string } | { choose: string[] };
+export type Answer = { id: number; value?: unknown; error?: string };
+
+process.on("message", async (request: Request) => {
+  if ("choose" in request) {
+    replaceDialogs({ openDialog: async () => request.choose });
+    return;
+  }
+  const answer: Answer = { id: request.id };
+  try {
+    answer.value = await getMainWindow()?.page.run(request.run);
+  } catch (error) {
+    answer.error = (error as Error).message;
+  }
+  process.send?.(answer);
+});

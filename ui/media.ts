@@ -1,0 +1,62 @@
+import type { PublicMediaEntry } from "../src/core/public-media-entry.ts";
+import { corner, onSubmit } from "./corner.ts";
+
+const studio = window.tavrenDesktop;
+
+const player = corner(
+  "Film",
+  `<video controls></video>
+   <form><button value="pick">Pick a film</button>
+   <button value="keep" class="quiet">Keep a copy</button></form>`,
+);
+const video = player.querySelector("video") as HTMLVideoElement;
+let film: PublicMediaEntry | undefined;
+
+onSubmit(player, async (_text, button) => {
+  if (button === "pick") return play(await studio.pickLocalMedia({ kinds: ["video"] }));
+  if (!film) return "Pick a film first.";
+  const isKept = await keep(film);
+  return isKept ? "Kept: it plays on when its file goes." : "The file has changed: pick it again.";
+});
+
+player.addEventListener("dragover", (event) => event.preventDefault());
+player.addEventListener("drop", async (event) => {
+  event.preventDefault();
+  await play(await studio.registerLocalFiles([...(event.dataTransfer?.files ?? [])]));
+});
+
+async function play([picked]: PublicMediaEntry[]) {
+  if (!picked) return "No film was picked.";
+  show(picked);
+  await video.play();
+  return picked.path;
+}
+
+function show(entry: PublicMediaEntry) {
+  film = entry;
+  video.src = entry.url;
+  localStorage.film = entry.contentSig;
+}
+
+/** Streams a film into the media keep. */
+async function keep({ contentSig: sig, name, mime: type, size, mtimeMs, url }: PublicMediaEntry) {
+  const { keptMedia } = studio;
+  const lastModified = Math.floor(mtimeMs);
+  const id = await keptMedia.open({ sig, name, type, lastModified, expectedSize: size });
+  try {
+    const { body } = await fetch(url);
+    if (body) for await (const piece of body) await keptMedia.write(id, piece);
+    return await keptMedia.finish(id);
+  } catch (error) {
+    await keptMedia.abort(id);
+    throw error;
+  }
+}
+
+/** The film of last time is found by its content, wherever it lies now. */
+async function showAgain(sig: string) {
+  const { [sig]: entry } = await studio.resolveLocalMediaBySig([sig]);
+  if (entry) show(entry);
+}
+
+if (localStorage.film) showAgain(localStorage.film);

@@ -1,0 +1,85 @@
+import { corner, onSubmit } from "./corner.ts";
+
+const { projects } = window.tavrenDesktop;
+
+type Timeline = { title: string; comp: { notes?: string } };
+type Listing = { title: string; updatedAt: number };
+
+const shelf = corner(
+  "Projects",
+  `<form><input name="title" aria-label="Title of a new project" placeholder="A new project" required>
+   <button>Create</button></form><ul></ul>`,
+);
+const editor = corner(
+  "Open project",
+  `<form><input name="title" aria-label="Title" required>
+   <textarea name="notes" aria-label="Notes" placeholder="Notes" rows="5"></textarea>
+   <button value="save">Save</button>
+   <button value="reveal" class="quiet">Show folder</button>
+   <button value="remove" class="quiet">Remove</button></form>`,
+);
+const title = editor.querySelector("input") as HTMLInputElement;
+const notes = editor.querySelector("textarea") as HTMLTextAreaElement;
+let openedId = "";
+editor.hidden = true;
+
+onSubmit(shelf, async (title) => {
+  const id = crypto.randomUUID();
+  await save(id, { title, comp: {} });
+  shelf.querySelector("form")?.reset();
+  return "It has a folder of its own among your videos.";
+});
+
+onSubmit(editor, async (_title, button) => {
+  if (button === "reveal") {
+    return (await projects.reveal(openedId)) ? "Shown." : "The project has no folder.";
+  }
+  if (button === "remove") {
+    await projects.remove(openedId);
+    editor.hidden = true;
+    await showAll();
+    return "";
+  }
+  const timeline = await read(openedId);
+  const comp = { ...timeline?.comp, notes: notes.value };
+  await save(openedId, { ...timeline, title: title.value, comp });
+  return "Saved.";
+});
+
+async function read(id: string): Promise<Timeline | null> {
+  return JSON.parse((await projects.read(id, "project")) ?? "null");
+}
+
+async function save(id: string, timeline: Timeline) {
+  const text = JSON.stringify({ ...timeline, updatedAt: Date.now() });
+  await projects.write(id, "project", text);
+  await open(id);
+  await showAll();
+}
+
+async function open(id: string) {
+  const timeline = await read(id);
+  openedId = id;
+  title.value = timeline?.title ?? "";
+  notes.value = timeline?.comp.notes ?? "";
+  editor.hidden = !timeline;
+}
+
+async function showAll() {
+  const all = (await projects.list()).map(({ id, meta }) => ({
+    id,
+    ...(JSON.parse(meta) as Listing),
+  }));
+  const rows = all
+    .sort((a, b) => b.updatedAt - a.updatedAt)
+    .map(({ id, title, updatedAt }) => {
+      const row = document.createElement("li");
+      const name = Object.assign(document.createElement("button"), { textContent: title });
+      name.addEventListener("click", () => open(id));
+      row.append(name, new Date(updatedAt).toLocaleString());
+      return row;
+    });
+  shelf.querySelector("ul")?.replaceChildren(...rows);
+}
+
+showAll();
