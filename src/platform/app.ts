@@ -57,6 +57,10 @@ class App extends EventEmitter<Events> {
     for (const window of allWindows()) {
       if (!(await window.close())) return;
     }
+    await this.#end();
+  }
+
+  async #end() {
     let isHeld = false;
     this.emit("will-quit", {
       hold() {
@@ -74,10 +78,20 @@ class App extends EventEmitter<Events> {
     process.exit(code);
   }
 
-  /** Ctrl+C and the system's wish to end close the windows in order; asked again, it ends at once. */
+  /**
+   * Ctrl+C and the system's wish to end close the windows in order. Who asks again does not want to
+   * be asked back, and the third time it ends at once.
+   */
   quitOnSignals() {
+    let asked = 0;
     for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) {
-      process.on(signal, () => (this.#isQuitting ? this.exit(1) : this.quit()));
+      process.on(signal, async () => {
+        asked++;
+        if (asked === 1) return this.quit();
+        if (asked > 2) return this.exit(1);
+        await Promise.all(allWindows().map((window) => window.destroy()));
+        await this.#end();
+      });
     }
   }
 }

@@ -232,9 +232,7 @@ export class Page extends EventEmitter<Events> {
     if (this.#isDestroyed) return;
     this.#end();
     const target = await this.#target.promise.catch(() => undefined);
-    const { targetId } = target?.info ?? {};
-    const { browser } = await this.session.start();
-    if (targetId) await browser.root.call("Target.closeTarget", { targetId }).catch(() => {});
+    if (target) await this.session.closeTarget(target.info.targetId);
   }
 
   async bringToFront(): Promise<void> {
@@ -478,6 +476,5 @@ async function refuseWindow(session: Session, target: Target) {
   resume(target);
   const url = await Promise.race([asked.promise, wait(NO_REQUEST_MS, "")]);
   if (url) opener?.rules.wantsWindow(fromBrowserText(url));
-  const { browser } = await session.start();
-  await browser.root.call("Target.closeTarget", { targetId: info.targetId });
+  await session.closeTarget(info.targetId);
 }

@@ -161,14 +161,15 @@ export class Session extends EventEmitter<Events> {
     this.#awaited.delete(info.url);
     if (opened) opened(target);
     else if (info.type === "page") this.emit("page", target);
-    else if (!this.allowsDevTools && info.url.startsWith("devtools://")) this.#close(info.targetId);
+    else if (!this.allowsDevTools && info.url.startsWith("devtools://")) void this.closeTarget(info.targetId);
     else resume(target);
   }
 
-  #close(targetId: string) {
-    this.start()
-      .then(({ browser }) => browser.root.call("Target.closeTarget", { targetId }))
-      .catch(() => {}); // it has gone by itself
+  /** Closes a page, or what else a target is, without asking anybody. */
+  async closeTarget(targetId: string): Promise<void> {
+    const running = await this.#running?.catch(() => undefined);
+    // One that has gone by itself is closed too.
+    await running?.browser.root.call("Target.closeTarget", { targetId }).catch(() => {});
   }
 
   /** Opens a window on an empty document of an own origin, where it can be prepared. */
