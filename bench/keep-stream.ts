@@ -4,7 +4,6 @@ import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { WebSocketServer } from "ws";
-import type { keptMedia } from "../src/bridge/kept-media.ts";
 import { registerIpcHandlers } from "../src/core/general-handlers.ts";
 import { trustPageContents } from "../src/core/handle.ts";
 import { UI_ORIGIN } from "../src/core/origins.ts";
@@ -67,10 +66,16 @@ export default async function keepStream(): Promise<string[]> {
   }
 }
 
+declare const tavrenDesktop: {
+  keptMedia: {
+    open(meta: object): Promise<string>;
+    write(id: string, chunk: Uint8Array): Promise<void>;
+    finish(id: string): Promise<boolean>;
+  };
+};
+
 async function intoKeep(chunks: number, chunkBytes: number) {
-  const { keptMedia } = (
-    globalThis as unknown as { tavrenDesktop: { keptMedia: typeof keptMedia } }
-  ).tavrenDesktop;
+  const { keptMedia } = tavrenDesktop;
   const chunk = new Uint8Array(chunkBytes).fill(7);
   const id = await keptMedia.open({
     sig: "gen:film",

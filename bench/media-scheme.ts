@@ -4,8 +4,8 @@ import { truncate, writeFile } from "node:fs/promises";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
+import { pipeline } from "node:stream";
 import { registerSchemes } from "../src/platform/addresses.ts";
-import { parseRange } from "../src/platform/file-answers.ts";
 import { setLogLevels } from "../src/platform/log.ts";
 import { defaultSession } from "../src/platform/session.ts";
 import { Window } from "../src/platform/windows.ts";
@@ -40,23 +40,22 @@ export default async function mediaScheme(): Promise<string[]> {
     const { page } = new Window({ width: 800, height: 600 });
     await page.loadURL(`${ORIGIN}/`);
 
-    const before = process.memoryUsage.rss();
-    let mostMemory = before;
-    const watch = setInterval(() => {
-      mostMemory = Math.max(mostMemory, process.memoryUsage.rss());
-    }, 50);
-    await page.run(`(${readWhole})(${JSON.stringify(addresses[0])})`);
-    clearInterval(watch);
-
     const jobs = (script: object) =>
       addresses.map((address) => () => page.run(`(${script})(${JSON.stringify(address)})`));
-    const [whole = 0, wholePlain = 0] = await mediansMs(5, ...jobs(readWhole));
+    const [whole = 0, wholePlain = 0] = await mediansMs(3, ...jobs(readWhole));
     const [seek = 0, seekPlain = 0] = await mediansMs(101, ...jobs(seekOnce));
+
+    const memory = [process.memoryUsage.rss()];
+    const watch = setInterval(() => memory.push(process.memoryUsage.rss()), 50);
+    await jobs(readWhole)[0]?.();
+    clearInterval(watch);
+    const moreMemory = Math.max(...memory) - Math.min(...memory);
+
     const speed = (ms: number) => `${Math.round(FILM_BYTES / 1000 / ms)} MB/s`;
     return [
       `a film of 2 GiB: ${speed(whole)} against ${speed(wholePlain)}, ${(whole / wholePlain).toFixed(2)} times as long`,
       `first byte after a seek: ${seek.toFixed(1)} ms against ${seekPlain.toFixed(1)} ms, ${(seek / seekPlain).toFixed(2)} times as long`,
-      `memory meanwhile: ${Math.round((mostMemory - before) / 1024 ** 2)} MiB more`,
+      `memory while the whole film is read: within ${Math.round(moreMemory / 1024 ** 2)} MiB`,
     ];
   } finally {
     await defaultSession.close();
@@ -66,22 +65,15 @@ export default async function mediaScheme(): Promise<string[]> {
 }
 
 function plainServer(path: string) {
-  return createServer((request, response) => {
-    const range = parseRange(request.headers.range, FILM_BYTES);
-    const { start, end } =
-      range && range !== "unsatisfiable" ? range : { start: 0, end: FILM_BYTES - 1 };
-    response.writeHead(range ? 206 : 200, {
+  return createServer(({ headers }, response) => {
+    const start = Number(/^bytes=(\d+)-$/.exec(headers.range ?? "")?.[1] ?? 0);
+    response.writeHead(headers.range ? 206 : 200, {
       "access-control-allow-origin": "*",
-      "access-control-allow-headers": "range",
-      "content-length": end - start + 1,
-      "content-range": `bytes ${start}-${end}/${FILM_BYTES}`,
+      "content-length": FILM_BYTES - start,
+      "content-range": `bytes ${start}-${FILM_BYTES - 1}/${FILM_BYTES}`,
       "cache-control": "no-store",
     });
-    if (request.method === "OPTIONS") response.end();
-    else
-      createReadStream(path, { start, end })
-        .on("error", () => {})
-        .pipe(response);
+    pipeline(createReadStream(path, { start }), response, () => {}); // pages leave when they like
   });
 }
 

@@ -1,33 +1,41 @@
+import { resolveLoginPath } from "./agents/runtimes/search-path.ts";
 import { registerIpcHandlers } from "./core/general-handlers.ts";
 import { log, plainAddress, setUpLogging } from "./core/log.ts";
 import { registerMediaHandlers } from "./core/media-handlers.ts";
 import { isUiOrigin } from "./core/navigation.ts";
-import { IS_PACKAGED, SITE_URL, UI_DIR_OVERRIDE, UI_ORIGIN } from "./core/origins.ts";
+import { IS_PACKAGED, SITE_ORIGIN, SITE_URL, UI_ORIGIN } from "./core/origins.ts";
 import { guardPageContents, hardenSession } from "./core/page-guards.ts";
 import { startCrashReports } from "./core/reports.ts";
-import { workEndedFor } from "./core/running-work.ts";
-import { DESKTOP_APP_SCHEME, MEDIA_SCHEME, WORK_SCHEME } from "./core/schemes.ts";
+import { workEndedFor, workToLose } from "./core/running-work.ts";
+import { APP_UI_ORIGIN, DESKTOP_APP_SCHEME, MEDIA_SCHEME, WORK_SCHEME } from "./core/schemes.ts";
 import { onShutdown, quitAfterShutdown } from "./core/shutdown.ts";
 import { scheduleMaintenance } from "./maintenance.ts";
 import { registerSchemes } from "./platform/addresses.ts";
 import { app } from "./platform/app.ts";
-import { application, folder } from "./platform/identity.ts";
+import { application } from "./platform/identity.ts";
 import { pages } from "./platform/pages.ts";
 import { defaultSession } from "./platform/session.ts";
 import { registerPaths, toPublic } from "./render/public-media.ts";
+import { appFilesHandler } from "./shell/app-files.ts";
 import { installAppIdentity } from "./shell/app-identity.ts";
-import { installAppProtocol } from "./shell/app-protocol.ts";
+import { installAppProtocol } from "./shell/app-scheme.ts";
 import { acquireSingleInstance, onDeepLink } from "./shell/arrivals.ts";
+import { lastDevPage } from "./shell/dev-page.ts";
+import { confirmLeave } from "./shell/leave-question.ts";
 import {
-  confirmLeave,
   createMainWindow,
   getMainWindow,
+  reopenMainWindow,
   showMainWindow,
   type WindowDeps,
 } from "./shell/main-window.ts";
 import { installMediaProtocol } from "./shell/media-scheme.ts";
 import { startupFailed } from "./shell/startup-failed.ts";
-import { extensionsFor } from "./storage/media-kinds.ts";
+import { currentUiDir } from "./shell/ui-files.ts";
+import { createAppRule, startAppRule } from "./shell/update-rule.ts";
+import { createUpdater, registerUpdateHandlers } from "./shell/updater.ts";
+import { fontCache } from "./shell/web-fonts.ts";
+import { extensionsFor, mimeFor } from "./storage/media-kinds.ts";
 import { createStorage } from "./storage/storage.ts";
 import { registerStorageIpc } from "./storage/storage-ipc.ts";
 
@@ -35,6 +43,7 @@ const SHUTDOWN_DEADLINE_MS = 5000;
 
 async function main() {
   let quitting = false;
+  void resolveLoginPath();
   pages.on("created", (page) => {
     guardPageContents(page, () => {
       const window = getMainWindow();
@@ -47,8 +56,17 @@ async function main() {
   const system = `${process.platform}-${process.arch}, Chromium ${await app.browserVersion()}`;
   log.info(`${name} Desktop ${version} (${system}), ${UI_ORIGIN}, ${plainAddress(SITE_URL)}`);
 
+  const { fetch } = defaultSession;
+  const appRule = createAppRule(fetch);
+  const fonts = fontCache((url, init) => fetch(url, { ...init, pastOwnSchemes: true }));
   installAppProtocol({
-    uiDir: () => UI_DIR_OVERRIDE ?? `${folder("resources")}/ui`,
+    uiOrigin: APP_UI_ORIGIN,
+    siteOrigin: SITE_ORIGIN,
+    uiDir: currentUiDir,
+    files: appFilesHandler({ store: null, fonts }),
+    rule: appRule,
+    fetch,
+    mimeFor,
     fromSources: !IS_PACKAGED,
   });
   const storage = createStorage();
@@ -56,7 +74,9 @@ async function main() {
   onShutdown("media registry", () => registry.flush());
   installMediaProtocol(registry, { isAllowedRequester: isUiOrigin, uiOrigin: UI_ORIGIN });
 
+  const updater = createUpdater();
   registerIpcHandlers({ agentsReady: () => false });
+  registerUpdateHandlers(updater);
   registerMediaHandlers({
     extensionsFor,
     register: (paths, anyFile) => registerPaths(registry, paths, anyFile),
@@ -74,12 +94,14 @@ async function main() {
     storage.media.abortAllFor(ownerId);
   }
   const windowDeps: WindowDeps = {
+    workToLose,
     onRendererGone(ownerId, windowGone) {
       releaseOwned(ownerId);
       if (windowGone) workEndedFor(ownerId, "window");
     },
   };
-  scheduleMaintenance(createMainWindow(windowDeps), storage, () => quitting);
+  const mainWindow = createMainWindow(windowDeps, lastDevPage());
+  scheduleMaintenance(mainWindow, storage, () => quitting);
 
   onDeepLink(() => {
     if (!quitting) showMainWindow(windowDeps);
@@ -90,6 +112,8 @@ async function main() {
   quitAfterShutdown(app, SHUTDOWN_DEADLINE_MS, () => {
     quitting = true;
   });
+  updater.start();
+  startAppRule(appRule, { updater, reopenMainWindow, onPolicy() {} });
   if (!IS_PACKAGED) log.info("dev mode: updates off, devtools on");
 }
 

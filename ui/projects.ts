@@ -37,6 +37,7 @@ onSubmit(editor, async (_title, button) => {
   if (button === "remove") {
     await projects.remove(openedId);
     editor.hidden = true;
+    tellOthers("");
     await showAll();
     return "";
   }
@@ -63,6 +64,12 @@ async function open(id: string) {
   title.value = timeline?.title ?? "";
   notes.value = timeline?.comp.notes ?? "";
   editor.hidden = !timeline;
+  tellOthers(timeline ? id : "");
+}
+
+/** Other parts of the page show more of the open project. */
+function tellOthers(id: string) {
+  document.dispatchEvent(new CustomEvent("project", { detail: id }));
 }
 
 async function showAll() {

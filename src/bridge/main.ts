@@ -2,6 +2,7 @@ import type { DesktopInfo } from "../core/desktop-info.ts";
 import { IPC } from "../core/ipc-table.ts";
 import { askNow, expose } from "../platform/page-side/bridge-world.ts";
 import { cache } from "./cache.ts";
+import { documents } from "./documents.ts";
 import { keptMedia } from "./kept-media.ts";
 import { media } from "./media.ts";
 import { projects } from "./projects.ts";
@@ -19,6 +20,7 @@ const bridge = {
   ...media,
   ...system,
   projects,
+  documents,
   keptMedia,
   cache,
 };

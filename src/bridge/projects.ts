@@ -1,5 +1,6 @@
 import { IPC } from "../core/ipc-table.ts";
 import { invoke } from "../platform/page-side/bridge-world.ts";
+import { watchProject } from "./project-watch.ts";
 
 type Part = "project" | "meta" | "transcripts" | "captions";
 
@@ -10,5 +11,6 @@ export const projects = {
   write: (id: string, part: Part, json: string) => invoke(IPC.projectsWrite, { id, part, json }),
   remove: (id: string) => invoke(IPC.projectsRemove, { id }),
   reveal: (id: string) => invoke(IPC.projectsReveal, { id }) as Promise<boolean>,
+  watch: (id: string, change: () => void) => watchProject(id, IPC.projectsChanged, () => change()),
   checkpoints: (id: string) => invoke(IPC.projectsCheckpoints, { id }) as Promise<unknown[]>,
 };

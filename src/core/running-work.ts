@@ -1,5 +1,5 @@
-const KINDS = ["export", "media", "voice", "job", "agent"] as const;
-export type WorkKind = (typeof KINDS)[number];
+const ORDER = ["export", "media", "voice", "job", "agent"] as const;
+export type WorkKind = (typeof ORDER)[number];
 
 const ENDS_WITH_PAGE: ReadonlySet<WorkKind> = new Set(["export", "media"]);
 
@@ -10,7 +10,7 @@ type Work = { ownerId: number; kind: WorkKind };
 
 const running = new Map<string, Work>();
 /** Owners without a window that the creator sees: closing the last one ends their work too. */
-const background = new Set([APP_WORK_OWNER]);
+const helpers = new Set([APP_WORK_OWNER]);
 
 /** Notes what would be lost if its page went away, its window closed or the application quit. */
 export function workStarted(ownerId: number, id: string, kind: WorkKind) {
@@ -27,12 +27,12 @@ export function workEndedFor(ownerId: number, gone: "page" | "window") {
     if (work.ownerId !== ownerId) continue;
     if (gone === "window" || ENDS_WITH_PAGE.has(work.kind)) running.delete(key);
   }
-  if (gone === "window" && ownerId !== APP_WORK_OWNER) background.delete(ownerId);
+  if (gone === "window" && ownerId !== APP_WORK_OWNER) helpers.delete(ownerId);
 }
 
 /** The owner is a hidden window that works for agents. */
 export function workForAgents(ownerId: number) {
-  background.add(ownerId);
+  helpers.add(ownerId);
 }
 
 /** What would be lost now, each kind once. */
@@ -40,8 +40,8 @@ export function workToLose(leaving: "app" | { page: number } | { window: number 
   const isLost = ({ ownerId, kind }: Work) => {
     if (leaving === "app") return true;
     if ("page" in leaving) return ownerId === leaving.page && ENDS_WITH_PAGE.has(kind);
-    return ownerId === leaving.window || background.has(ownerId);
+    return ownerId === leaving.window || helpers.has(ownerId);
   };
   const lost = [...running.values()].filter(isLost);
-  return KINDS.filter((kind) => lost.some((work) => work.kind === kind));
+  return ORDER.filter((kind) => lost.some((work) => work.kind === kind));
 }

@@ -44,6 +44,7 @@ export type BrowserEnd = { reason: "clean-exit" | "abnormal-exit" | "killed"; ex
 
 export type Browser = {
   version: string;
+  userAgent: string;
   pid: number;
   /** The debugger's connection to the browser itself. */
   root: DebuggerSession;
@@ -92,11 +93,12 @@ export async function startBrowser(needs: {
   const failed = ended.then(({ exitCode }) => {
     throw new Error(`the browser ${program} ended as it started (exit code ${exitCode})`);
   });
-  const { product } = await Promise.race([root.call("Browser.getVersion"), failed]);
+  const { product, userAgent } = await Promise.race([root.call("Browser.getVersion"), failed]);
   failed.catch(() => {});
 
   return {
     version: product.split("/").at(-1) ?? "",
+    userAgent,
     pid: child.pid as number,
     root,
     session: (id) => pipe.session(id),

@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { mkdtempDisposable, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { delimiter, join } from "node:path";
 import test from "node:test";
 import { setTimeout as sleep } from "node:timers/promises";
 import { messageBox, openDialog, saveDialog } from "./dialogs.ts";
@@ -20,18 +20,17 @@ await test("without a display nobody is waited for", async () => {
 const copy = "./display.ts?copy";
 await (await import(copy)).ensureDisplay();
 
-/** Types into a dialog until it answers: one that is just opening does not listen yet. */
-async function typeInto<T>(dialog: Promise<T>, ...input: string[][]): Promise<T> {
+/** Does something in a dialog until it answers: one that is just opening takes no notice. */
+async function actIn<T>(dialog: Promise<T>, at: [x: string, y: string], ...action: string[]) {
   let isOpen = true;
   const closed = dialog.finally(() => {
     isOpen = false;
   });
-  const pointAtWindow = ["search", "--onlyvisible", "--name", ".", "mousemove", "--window", "%1"];
+  const pointer = ["search", "--onlyvisible", "--name", ".", "mousemove", "--window", "%1", ...at];
   while (isOpen) {
     try {
-      for (const args of [[...pointAtWindow, "20", "20"], ...input]) {
-        await run("xdotool", args, AbortSignal.timeout(10_000));
-      }
+      await run("xdotool", pointer, AbortSignal.timeout(10_000));
+      await run("xdotool", action, AbortSignal.timeout(10_000));
     } catch {
       // there is no window yet
     }
@@ -40,19 +39,21 @@ async function typeInto<T>(dialog: Promise<T>, ...input: string[][]): Promise<T>
   return dialog;
 }
 
+const TEXT: [string, string] = ["20", "20"];
+const FIRST_BUTTON: [string, string] = ["60", "100"];
 const BUTTONS = ["Leave", "Save_first & <leave>", "Stay"];
-const answers: [keys: string[], defaultId: number, answer: number][] = [
-  [["Return"], 0, 0],
-  [["Return"], 2, 2],
-  [["Escape"], 0, 2],
-  [["Left", "Left", "Return"], 0, 1],
+const answers: [action: string, at: typeof TEXT, defaultId: number, answer: number][] = [
+  ["key Return", TEXT, 0, 0],
+  ["key Return", TEXT, 2, 2],
+  ["key Escape", TEXT, 0, 2],
+  ["click 1", FIRST_BUTTON, 0, 1],
 ];
-for (const [keys, defaultId, answer] of answers) {
-  const means = `${keys.join(" ")} means '${BUTTONS[answer]}'`;
+for (const [action, at, defaultId, answer] of answers) {
+  const means = `'${action}' means '${BUTTONS[answer]}'`;
   test(`with '${BUTTONS[defaultId]}' as the default, ${means}`, async () => {
     const question = { message: "Leave?", buttons: BUTTONS, defaultId, cancelId: 2 };
     const answered = messageBox({ type: "question", ...question });
-    assert.equal(await typeInto(answered, ["key", ...keys]), answer);
+    assert.equal(await actIn(answered, at, ...action.split(" ")), answer);
   });
 }
 
@@ -62,20 +63,22 @@ test("a message box closes when its question has become pointless", async () => 
   assert.equal(await messageBox({ type: "warning", ...question, signal }), 1);
 });
 
-test("files are chosen whatever their names, or none is", async () => {
+test("a file is chosen whatever its name, or none is", async () => {
   await using temp = await mkdtempDisposable(join(tmpdir(), "tavren-dialogs-"));
   process.env.HOME = temp.path;
-  const filter = { name: "MP4", extensions: ["mp4"] };
   const film = join(temp.path, "Ein Film\nfür 保存.mp4");
+  const filter = { name: "MP4", extensions: ["mp4"] };
   const target = saveDialog({ defaultPath: film, filter });
-  assert.equal(await typeInto(target, ["key", "Return"]), film);
-
-  const clips = ["a.MP4", "b\n.mp4"].map((name) => join(temp.path, name));
-  for (const file of [...clips, join(temp.path, "notes.txt")]) await writeFile(file, "");
-  const chosen = openDialog({ files: true, multi: true, filters: [filter] });
-  const paths = await typeInto(chosen, ["key", "alt+Home", "ctrl+a", "Return"]);
-  assert.deepEqual(paths?.sort(), clips);
-
+  assert.equal(await actIn(target, TEXT, "key", "Return"), film);
   const none = openDialog({ folders: true });
-  assert.equal(await typeInto(none, ["key", "Escape"]), undefined);
+  assert.equal(await actIn(none, TEXT, "key", "Escape"), undefined);
+});
+
+test("several files come apart whatever their names", async () => {
+  await using temp = await mkdtempDisposable(join(tmpdir(), "tavren-dialogs-"));
+  const script = "#!/bin/sh\nprintf '/films/a\\n/b.mp4///films/c d.mp4\\n'\n"; // as the real one prints
+  await writeFile(join(temp.path, "zenity"), script, { mode: 0o755 });
+  process.env.PATH = `${temp.path}${delimiter}${process.env.PATH}`;
+  const paths = await openDialog({ files: true, multi: true });
+  assert.deepEqual(paths, ["/films/a\n/b.mp4", "/films/c d.mp4"]);
 });

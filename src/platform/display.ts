@@ -5,6 +5,7 @@ import { text } from "node:stream/consumers";
 import { endingWithUs, findProgram } from "./programs.ts";
 
 const SCREEN = "1920x1080x24";
+const ATTEMPTS = 3;
 
 let virtual: Promise<string> | undefined;
 
@@ -39,21 +40,29 @@ async function startVirtual(): Promise<string> {
   if (!findProgram("Xvfb")) {
     throw new Error("there is no display here: start from a desktop, or install Xvfb");
   }
-  // The first free number may be that of a display which is just ending, and would take the new
-  // one's socket away with its own.
-  const number = randomInt(100, 30_000);
-  const args = [`:${number}`, "-displayfd", "3", "-screen", "0", SCREEN, "-nolisten", "tcp"];
+  for (let attempt = 1; attempt <= ATTEMPTS; attempt++) {
+    // The first free number may be that of a display which is just ending, and would take the new
+    // one's socket away with its own.
+    const display = `:${randomInt(100, 30_000)}`;
+    if (await startServer(display)) {
+      process.env.DISPLAY = display;
+      return display;
+    }
+  }
+  throw new Error("the virtual display (Xvfb) ended as it started");
+}
+
+/** Gives whether it runs; it does not where another display has the number. */
+async function startServer(display: string): Promise<boolean> {
+  const args = [display, "-displayfd", "3", "-screen", "0", SCREEN, "-nolisten", "tcp"];
   const child = spawn(...endingWithUs("Xvfb", args), {
     detached: true, // Ctrl+C in a terminal must not take it from under the browser
     stdio: ["ignore", "ignore", "ignore", "pipe"],
   });
-  child.on("error", () => {}); // then it names no display either
-  child.on("exit", forget);
+  child.on("error", () => {}); // then it never gets ready either
   process.once("exit", () => child.kill());
   child.unref();
-
   const isReady = (await text(child.stdio[3] as Readable)) !== "";
-  if (!isReady) throw new Error("the virtual display (Xvfb) ended as it started");
-  process.env.DISPLAY = `:${number}`;
-  return process.env.DISPLAY;
+  if (isReady) child.on("exit", forget);
+  return isReady;
 }

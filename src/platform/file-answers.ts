@@ -2,7 +2,9 @@ import { open } from "node:fs/promises";
 import type { SchemeRequest } from "./schemes.ts";
 
 const ONE_RANGE = /^bytes=(\d*)-(\d*)(?:,|$)/;
-const PIECE_BYTES = 512 * 1024;
+/** A seek waits for the first piece only; the larger ones after it cost less. */
+const FIRST_PIECE_BYTES = 64 * 1024;
+const LARGEST_PIECE_BYTES = 1024 * 1024;
 
 /** Both ends belong to it. */
 export type ByteRange = { start: number; end: number };
@@ -47,8 +49,10 @@ export function streamFile(path: string, range: ByteRange): ReadableStream<Uint8
 
 async function* piecesOf(path: string, { start, end }: ByteRange) {
   await using file = await open(path);
+  let pieceBytes = FIRST_PIECE_BYTES;
   for (let at = start; at <= end; ) {
-    const piece = Buffer.allocUnsafeSlow(Math.min(PIECE_BYTES, end + 1 - at));
+    const piece = Buffer.allocUnsafeSlow(Math.min(pieceBytes, end + 1 - at));
+    pieceBytes = Math.min(pieceBytes * 2, LARGEST_PIECE_BYTES);
     const { bytesRead } = await file.read(piece, 0, piece.length, at);
     if (bytesRead === 0) return; // it has become shorter meanwhile
     yield piece.subarray(0, bytesRead);

@@ -7,6 +7,7 @@ import { bundle } from "./bundle.ts";
 import type { DebuggerSession } from "./debugger-pipe.ts";
 import { logger } from "./log.ts";
 import { PageDebugger } from "./page-debugger.ts";
+import { type LoadFailure, type ProcessEnd, watchHealth } from "./page-health.ts";
 import type { Word } from "./page-side/words.ts";
 import { resume, type Session, type Target } from "./session.ts";
 
@@ -41,7 +42,16 @@ type Events = {
   "did-navigate": [url: string];
   "did-navigate-in-page": [url: string];
   "dom-ready": [];
-  "process-gone": [];
+  /** A document has been painted for the first time. */
+  "first-paint": [];
+  /** The browser shows an error in place of a document. A load that was given up is none. */
+  "did-fail-load": [failure: LoadFailure];
+  /** It has crashed or was ended, and can be loaded again. */
+  "process-gone": [end: ProcessEnd];
+  /** Its scripts keep it from answering: told again and again for as long as that lasts. */
+  unresponsive: [];
+  /** It answers again. */
+  responsive: [];
   destroyed: [];
   /** What a document says to this layer itself. */
   word: [word: Word, frame: Frame];
@@ -53,6 +63,7 @@ export type Bridge = {
   scripts(): Promise<{ source: string; world?: string }[]>;
 };
 
+type ReloadOptions = { ignoreCache?: boolean };
 type PageOptions = { session: Session; background: string; bridge?: Bridge };
 
 class Pages extends EventEmitter<{ created: [page: Page] }> {
@@ -99,10 +110,18 @@ export class Page extends EventEmitter<Events> {
   rules: PageRules = { mayNavigate: () => true, wantsWindow: () => {}, mayLeave: () => true };
   /** The user wants to close the page's window. */
   onCloseRequest: () => void = () => {};
+  /** The user wants to load the page again, by the browser's own keys or its menu. */
+  onReloadRequest: (options: ReloadOptions) => void = (options) => {
+    this.reload(options).catch(report);
+  };
+  /** A page that is silent for longer is stuck. */
+  patienceMs = 10_000;
   #options: PageOptions;
   #target = Promise.withResolvers<Target>();
   #isDestroyed = false;
   #mainFrame = "";
+  /** Where a new window begins. */
+  #emptyDocument = "";
   #frames = new Map<string, string>();
   #contexts = new Map<number, Protocol.Runtime.ExecutionContextDescription>();
   /** An address that the application itself loads, which needs no leave of the rules. */
@@ -111,7 +130,7 @@ export class Page extends EventEmitter<Events> {
   #loader = "";
   #documents = new Map<string, PromiseWithResolvers<void>>();
   /** A navigation that has begun and may still be stopped by the document that it leaves. */
-  #leaving: { url: string; isReload: boolean } | undefined;
+  #leaving: { url: string; isReload: boolean; usersReload?: ReloadOptions } | undefined;
   #objection = Promise.withResolvers<boolean>();
   #mayLeaveNow = false;
 
@@ -169,7 +188,7 @@ export class Page extends EventEmitter<Events> {
 
   async loadURL(url: string): Promise<void> {
     const { debugger: session } = await this.#target.promise;
-    const address = toBrowserText(url);
+    const address = toBrowserAddress(url);
     if (!(await this.#leave())) throw new LoadError("ERR_ABORTED", url);
     const isFirst = !this.getURL();
     this.#loading = address.split("#", 1)[0] ?? "";
@@ -180,11 +199,13 @@ export class Page extends EventEmitter<Events> {
     if (isFirst) await session.call("Page.resetNavigationHistory");
   }
 
-  async reload(options: { ignoreCache?: boolean } = {}): Promise<void> {
+  /** Says whether the page was left for it. */
+  async reload(options: ReloadOptions = {}): Promise<boolean> {
     const { debugger: session } = await this.#target.promise;
-    if (!(await this.#leave())) return;
+    if (!(await this.#leave())) return false;
     this.#loading = toBrowserText(this.getURL()).split("#", 1)[0] ?? "";
     await session.call("Page.reload", options);
+    return true;
   }
 
   /** Runs a script in the page's world, as if the user had done it, and gives its plain result. */
@@ -250,6 +271,7 @@ export class Page extends EventEmitter<Events> {
     const { debugger: session, info } = target;
     const { bridge } = this.#options;
     this.#mainFrame = info.targetId;
+    this.#emptyDocument = info.url;
     this.#listen(session);
     const file = fileURLToPath(new URL("./page-side/every-document.ts", import.meta.url));
     everyDocument ??= bundle(file);
@@ -259,6 +281,7 @@ export class Page extends EventEmitter<Events> {
     ];
     await Promise.all([
       session.call("Page.enable"),
+      session.call("Page.setLifecycleEventsEnabled", { enabled: true }),
       session.call("Runtime.enable"),
       session.call("Inspector.enable"),
       session.call("Runtime.addBinding", { name: TELL, executionContextName: WORLD }),
@@ -272,6 +295,7 @@ export class Page extends EventEmitter<Events> {
           ...(world && { worldName: world }),
         }),
       ),
+      watchHealth(this, target),
     ]);
     resume(target);
   }
@@ -285,14 +309,21 @@ export class Page extends EventEmitter<Events> {
     });
     session.on("Page.frameDetached", ({ frameId }) => this.#frames.delete(frameId));
     session.on("Page.domContentEventFired", () => this.emit("dom-ready"));
-    session.on("Inspector.targetCrashed", () => this.emit("process-gone"));
+    session.on("Page.lifecycleEvent", ({ frameId, name }) => {
+      const isPaint = name === "firstPaint" && frameId === this.#mainFrame;
+      if (isPaint && this.getURL()) this.emit("first-paint");
+    });
+    session.on("Inspector.targetCrashed", () => this.#contexts.clear());
 
     session.on("Page.frameScheduledNavigation", ({ frameId, url, reason }) => {
       if (frameId === this.#mainFrame) this.#leaving = { url, isReload: reason === "reload" };
     });
     session.on("Page.frameStartedNavigating", ({ frameId, url, navigationType }) => {
+      if (frameId !== this.#mainFrame) return;
       const isReload = navigationType.startsWith("reload");
-      if (frameId === this.#mainFrame) this.#leaving = { url, isReload };
+      // The browser asks about a reload by the page's own script before this, and never after.
+      const usersReload = { ignoreCache: navigationType === "reloadBypassingCache" };
+      this.#leaving = { url, isReload, ...(isReload && { usersReload }) };
     });
     session.on("Page.frameStartedLoading", ({ frameId }) => {
       if (frameId === this.#mainFrame) this.#isLoading = true;
@@ -334,7 +365,7 @@ export class Page extends EventEmitter<Events> {
     }
     // The browser asks about leaving a document only after the user has done something in it.
     session.call("Runtime.evaluate", { expression: "0", userGesture: true }).catch(() => {});
-    if (!this.#loading) return; // the empty document of a new window
+    if (frame.url === this.#emptyDocument) return;
     this.#mainFrame = frame.id;
     this.#loader = frame.loaderId;
     for (const [loaderId, document] of this.#documents) {
@@ -370,10 +401,14 @@ export class Page extends EventEmitter<Events> {
     const leaving = this.#leaving;
     const objects = await Promise.race([this.#objection.promise, wait(STUCK_MS, false)]);
     this.#objection = Promise.withResolvers();
-    const accept = leaving !== undefined && (this.#mayLeaveNow || !objects);
+    const isFree = !objects && !leaving?.usersReload;
+    const accept = leaving !== undefined && (this.#mayLeaveNow || isFree);
+    if (!accept) this.#leaving = undefined;
     await session.call("Page.handleJavaScriptDialog", { accept });
     if (!leaving) this.onCloseRequest();
-    else if (!accept && (await this.rules.mayLeave())) {
+    else if (accept) return;
+    else if (leaving.usersReload) this.onReloadRequest(leaving.usersReload);
+    else if (await this.rules.mayLeave()) {
       this.#mayLeaveNow = true;
       if (leaving.isReload) await session.call("Page.reload");
       else await session.call("Page.navigate", { url: leaving.url });
@@ -407,8 +442,12 @@ export class Page extends EventEmitter<Events> {
     const url = fromBrowserText(request.url + (request.urlFragment ?? ""));
     const mayGo = frameId !== this.#mainFrame || isOwn || (await this.rules.mayNavigate(url));
     if (frameId === this.#mainFrame) await this.session.permit(new URL(request.url).origin);
-    if (mayGo) await session.call("Fetch.continueRequest", { requestId });
-    else await session.call("Fetch.failRequest", { requestId, errorReason: "Aborted" });
+    if (mayGo) {
+      await session.call("Fetch.continueRequest", { requestId });
+    } else {
+      this.#mayLeaveNow = false;
+      await session.call("Fetch.failRequest", { requestId, errorReason: "Aborted" });
+    }
   }
 
   async #authorize(session: DebuggerSession, requestId: string, isProxy: boolean) {
@@ -439,6 +478,13 @@ export class Page extends EventEmitter<Events> {
     for (const document of this.#documents.values()) document.resolve();
     this.emit("destroyed");
   }
+}
+
+/** A document whose text stands in its address may lead to own addresses too. */
+function toBrowserAddress(url: string): string {
+  const [, head, text = ""] = /^(data:text\/html[^,]*,)(.*)$/s.exec(url) ?? [];
+  if (!head) return toBrowserText(url);
+  return head + encodeURIComponent(toBrowserText(decodeURIComponent(text)));
 }
 
 function frameOf(frames: Map<string, string>, id: string, mainFrame: () => string): Frame {

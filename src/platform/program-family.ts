@@ -1,16 +1,25 @@
 import { type ChildProcess, spawnSync } from "node:child_process";
 import { randomUUID } from "node:crypto";
-import { readdirSync, readFileSync } from "node:fs";
+import { closeSync, openSync, readdirSync, readSync } from "node:fs";
 import { setTimeout as wait } from "node:timers/promises";
 
 const MARK = "PROGRAM_FAMILY";
-const LOOK_EVERY_MS = 50;
+/** Desktops set one of these for an application that they open. */
+const OPENED_MARKS = [
+  "GIO_LAUNCHED_DESKTOP_FILE_PID",
+  "DESKTOP_STARTUP_ID",
+  "XDG_ACTIVATION_TOKEN",
+];
+const LOOK_EVERY_MS = 20;
+/** A killed program may take a moment to give back its memory. */
+const KILLED_MS = 2000;
 
 type Process = { pid: number; parent: number; env: string };
 
 /**
  * A program and all that it starts. A shell's background jobs lose their parent when it ends, and
- * others leave their group: all of them are known by a variable that each process hands on.
+ * others leave their group: all of them are known by a variable that each process hands on. What it
+ * asks the desktop to open is the user's own: a sign-in may have started their browser.
  */
 export class ProgramFamily {
   /** The program itself, once it has been started with `env`. */
@@ -28,36 +37,37 @@ export class ProgramFamily {
 
   env(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
     const marks = [env[MARK], this.#mark].filter(Boolean);
-    return { ...env, [MARK]: marks.join(" ") };
+    const unopened = Object.fromEntries(OPENED_MARKS.map((name) => [name, undefined]));
+    return { ...env, ...unopened, [MARK]: marks.join(" ") };
   }
 
-  /** Ends all of it at once, but for this process. */
-  kill() {
+  /** Ends all of it at once, but for this process. Gives the ids of what was running. */
+  kill(): number[] {
     if (process.platform === "win32") {
-      const args = ["/pid", String(this.#leaderId()), "/T", "/F"];
-      if (this.#leaderId()) spawnSync("taskkill", args, { stdio: "ignore", windowsHide: true });
-      return;
+      const leader = this.#leaderId();
+      const args = ["/pid", String(leader), "/T", "/F"];
+      const options = { stdio: "ignore", windowsHide: true } as const;
+      if (leader && spawnSync("taskkill", args, options).status !== 0) this.leader?.kill();
+      return [];
     }
     // Stopped first: a program that still runs could start another between the list and its end.
-    let members = this.#members();
-    for (let before = 0; members.length > before; members = this.#members()) {
-      before = members.length;
-      for (const { pid } of members) signal(pid, "SIGSTOP");
+    let ids = this.#members();
+    for (let before = 0; ids.length > before; ids = this.#members()) {
+      before = ids.length;
+      for (const pid of ids) signal(pid, "SIGSTOP");
     }
-    for (const { pid } of members) signal(pid, "SIGKILL");
+    for (const pid of ids) signal(pid, "SIGKILL");
+    return ids;
   }
 
-  /** Asks all of it to end, and makes those that don't. */
+  /** Asks all of it to end and makes those that don't. Resolves when they have gone. */
   async end(graceMs: number) {
-    if (process.platform !== "win32") {
-      let ids = this.#members().map(({ pid }) => pid);
-      for (const pid of ids) signal(pid, "SIGTERM");
-      for (const until = Date.now() + graceMs; ids.length > 0 && Date.now() < until; ) {
-        await wait(LOOK_EVERY_MS, undefined, { ref: false });
-        ids = runningProcesses(ids).map(({ pid }) => pid);
-      }
+    if (graceMs > 0) {
+      const asked = this.#members();
+      for (const pid of asked) signal(pid, "SIGTERM");
+      await haveEnded(asked, graceMs);
     }
-    this.kill();
+    await haveEnded(this.kill(), KILLED_MS);
   }
 
   /** Its id is only its own until it has ended. */
@@ -66,8 +76,10 @@ export class ProgramFamily {
     return exitCode === null && signalCode === null ? pid : undefined;
   }
 
-  #members(): Process[] {
-    const running = runningProcesses();
+  #members(): number[] {
+    const running = runningProcesses().filter(
+      ({ env }) => !OPENED_MARKS.some((name) => env.includes(`${name}=`)),
+    );
     const leader = this.#leaderId();
     const found = new Set(
       running.filter(({ pid, env }) => pid === leader || env.includes(this.#mark)),
@@ -75,7 +87,7 @@ export class ProgramFamily {
     for (const { pid } of found) {
       for (const one of running) if (one.parent === pid) found.add(one);
     }
-    return [...found].filter(({ pid }) => pid !== process.pid);
+    return Array.from(found, ({ pid }) => pid).filter((pid) => pid !== process.pid);
   }
 }
 
@@ -87,7 +99,16 @@ function signal(pid: number, name: NodeJS.Signals) {
   }
 }
 
+async function haveEnded(ids: number[], withinMs: number) {
+  const until = Date.now() + withinMs;
+  while (ids.length > 0 && runningProcesses(ids).length > 0 && Date.now() < until) {
+    await wait(LOOK_EVERY_MS);
+  }
+}
+
+/** None on Windows, which ends trees of programs itself. */
 function runningProcesses(only?: number[]): Process[] {
+  if (process.platform === "win32") return [];
   if (process.platform === "linux") {
     return (only ?? readdirSync("/proc").map(Number).filter(Number.isInteger)).flatMap(readProcess);
   }
@@ -104,7 +125,7 @@ function runningProcesses(only?: number[]): Process[] {
 
 function readProcess(pid: number): Process[] {
   try {
-    const stat = readFileSync(`/proc/${pid}/stat`, "latin1");
+    const stat = readShort(`/proc/${pid}/stat`);
     // The program's own name stands in brackets and may hold anything.
     const [state, parent] = stat.slice(stat.lastIndexOf(")") + 2).split(" ");
     const hasEnded = state === "Z" || state === "X";
@@ -116,8 +137,20 @@ function readProcess(pid: number): Process[] {
 
 function environmentOf(pid: number): string {
   try {
-    return readFileSync(`/proc/${pid}/environ`, "latin1");
+    return readShort(`/proc/${pid}/environ`);
   } catch {
     return ""; // another user's
+  }
+}
+
+const buffer = Buffer.alloc(1024 * 1024);
+
+/** For the files of /proc several times as fast as the usual way: they don't tell their size. */
+function readShort(path: string): string {
+  const file = openSync(path, "r");
+  try {
+    return buffer.toString("latin1", 0, readSync(file, buffer));
+  } finally {
+    closeSync(file);
   }
 }

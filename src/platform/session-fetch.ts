@@ -16,7 +16,12 @@ const NEXT_ADDRESS_MS = 1000;
  * Makes requests to own addresses and to any site. They share the cookies of the session's pages,
  * unless `credentials` is "omit".
  */
-export function createFetch(needs: { schemes: SchemeServer; cookies: SessionCookies }) {
+export function createFetch(needs: {
+  schemes: SchemeServer;
+  cookies: SessionCookies;
+  /** What the session's pages call themselves, once there is a browser. */
+  userAgent?: string;
+}) {
   // Some answers take minutes: who won't wait for one has a signal.
   const outside = new Agent({
     headersTimeout: 0,
@@ -31,7 +36,9 @@ export function createFetch(needs: { schemes: SchemeServer; cookies: SessionCook
       }
       const steps = stepsFrom(url, init.credentials === "omit" ? undefined : needs.cookies);
       const dispatcher = outside.compose(steps.take);
-      const asked = globalThis.fetch(url, { duplex: "half", ...init, dispatcher });
+      const headers = new Headers(init.headers);
+      if (needs.userAgent && !headers.has("user-agent")) headers.set("user-agent", needs.userAgent);
+      const asked = globalThis.fetch(url, { duplex: "half", ...init, headers, dispatcher });
       const answer = await asked.catch(withReason);
       await steps.cookiesKept();
       return answer;

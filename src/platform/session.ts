@@ -64,6 +64,8 @@ export class Session extends EventEmitter<Events> {
   /** Whether pages of an origin may use something of the computer's. */
   mayUse: (origin: string, permission: string) => boolean = () => false;
   allowsDevTools = true;
+  /** What its pages call themselves to sites, once there is a browser. */
+  userAgent?: string;
   #profile: string;
   #running?: Promise<Running>;
   #awaited = new Map<string, (target: Target) => void>();
@@ -130,6 +132,7 @@ export class Session extends EventEmitter<Events> {
       proxyPort: proxy.port,
       switches: application.isPackaged ? [] : NO_KEYCHAIN,
     });
+    this.userAgent = browser.userAgent;
     browser.ended.then((end) => this.#isClosing || this.emit("browser-ended", end));
 
     const { root } = browser;

@@ -4,7 +4,7 @@ import { once } from "node:events";
 import { join } from "node:path";
 import test from "node:test";
 import { isRunning, until } from "../../test/processes.ts";
-import { forkWorker } from "./worker-process.ts";
+import { forkWorker, type WorkerProcess } from "./worker-process.ts";
 
 const fixture = (name: string) => join(import.meta.dirname, "fixtures", `${name}.ts`);
 /** One program stays where it was started, one loses its parent, one also leaves the session. */
@@ -15,19 +15,18 @@ const THREE_PROGRAMS = `
   exec sleep 600
 `;
 
-async function threePrograms(worker: ReturnType<typeof forkWorker>): Promise<number[]> {
+const BROWSER = `GIO_LAUNCHED_DESKTOP_FILE_PID=1 setsid -f sh -c 'echo $$; exec sleep 600'`;
+
+/** Starts programs in a worker. Each of them prints its id. */
+async function startIn(worker: WorkerProcess, run: string, count: number): Promise<number[]> {
   const found: number[] = [];
   worker.on("message", (ids) => found.push(...(ids as number[])));
-  await worker.send({ run: THREE_PROGRAMS });
-  await until(() => found.length === 3);
+  await worker.send({ run });
+  await until(() => found.length === count);
   return found;
 }
 
-const ends: [
-  how: string,
-  end: (worker: ReturnType<typeof forkWorker>) => unknown,
-  code: unknown,
-][] = [
+const ends: [how: string, end: (worker: WorkerProcess) => unknown, code: unknown][] = [
   ["is killed", (worker) => worker.kill(), null],
   ["ends by itself", (worker) => worker.send({ exit: 4 }), 4],
   ["crashes", (worker) => process.kill(worker.pid ?? 0, "SIGSEGV"), null],
@@ -35,7 +34,7 @@ const ends: [
 for (const [how, end, code] of ends) {
   test(`no program is left of a worker that ${how}`, async () => {
     const worker = forkWorker(fixture("worker"), [], { serviceName: "test" });
-    const programs = await threePrograms(worker);
+    const programs = await startIn(worker, THREE_PROGRAMS, 3);
     assert.deepEqual(programs.map(isRunning), [true, true, true]);
     const exited = once(worker, "exit");
     end(worker);
@@ -43,6 +42,14 @@ for (const [how, end, code] of ends) {
     await until(() => !programs.some(isRunning));
   });
 }
+
+test("a browser that a worker had the desktop open outlives it", async () => {
+  const worker = forkWorker(fixture("worker"), [], { serviceName: "test" });
+  const [browser = 0] = await startIn(worker, BROWSER, 1);
+  await worker.kill();
+  assert.ok(isRunning(browser));
+  process.kill(browser);
+});
 
 test("a worker and its programs end with a main process that is killed", async () => {
   const args = [fixture("worker-owner"), "sh -c 'sleep 600 & echo $!'"];

@@ -142,6 +142,8 @@ test("a document follows the site's redirects only as far as the site", async ()
     [302, `${elsewhere}/sign-in?ticket=1`],
   );
   assert.match(await (await ask("/auth/form", navigation, form)).text(), /Signed in/);
+  const empty = { method: "POST" };
+  assert.match(await (await ask("/auth/form", navigation, empty)).text(), /Signed in/);
   const again = await ask("/auth/again", navigation, form);
   assert.deepEqual([again.status, again.headers.get("location")], [307, `${UI}/auth/form?b#c`]);
   assert.equal((await ask("/auth/circle", navigation)).status, 502);

@@ -3,22 +3,27 @@ import { trustPageContents } from "../core/handle.ts";
 import { scoped } from "../core/log.ts";
 import { startUrl, UI_ORIGIN } from "../core/origins.ts";
 import { releaseAllFor } from "../core/page-guards.ts";
-import { shellLanguage } from "../core/settings.ts";
-import type { ShellMessageKey } from "../core/shell-messages/en.ts";
-import { shellText } from "../core/shell-messages.ts";
-import { messageBox } from "../platform/dialogs.ts";
+import type { workToLose } from "../core/running-work.ts";
+import { app } from "../platform/app.ts";
 import { createBridge } from "../platform/ipc.ts";
 import type { Bridge } from "../platform/pages.ts";
 import { defaultSession } from "../platform/session.ts";
 import { Window } from "../platform/windows.ts";
+import { rememberDevPage } from "./dev-page.ts";
+import { confirmLeave, runGuardedReload } from "./leave-question.ts";
+import { loadFault, loadPage } from "./load-page.ts";
+import { rescuePage } from "./page-rescue.ts";
+import { keepWindowState, restoreWindowState } from "./window-state.ts";
 
 const log = scoped("window");
-const DEFAULT_WINDOW_SIZE = { width: 1440, height: 900 };
+const MINIMUM_WINDOW_SIZE = { width: 1024, height: 640 };
 const BACKGROUND = "#0c0c0e";
-const CONFIRMED_FOR_MS = 5000;
-const STAY = 1;
+const SHOW_ANYWAY_MS = 10_000;
 
 export type WindowDeps = {
+  workToLose: typeof workToLose;
+  /** The page keeps crashing. True when something has been done about it. */
+  crashLoop?(): boolean;
   /** The page has left its document, or has gone with its window. */
   onRendererGone(ownerId: number, windowGone: boolean): void;
 };
@@ -38,13 +43,17 @@ export function pageBridge(): Bridge {
 
 export function createMainWindow(deps: WindowDeps, initialUrl = startUrl()): Window {
   const window = new Window({
-    ...DEFAULT_WINDOW_SIZE,
+    place: restoreWindowState(),
+    minimum: MINIMUM_WINDOW_SIZE,
     background: BACKGROUND,
     bridge: pageBridge(),
   });
   const { page } = window;
   mainWindow = window;
   trustPageContents(page);
+  const saveState = keepWindowState(window);
+  rememberDevPage(window);
+  warnWhenLate(window);
 
   const sweep = (windowGone: boolean) => {
     releaseAllFor(page.id);
@@ -52,11 +61,34 @@ export function createMainWindow(deps: WindowDeps, initialUrl = startUrl()): Win
   };
   page.on("did-navigate", () => sweep(false));
   page.once("destroyed", () => sweep(true));
+  rescuePage(window, { ...deps, sweep: () => sweep(false) });
+
+  page.onReloadRequest = ({ ignoreCache }) => {
+    runGuardedReload(window, deps.workToLose, confirmLeave, ignoreCache).catch((error) =>
+      log.warn(`the page was not loaded again: ${error.message}`),
+    );
+  };
+  window.mayClose = async () => {
+    await saveState();
+    const lost = deps.workToLose({ window: page.id });
+    return lost.length === 0 || confirmLeave(window, lost);
+  };
   window.once("closed", () => {
     if (mainWindow === window) mainWindow = undefined;
+    if (process.platform !== "darwin") app.quit();
   });
-  load(window, initialUrl);
+  loadPage(page, initialUrl);
   return window;
+}
+
+/** The window is there from the start, but shows nothing until its page has painted. */
+function warnWhenLate(window: Window) {
+  const late = setTimeout(() => {
+    log.warn("the page did not paint in time; showing the window anyway");
+  }, SHOW_ANYWAY_MS).unref();
+  for (const event of ["ready-to-show", "closed"] as const) {
+    window.once(event, () => clearTimeout(late));
+  }
 }
 
 export function getMainWindow(): Window | undefined {
@@ -66,34 +98,22 @@ export function getMainWindow(): Window | undefined {
 /** Brings the main window forward, on another address if one is given, and opens it if need be. */
 export function showMainWindow(deps: WindowDeps, url?: string): Window {
   if (!mainWindow) return createMainWindow(deps, url);
-  mainWindow.focus().catch((error) => log.warn(`the window stays behind: ${error.message}`));
-  if (url) load(mainWindow, url);
-  return mainWindow;
+  const window = mainWindow;
+  window.focus().catch((error) => log.warn(`the window stays behind: ${error.message}`));
+  if (url) openInstead(window, url, deps);
+  return window;
 }
 
-const confirmed = new WeakMap<Window, number>();
-
-/** Asks the creator whether to leave the window's page. An answer holds for a moment. */
-export async function confirmLeave(window: Window): Promise<boolean> {
-  if (Date.now() - (confirmed.get(window) ?? 0) < CONFIRMED_FOR_MS) return true;
-  await window.focus();
-  const text = (key: ShellMessageKey) => shellText(shellLanguage(), key);
-  const answer = await messageBox({
-    parent: window,
-    type: "question",
-    message: text("leave.title"),
-    detail: text("leave.detail"),
-    buttons: [text("leave.leave"), text("leave.stay")],
-    defaultId: STAY,
-    cancelId: STAY,
-  });
-  if (answer === STAY) return false;
-  confirmed.set(window, Date.now());
-  return true;
+async function openInstead(window: Window, url: string, { workToLose }: WindowDeps) {
+  const lost = workToLose({ page: window.page.id });
+  if (lost.length === 0 || (await confirmLeave(window, lost))) await loadPage(window.page, url);
 }
 
-function load(window: Window, url: string) {
-  window.page.loadURL(url).catch((error) => {
-    log.info(`did not open ${URL.parse(url)?.pathname}: ${error.code ?? error.message}`);
-  });
+/** Shows the start page without asking, or what stands in its place now. */
+export async function reopenMainWindow(): Promise<void> {
+  try {
+    await mainWindow?.page.loadURL(startUrl());
+  } catch (error) {
+    scoped("update-rule").info(`did not open the page: ${loadFault(error)}`);
+  }
 }

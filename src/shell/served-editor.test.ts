@@ -43,19 +43,22 @@ async function until(isSo: () => unknown) {
 const untilInPage = (script: string) => until(() => inPage(script).catch(() => false));
 
 before(async () => {
-  setLogLevels({ console: "debug" });
+  setLogLevels({ console: "off" });
   registerSchemes([{ scheme: "tavren-media" }, { scheme: "tavren-app" }]);
   site = await startSite();
   const siteOrigin = site.origin;
 
   const uiDir = join(home, "ui");
   await mkdir(uiDir);
-  await writeFile(join(uiDir, "index.html"), "<title>Editor</title>");
+  await writeFile(
+    join(uiDir, "index.html"),
+    '<title>Editor</title><link rel="icon" href="data:,">',
+  );
   rule = new AppRule({
     version: "1.0",
     platform: "linux",
     siteOrigin,
-    fetch,
+    fetch: defaultSession.fetch,
     stored: () => undefined,
     store: () => {},
   });
@@ -71,7 +74,7 @@ before(async () => {
     uiDir: () => uiDir,
     files: appFilesHandler({ store: null, fonts }),
     rule,
-    fetch,
+    fetch: defaultSession.fetch,
     mimeFor: () => "application/octet-stream",
     fromSources: false,
   });
@@ -157,12 +160,15 @@ test("a page of the site opens in the studio, and where it leads away, in the br
 
   await inPage("location.href = '/auth/sign-in'; 1");
   await untilInPage("document.body.innerText === 'Signed in'");
+  const account = "fetch('/api/me').then((answer) => answer.json()).then(({ user_id }) => user_id)";
+  assert.equal(await inPage(account), "ada");
   assert.deepEqual(site.asked, [
     `GET ${site.origin}/auth/elsewhere`,
     `GET ${site.origin}/auth/elsewhere`,
     `GET ${site.elsewhere}/sign-in?ticket=1`,
     `GET ${site.origin}/auth/sign-in`,
     `GET ${site.origin}/auth/signed-in`,
+    `GET ${site.origin}/api/me`,
   ]);
   await window.page.loadURL(`${UI_ORIGIN}/en/studio`);
 });

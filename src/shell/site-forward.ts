@@ -84,7 +84,6 @@ export async function forward(
   let answer: Response;
   try {
     answer = await (isDocument ? openDocument(address, init, site) : site.fetch(address, init));
-    await site.rule.note(answer);
   } catch (error) {
     if (signal.aborted) return plainAnswer(499, "cancelled");
     const isLate = late.signal.aborted;
@@ -94,6 +93,7 @@ export async function forward(
   } finally {
     clearTimeout(timer);
   }
+  await site.rule.note(answer);
   const { status, statusText } = answer;
   return new Response(answer.body, { status, statusText, headers: answerHeaders(answer, site) });
 }
@@ -114,7 +114,8 @@ async function openDocument(
     const location = answer.headers.get("location");
     if (!location || !REDIRECTS.includes(answer.status)) return answer;
     const next = new URL(location, at);
-    if (next.origin === siteOrigin && asked.body && SAME_METHOD.includes(answer.status)) {
+    const keepsMethod = SAME_METHOD.includes(answer.status);
+    if (next.origin === siteOrigin && asked.body && keepsMethod) {
       return answer; // only the browser can send the form again
     }
     await answer.body?.cancel();
@@ -122,7 +123,7 @@ async function openDocument(
       return new Response(null, { status: 302, headers: { location: next.href } });
     }
     at = next.href;
-    if (asked.body && !SAME_METHOD.includes(answer.status)) asked = withoutBody(asked);
+    if (asked.method === "POST" && !keepsMethod) asked = withoutBody(asked);
   }
   throw new Error("too many redirects");
 }

@@ -36,11 +36,7 @@ export function serveUiFrom(dir: string | null) {
 export type UiFile = { root: string; name: string };
 
 export type UiTarget =
-  | { kind: "site" | "missing" | "shell" }
-  | ({
-      kind: "file" /** A build never changes it under its name. */;
-      isImmutable: boolean;
-    } & UiFile);
+  { kind: "site" | "missing" | "shell" } | ({ kind: "file"; isImmutable: boolean } & UiFile);
 
 /** What a path of the UI origin means, as it was sent. */
 export function uiTarget(root: string, pathname: string): UiTarget {

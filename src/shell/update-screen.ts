@@ -1,8 +1,7 @@
 import { createHash } from "node:crypto";
 import type { UpdateRequired } from "../core/handle.ts";
-import { shellLanguage } from "../core/settings.ts";
 import type { ShellMessageKey } from "../core/shell-messages/en.ts";
-import { shellText } from "../core/shell-messages.ts";
+import { ownText } from "./own-text.ts";
 import { escapeHtml, plainPage } from "./plain-page.ts";
 
 /** All that may run on the UI origin while this version must update. */
@@ -41,7 +40,7 @@ export const UPDATE_PAGE_CSP = [
 
 /** What the UI origin shows in place of the editor while this version must update. */
 export function updateScreen(required: UpdateRequired, siteOrigin: string): string {
-  const text = (key: ShellMessageKey) => escapeHtml(shellText(shellLanguage(), key));
+  const text = (key: ShellMessageKey) => escapeHtml(ownText(key));
   return plainPage({
     policy: UPDATE_PAGE_CSP,
     content: `

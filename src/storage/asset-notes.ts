@@ -15,7 +15,7 @@ const ASSETS_DIR = "assets";
 const MAX_DEPTH = 10;
 const FORMAT = "tavren-asset";
 
-export type Segment = {
+type Segment = {
   start: number;
   end: number;
   text: string;
@@ -54,7 +54,7 @@ type Found = { path: string; note: AssetSidecar };
 export type NoteSources = {
   probe: MediaProbe;
   /** The transcript that is kept for a signature. */
-  transcript: (sig: string) => Promise<unknown[] | null> | unknown[] | null;
+  transcript: (sig: string) => Promise<unknown[] | null>;
   beats?: (sig: string) => Promise<BeatAnalysis | null>;
 };
 
@@ -197,7 +197,7 @@ async function fill(
     if (media) filled = { ...filled, media };
   }
   if (!note.transcript) {
-    const segments = transcriptOf((await transcript(note.sig)) ?? []);
+    const segments = transcriptOf((await transcript(note.sig).catch(() => null)) ?? []);
     if (segments.length) filled = { ...filled, transcript: { segments } };
   }
   if (!note.analysis?.beats) {

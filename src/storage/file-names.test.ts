@@ -1,9 +1,10 @@
 import assert from "node:assert/strict";
-import { mkdtempDisposable, symlink, writeFile } from "node:fs/promises";
+import { mkdtempDisposable, readdir, readFile, symlink, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { test } from "node:test";
 import { folderSegment, freeName } from "./file-names.ts";
+import { cloneInto, makeUnderFreeName } from "./new-files.ts";
 
 const titles: [title: string, folder: string][] = [
   ["", "project"],
@@ -28,4 +29,17 @@ test("a name is free when not even a dead link has it", async () => {
   assert.equal(await freeName(temp.path, "clip.mov"), "clip 3.mov");
   await writeFile(join(temp.path, ".hidden"), "");
   assert.equal(await freeName(temp.path, ".hidden"), ".hidden 2");
+});
+
+test("of those who want one name at the same time each gets its own", async () => {
+  await using temp = await mkdtempDisposable(join(tmpdir(), "tavren-names-"));
+  const copies = ["a", "b", "c", "d"].map(async (text) => {
+    const source = join(temp.path, text);
+    await writeFile(source, text);
+    await makeUnderFreeName(temp.path, "clip.mov", (path) => cloneInto(source, path));
+  });
+  await Promise.all(copies);
+  const names = (await readdir(temp.path)).filter((name) => name.startsWith("clip"));
+  const texts = names.map((name) => readFile(join(temp.path, name), "utf8"));
+  assert.deepEqual((await Promise.all(texts)).sort(), ["a", "b", "c", "d"]);
 });

@@ -13,7 +13,7 @@ export type KeptFile = {
   source?: string;
 };
 
-export type RegisteredFile = { contentSig: string; mime: string; size: number };
+type RegisteredFile = { contentSig: string; mime: string; size: number };
 
 /** What work on a project's media asks of others. */
 export type MediaSources = {
@@ -33,8 +33,10 @@ export type MediaSources = {
 export type MediaDeps = MediaSources & {
   /** Whether a link may lead there: not to what the system keeps for itself. */
   linkable: (path: string) => boolean;
-  /** The entries whose files were made: they go again when the book can't be stored. */
+  /** The entries whose files were made since the book was stored: without it they go again. */
   made: MediaEntry[];
+  /** Stores the book as it is now. */
+  save: () => Promise<void>;
   /** The signatures of media that aren't on this computer yet. */
   awaited: Set<string>;
   /** What went wrong with single media. */

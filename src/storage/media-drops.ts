@@ -6,8 +6,9 @@ import type { MediaFacts } from "./media-facts.ts";
 import { ALL_MEDIA_KINDS, type MediaKind } from "./media-kinds.ts";
 import { discover, type WalkItem } from "./media-walk.ts";
 import { kindAt } from "./project-layout.ts";
-import type { MediaBook, MediaEntry } from "./project-manifest.ts";
+import type { MediaBook } from "./project-manifest.ts";
 import { sideBySide } from "./side-by-side.ts";
+import type { WantedMedia } from "./wanted-media.ts";
 
 const FILES_AT_ONCE = 8;
 
@@ -26,24 +27,29 @@ export type ListedAsset = {
   durationSec?: number;
 };
 
-/** Makes assets of the media that came into a project's folder by other means than the editor. */
+/**
+ * Makes assets of the media that came into a project's folder by other means than the editor. One
+ * that an asset without a file waits for is that asset's: a process killed after it made a link leaves
+ * such a file, and so does a creator who brings back what was missing.
+ */
 export async function findDrops(
   folder: string,
   book: MediaBook,
   deps: MediaSources,
+  waiting: WantedMedia[] = [],
 ): Promise<ListedAsset[]> {
   const found = await discover(folder, book, deps.now());
+  const waitingBySig = new Map(waiting.map((asset) => [asset.sig, asset]));
   const adopted = await sideBySide(found, FILES_AT_ONCE, (item) =>
-    adopt(item, deps).catch(() => null),
+    adopt(item, waitingBySig, deps).catch(() => null),
   );
   return adopted.flatMap((one) => {
-    if (!one) return [];
-    book.media.push(one.entry);
-    return one.asset;
+    if (one) book.media.push(one.entry);
+    return one?.asset ?? [];
   });
 }
 
-async function adopt(item: WalkItem, deps: MediaSources) {
+async function adopt(item: WalkItem, waiting: Map<string, WantedMedia>, deps: MediaSources) {
   const file = await deps.register(item.full);
   const kind = file && kindOf(file.mime);
   if (!kind) return null;
@@ -55,27 +61,20 @@ async function adopt(item: WalkItem, deps: MediaSources) {
   const facts = original
     ? factsOfLink(original, found.ino)
     : factsOfFile(kindAt(item.path) ?? "file", found);
+  const now = deps.now();
+
+  const known = waiting.get(sig);
+  waiting.delete(sig);
+  if (known) return { entry: newEntry(known, item.path, facts, now) };
 
   const assetId = deps.newAssetId();
   const label = basename(item.path);
-  const now = deps.now();
-  const entry: MediaEntry = {
-    ...newEntry({ assetId, label, sig, inIndex: true }, item.path, facts, now),
-    confirmed: false,
-    found: true,
+  const entry = newEntry({ assetId, label, sig, inIndex: true }, item.path, facts, now);
+  const shape = shapeOf(kind, await deps.probe(item.full).catch(() => null));
+  return {
+    entry: { ...entry, confirmed: false as const, found: true as const },
+    asset: { assetId, contentSig: sig, sig, label, kind, size, mime, createdAt: now, ...shape },
   };
-  const asset: ListedAsset = {
-    assetId,
-    contentSig: sig,
-    sig,
-    label,
-    kind,
-    size,
-    mime,
-    createdAt: now,
-    ...shapeOf(kind, await deps.probe(item.full).catch(() => null)),
-  };
-  return { entry, asset };
 }
 
 function kindOf(mime: string): MediaKind | null {

@@ -28,7 +28,7 @@ const BIRTH_SLACK_MS = 1000;
  * have gone. Only a `thorough` look sees that another file took an asset's place: without one,
  * whatever lies there is still its file. Answers also what lies at the places of the others.
  */
-export async function follow(folder: string, book: MediaBook, thorough: boolean) {
+export async function follow(folder: string, book: MediaBook, now: number, thorough = false) {
   const { seen, unreadable } = await lookAtPlaces(folder, book.media);
   const missing = new Set(
     book.media.filter(
@@ -46,8 +46,10 @@ export async function follow(folder: string, book: MediaBook, thorough: boolean)
   const items = await lookAt(walk.files);
   const isWhole = walk.isWhole && items.length === walk.files.length;
   const taken = new Set(book.media.filter((one) => !strays.has(one)).map(({ path }) => path));
+  const findFile = fileFinder(items, now);
+  const isFree = ({ path }: WalkItem) => !taken.has(path);
   for (const entry of strays) {
-    const item = inMedia(entry) && findFile(entry, items, taken, missing.has(entry));
+    const item = inMedia(entry) && findFile(entry, missing.has(entry), isFree);
     if (!item) continue;
     entry.path = item.path;
     seen.set(entry, await lookAtPlace(item.full, item.target !== null));
@@ -110,26 +112,26 @@ function isSame(file: { size: number; mtimeMs: number }, entry: MediaEntry): boo
 }
 
 /**
- * The file that an entry had, by its inode; a link also by what it says. A disk gives the inode of a
- * deleted file to the next new one, so a file that is too young is not the one.
+ * Finds the file that an entry had by its inode, and a link also by what it says. A disk gives the
+ * inode of a deleted file to the next new one, so a file that is too young is not the one.
  */
-function findFile(
-  entry: MediaEntry,
-  items: WalkItem[],
-  taken: Set<string>,
-  mayHaveChanged: boolean,
-): WalkItem | undefined {
-  const isLink = entry.kind === "link";
-  const isFree = ({ path, target }: WalkItem) => (target !== null) === isLink && !taken.has(path);
-  const latestBirthMs = Math.max(entry.addedAt, entry.mtimeMs) + BIRTH_SLACK_MS;
-  const hasInode = (item: WalkItem) =>
-    item.ino === entry.entryIno &&
-    item.bornMs <= latestBirthMs &&
-    (mayHaveChanged || isLink || isSame(item, entry));
-  return (
-    items.find((item) => hasInode(item) && isFree(item)) ??
-    items.find((item) => isLink && item.target === entry.original && isFree(item))
-  );
+function fileFinder(items: WalkItem[], now: number) {
+  const byInode = Map.groupBy(items, ({ ino }) => ino);
+  const byTarget = Map.groupBy(items, ({ target }) => target);
+
+  return (entry: MediaEntry, mayHaveChanged: boolean, isFree: (item: WalkItem) => boolean) => {
+    const isLink = entry.kind === "link";
+    const changedMs = entry.mtimeMs > now ? 0 : entry.mtimeMs; // a camera's clock may be ahead
+    const latestBirthMs = Math.max(entry.addedAt, changedMs) + BIRTH_SLACK_MS;
+    const isIts = (item: WalkItem) =>
+      (item.target !== null) === isLink &&
+      item.bornMs <= latestBirthMs &&
+      (isLink || mayHaveChanged || isSame(item, entry));
+    const withInode = byInode.get(entry.entryIno ?? 0)?.filter(isIts) ?? [];
+    const withTarget = (isLink && byTarget.get(entry.original ?? "")) || [];
+    const files = [...withInode, ...withTarget].filter(isFree);
+    return files.find(({ path }) => path === entry.path) ?? files[0];
+  };
 }
 
 /** Each folder is read once, and tells how it spells its names. */
@@ -172,9 +174,9 @@ async function namesAt(folder: string, parent: string) {
   return found;
 }
 
-/** Whether a folder is missing because a link on the way there leads to a disk that is away. */
+/** Whether a folder is missing because its disk is away: a link there leads nowhere, or all is gone. */
 async function isAway(folder: string, path: string): Promise<boolean> {
   const found = await lstat(inFolder(folder, path)).catch(nullIfGone);
   if (found) return found.isSymbolicLink();
-  return path.includes("/") && isAway(folder, parentOf(path));
+  return path === "" || isAway(folder, parentOf(path));
 }

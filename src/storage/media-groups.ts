@@ -1,11 +1,19 @@
-import { lstat, mkdir, rename } from "node:fs/promises";
-import { dirname } from "node:path";
+import { lstat, rename } from "node:fs/promises";
 import { tombstone } from "./media-book.ts";
 import type { MediaDeps } from "./media-deps.ts";
 import { isInPlace, moveEntry } from "./media-links.ts";
 import { arrive } from "./media-mirror.ts";
 import { walkMedia } from "./media-walk.ts";
-import { groupOf, inMedia, mediaPath, normalizeGroup, placeOf, under } from "./project-layout.ts";
+import {
+  groupOf,
+  inMedia,
+  makeFolder,
+  mediaPath,
+  normalizeGroup,
+  parentOf,
+  placeOf,
+  under,
+} from "./project-layout.ts";
 import type { MediaBook } from "./project-manifest.ts";
 import { nullIfGone } from "./read-files.ts";
 
@@ -61,7 +69,7 @@ async function placeOne(
 
 export async function createGroup(folder: string, text: string): Promise<string> {
   const group = groupNamed(text);
-  await mkdir(await placeOf(folder, mediaPath(group, "")), { recursive: true });
+  await makeFolder(folder, mediaPath(group, ""));
   return group;
 }
 
@@ -78,7 +86,7 @@ export async function renameGroup(
   const target = await placeOf(folder, mediaPath(group, ""));
   if (await lstat(target).catch(nullIfGone)) throw new Error("a group of that name exists");
 
-  await mkdir(dirname(target), { recursive: true });
+  await makeFolder(folder, parentOf(mediaPath("", group)));
   await rename(await placeOf(folder, mediaPath(former, "")), target);
   for (const entry of book.media) {
     if (!under(entry.path, former)) continue;

@@ -1,15 +1,15 @@
-import { link, lstat, mkdir, rename, rm, symlink } from "node:fs/promises";
+import { link, lstat, rename, rm, symlink } from "node:fs/promises";
 import { basename, dirname, relative } from "node:path";
 import { keepsFile } from "./media-book.ts";
 import type { KeptFile, MediaDeps, Original } from "./media-deps.ts";
 import { type FileFacts, factsOfFile, factsOfLink, linkName, newEntry } from "./media-entry.ts";
 import { buildFile, cloneInto, makeUnderFreeName, moveToNew } from "./new-files.ts";
 import {
-  inFolder,
   isWithin,
   KIND_DIRS,
   kindAt,
   MEDIA_DIR,
+  makeFolder,
   mediaPath,
   pathInside,
   placeOf,
@@ -43,8 +43,7 @@ export async function makeLink(
   original: Original,
   now: () => number,
 ): Promise<MediaEntry> {
-  const place = await placeOf(folder, mediaPath(group, ""));
-  await mkdir(place, { recursive: true });
+  const place = await makeFolder(folder, mediaPath(group, ""));
   return makeUnderFreeName(place, linkName(asset.label, original.path), async (path) => {
     const made = await linkFileOrFallback(original.path, path, linkText(folder, path, original));
     const facts = await factsOfMade(path, made, original);
@@ -60,7 +59,7 @@ export async function makeCopy(
   now: () => number,
 ): Promise<MediaEntry> {
   const top = kept.class === "copy" ? MEDIA_DIR : KIND_DIRS[kept.class];
-  const place = inFolder(folder, top);
+  const place = await makeFolder(folder, top);
   return makeUnderFreeName(place, linkName(asset.label, kept.name), async (path) => {
     await cloneInto(kept.path, path);
     const facts = { ...factsOfFile(kept.class, await lstat(path)), source: kept.source };
@@ -90,8 +89,7 @@ export async function isInPlace(folder: string, { path, kind }: MediaEntry): Pro
 /** Moves an entry's file into a media group. */
 export async function moveEntry(folder: string, entry: MediaEntry, group: string, name: string) {
   const from = await placeOf(folder, entry.path);
-  const place = await placeOf(folder, mediaPath(group, ""));
-  await mkdir(place, { recursive: true });
+  const place = await makeFolder(folder, mediaPath(group, ""));
   entry.name = await makeUnderFreeName(place, name, async (path) => {
     await moveToNew(from, path);
     return basename(path);
@@ -141,6 +139,7 @@ export async function removeMade(folder: string, entries: MediaEntry[]) {
 }
 
 type Made = Awaited<ReturnType<typeof linkFileOrFallback>>;
+
 async function factsOfMade(place: string, made: Made, original: Original): Promise<FileFacts> {
   const own = await lstat(place);
   return made === "copy" ? factsOfFile("copy", own) : factsOfLink(original, own.ino);

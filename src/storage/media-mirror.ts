@@ -7,6 +7,8 @@ import { groupOf, inMedia, isWithin, UNCONFIRMED_MS } from "./project-layout.ts"
 import type { MediaBook, MediaEntry } from "./project-manifest.ts";
 import type { WantedMedia } from "./wanted-media.ts";
 
+const SAVE_EVERY_MS = 1000;
+
 /**
  * Brings a medium into a project's folder. Null when it has no place there, "pending" when it isn't
  * on this computer yet.
@@ -35,7 +37,10 @@ export async function arrive(
   return entry;
 }
 
-/** Makes a project's folder hold what its timeline wants. One medium that fails doesn't keep the others away. */
+/**
+ * Makes a project's folder hold what its timeline wants. One medium that fails doesn't keep the
+ * others away.
+ */
 export async function mirror(
   folder: string,
   book: MediaBook,
@@ -52,6 +57,7 @@ export async function mirror(
   );
   const listedIds = new Set(wanted.map(({ assetId }) => assetId));
   const removed = new Set(book.removed);
+  let savedAt = performance.now();
 
   const provide = async (asset: WantedMedia) => {
     const { assetId, sig, inIndex } = asset;
@@ -71,7 +77,12 @@ export async function mirror(
     const arrived = await arrive(folder, asset, "", deps);
     if (arrived === "pending") return;
     deps.awaited.delete(sig);
-    if (arrived) book.media.push(arrived);
+    if (!arrived) return;
+    book.media.push(arrived);
+    // Copies may take long, and what a killed process leaves should be in the book.
+    if (performance.now() - savedAt < SAVE_EVERY_MS) return;
+    await deps.save();
+    savedAt = performance.now();
   };
 
   for (const asset of wanted) {

@@ -282,7 +282,10 @@ export class ProjectFolders {
       const project = await this.#index.locate(id);
       if (!project) return null;
       const { manifest } = project;
-      const added = await this.#work(project, (folder, deps) => findDrops(folder, manifest, deps));
+      const added = await this.#work(project, async (folder, deps) => {
+        await follow(folder, manifest, deps.now()); // a renamed file is no new one
+        return findDrops(folder, manifest, deps);
+      });
       const groups = await view(project.folder, manifest);
       return added?.length ? { ...groups, added } : groups;
     });
@@ -322,7 +325,7 @@ export class ProjectFolders {
       if (!project) throw new Error("no such project on this computer");
       const { manifest } = project;
       const done = await this.#work(project, async (folder, deps) => {
-        await follow(folder, manifest, false);
+        await follow(folder, manifest, deps.now());
         const result = await change(folder, manifest, deps);
         return { view: await view(folder, manifest), result };
       });
@@ -390,20 +393,32 @@ export class ProjectFolders {
     if (folder === null) return null;
     const closed = await Promise.all(this.#closed.map((path) => realpath(path).catch(() => path)));
     const linkable = (path: string) => ![folder, ...closed].some((one) => isWithin(one, path));
-    const deps = { ...this.#sources, linkable, made: [], awaited: new Set<string>(), failures: [] };
-    const former = JSON.stringify(project.manifest);
+    let stored = JSON.stringify(project.manifest);
+    const save = async () => {
+      const book = JSON.stringify(project.manifest);
+      if (book === stored) return;
+      await this.#index.save(project);
+      stored = book;
+      deps.made = [];
+      this.#notes.refreshSoon(project.id);
+    };
+    const deps: MediaDeps = {
+      ...this.#sources,
+      linkable,
+      save,
+      made: [],
+      awaited: new Set(),
+      failures: [],
+    };
     let result: T;
     try {
       result = await job(folder, deps);
-      if (JSON.stringify(project.manifest) !== former) {
-        await this.#index.save(project);
-        this.#notes.refreshSoon(project.id);
-      }
+      await save();
     } catch (error) {
       await removeMade(folder, deps.made);
       throw error;
     }
-    for (const error of deps.failures) failed(error);
+    for (const error of deps.failures) failed(error as Error);
     return result;
   }
 

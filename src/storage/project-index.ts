@@ -156,9 +156,11 @@ export class ProjectIndex {
 
   #freeFolder(id: string, title: unknown, own?: string): Promise<string> {
     const name = folderSegment(typeof title === "string" ? title : "", "project");
-    const others = this.#projects.values().filter((project) => project.id !== id);
-    const taken = new Set(others.map(({ folder }) => folder));
-    return freeFolder(this.#needs.root, name, { own, isTaken: (folder) => taken.has(folder) });
+    const others = [...this.#projects.values()].filter((project) => project.id !== id);
+    const isTaken = (path: string) =>
+      // A folder that couldn't be moved yet keeps its next name, too.
+      others.some(({ folder, manifest }) => path === folder || basename(path) === manifest.folder);
+    return freeFolder(this.#needs.root, name, { own, isTaken });
   }
 
   async #open(id: string): Promise<Project | null> {

@@ -1,3 +1,4 @@
+import { mkdir, stat } from "node:fs/promises";
 import { join, relative, sep } from "node:path";
 import { folderSegment, nameIn } from "./file-names.ts";
 
@@ -82,6 +83,14 @@ export async function placeOf(folder: string, path: string): Promise<string> {
   if (path.normalize("NFD") === path) return inFolder(folder, path);
   let place = folder;
   for (const name of path.split("/")) place = join(place, (await nameIn(place, name)) ?? name);
+  return place;
+}
+
+/** Makes a folder in a project's own, which must be there: without it, its disk is away. */
+export async function makeFolder(folder: string, path: string): Promise<string> {
+  await stat(folder);
+  const place = await placeOf(folder, path);
+  await mkdir(place, { recursive: true });
   return place;
 }
 

@@ -7,7 +7,7 @@ import { inFolder } from "./project-layout.ts";
 /** The colour looks of a project lie in its own folder, so that they travel with it. */
 export const LUTS_DIR = "luts";
 /** The paths under which looks are read. */
-export const LUT_FILE = /^luts\/[^/\\]+\.cube$/;
+const LUT_FILE = /^luts\/[^/\\]+\.cube$/;
 export const LUT_TEXT_MAX = 16 * 1024 * 1024;
 const MAX_STEM_LENGTH = 80;
 

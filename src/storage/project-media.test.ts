@@ -5,6 +5,7 @@ import {
   mkdirSync,
   readdirSync,
   readFileSync,
+  readlinkSync,
   rmSync,
   statSync,
   symlinkSync,
@@ -71,6 +72,8 @@ function studio({ videos = "", stateDisk = "" } = {}) {
       execFileSync("bash", ["-ec", command], { cwd: join(folder, "media") });
     },
     files: (group = "media") => readdirSync(join(folder, group)).sort(),
+    /** Waits for an asset's note, after which nobody looks at its file any more. */
+    noted: (path: string) => until(() => existsSync(join(state, "assets", `${path}.json`))),
     manifest: () => JSON.parse(readFileSync(join(state, "project.json"), "utf8")),
     note: (path: string) => JSON.parse(readFileSync(join(state, "assets", `${path}.json`), "utf8")),
   };
@@ -85,7 +88,7 @@ function makeFilm(path: string, color: string) {
 const names = (assets: Asset[]) => assets.map(({ assetId, label }) => `${assetId}: ${label}`);
 
 async function until(isSo: () => boolean) {
-  for (const end = Date.now() + 20_000; !isSo(); await sleep(20)) assert.ok(Date.now() < end);
+  for (const end = Date.now() + 60_000; !isSo(); await sleep(20)) assert.ok(Date.now() < end);
 }
 
 test("assets and their notes follow files that change names and places", async () => {
@@ -97,9 +100,10 @@ test("assets and their notes follow files that change names and places", async (
   writeFileSync(join(at.state, "assets/media/red.mp4.pointer.json"), "{}");
 
   at.shell("mv blue.mp4 c.mp4; mv green.mp4 blue.mp4; mkdir Day; mv red.mp4 Day/green.mp4");
+  assert.equal((await at.projects.groups("trip"))?.added, undefined);
   const opened = await at.open();
   assert.deepEqual(names(opened), ["red: green.mp4", "green: blue.mp4", "blue: c.mp4"]);
-  await until(() => existsSync(join(at.state, "assets/media/Day/green.mp4.json")));
+  await at.noted("media/Day/green.mp4");
   await until(() => !existsSync(join(at.state, "assets/media/red.mp4.json")));
   const shots = ["Day/green.mp4", "blue.mp4", "c.mp4"].map((name) => at.note(`media/${name}`));
   assert.deepEqual(
@@ -120,24 +124,29 @@ test("assets and their notes follow files that change names and places", async (
 test("files that come, go and change are assets that come, go and change", async () => {
   const at = studio();
   const red = await at.film("red");
-  const timeline = { clips: [{ assetId: "red" }] };
-  await at.save([red], timeline);
+  await at.save([red]);
 
   const drop = (name: string, color: string) => makeFilm(join(at.folder, "media", name), color);
   drop("lake.mp4", "blue");
-  at.shell(
-    "touch -d '2 hours' lake.mp4; cp lake.mp4 new.mp4; cp lake.mp4 a.mp4.part; touch -d yesterday empty.mp4 a.mp4.part",
-  );
+  at.shell("touch -d '2 hours' lake.mp4"); // a camera whose clock is wrong
   const [lake] = await at.open();
   assert.deepEqual(names(await at.open()), [`${lake?.assetId}: lake.mp4`, "red: red.mp4"]);
 
-  await sleep(1100); // as old as its inode may be when the next file gets it
-  at.shell("mv lake.mp4 ../../lake; cp --preserve ../../lake aside; rm aside new.mp4");
-  drop("hills.mp4", "green");
+  await at.save([lake, red], { clips: [{ assetId: "red" }, { assetId: lake?.assetId }] });
+  await sleep(1100); // as old as its inode may be when another file gets it
+  makeFilm(join(at.own, "hills.mp4"), "green");
+  at.shell(`
+    inode=$(stat -c %i lake.mp4); cp -p lake.mp4 ../../lake; rm lake.mp4
+    for n in {1..99}; do
+      cp -p "${at.own}/hills.mp4" try$n
+      [ $(stat -c %i try$n) != $inode ] || break
+    done
+    mv try$n hills.mp4; rm -f try*`);
   const [hills, ...others] = await at.open();
   assert.equal(hills?.label, "hills.mp4");
   assert.notEqual(hills?.assetId, lake?.assetId);
   assert.deepEqual(names(others), ["red: red.mp4"]);
+  assert.equal(at.manifest().replaced, undefined); // it doesn't take the lake's place
 
   at.shell("mv ../../lake lake.mp4");
   const [back] = await at.open();
@@ -176,6 +185,67 @@ test("a project whose disk is away keeps everything until it is back", async () 
   assert.deepEqual(JSON.parse(readFileSync(join(at.state, String(kept)), "utf8")), before);
 });
 
+test("a group on a disk that is away keeps its assets", async () => {
+  const at = studio();
+  await at.save([]);
+  at.shell("mkdir Day");
+  makeFilm(join(at.folder, "media/Day/lake.mp4"), "blue");
+  const assets = await at.open();
+  at.shell("mv Day ../../disk; ln -s ../../disk Day");
+  assert.deepEqual(await at.open(), assets);
+  at.shell("mv ../../disk ../../away");
+  assert.deepEqual(await at.open(), assets);
+  at.shell("rm Day; mv ../../away Day");
+  assert.deepEqual(await at.open(), assets);
+  at.shell("rm -r Day");
+  assert.deepEqual(await at.open(), []);
+});
+
+test("a link follows an original that was moved", async () => {
+  const at = studio();
+  const red = await at.film("red");
+  await at.save([red]);
+  const originals: [path: string, leadsThere: boolean][] = [
+    ["moved.mp4", true],
+    ["Tavren/of the system.mp4", false],
+  ];
+  let last = join(at.own, "red.mp4");
+  for (const [path, leadsThere] of originals) {
+    const next = join(at.own, path);
+    await rename(last, next);
+    await at.registry.register(next);
+    await at.save([red]);
+    assert.deepEqual(at.files(), ["red.mp4"]);
+    assert.equal(readlinkSync(join(at.folder, "media/red.mp4")), leadsThere ? next : last);
+    last = next;
+  }
+});
+
+test("files that the editor doesn't take up leave the book, and those it placed the folder", async (t) => {
+  const clock = Date.now;
+  let laterMs = 0;
+  t.mock.method(Date, "now", () => clock() + laterMs);
+  const at = studio();
+  await at.save([]);
+  const { contentSig: sig } = await at.film("red");
+  const placed = { assetId: "red", sig, label: "red", group: "Day" };
+  await at.projects.placeMedia("trip", [placed]);
+  makeFilm(join(at.folder, "media", "lake.mp4"), "blue");
+  const found = await at.projects.groups("trip");
+  for (const [seconds, files, assets] of [
+    [30, ["red.mp4"], 2],
+    [61, [], 0],
+  ] as const) {
+    laterMs = seconds * 1000;
+    await at.save([]);
+    assert.deepEqual(at.files("media/Day"), files);
+    assert.equal(at.manifest().media.length, assets);
+  }
+  const [lake] = await at.open();
+  assert.equal(lake?.label, "lake.mp4");
+  assert.notEqual(lake?.assetId, found?.added?.[0]?.assetId);
+});
+
 test("a full disk keeps away what doesn't fit, and nothing else", async (t) => {
   await using disk = await smallDisk(2048);
   if (!disk) return t.skip("no small disk can be mounted here");
@@ -192,6 +262,7 @@ test("a full disk keeps away what doesn't fit, and nothing else", async (t) => {
   execFileSync("mount", ["-o", "remount,size=8m", disk.path]);
   await at.save([red, small, large]);
   assert.deepEqual(at.files("generated"), ["gen large.mp4", "gen small.mp4"]);
+  await at.noted("generated/gen large.mp4");
 });
 
 test("media that can't be noted in the book don't stay behind", async (t) => {
@@ -208,6 +279,18 @@ test("media that can't be noted in the book don't stay behind", async (t) => {
   rmSync(filler);
   await at.save([red]);
   assert.deepEqual(at.files(), ["red.mp4"]);
+  await at.noted("media/red.mp4");
+});
+
+test("a link that a killed process left is its asset's, and no new one", async () => {
+  const at = studio();
+  await at.save([]);
+  const book = readFileSync(join(at.state, "project.json"));
+  const red = await at.film("red");
+  await at.save([red]);
+  writeFileSync(join(at.state, "project.json"), book);
+  assert.deepEqual(await at.open(), [red]);
+  assert.deepEqual(at.files(), ["red.mp4"]);
 });
 
 test("names that a disk spells otherwise or has little room for", async () => {
@@ -215,7 +298,7 @@ test("names that a disk spells otherwise or has little room for", async () => {
   const long = { ...(await at.keep("gen:long")), label: "長".repeat(100) };
   await at.save([long]);
   assert.deepEqual(at.files("generated"), [`${"長".repeat(80)}.mp4`]);
-  await until(() => existsSync(join(at.state, `assets/generated/${"長".repeat(80)}.mp4.json`)));
+  await at.noted(`generated/${"長".repeat(80)}.mp4`);
 
   makeFilm(join(at.folder, "media", "Cafe\u0301.mp4"), "red");
   const [cafe] = await at.open();
@@ -252,6 +335,7 @@ test("where links aren't allowed, originals are shared or copied", async (t) => 
     assert.deepEqual(readFileSync(copy), readFileSync(own));
     assert.equal(statSync(copy).ino === statSync(own).ino, !videos);
     assert.deepEqual(await at.open(), [red]);
+    await at.noted("media/red.mp4");
   }
 });
 

@@ -3,19 +3,24 @@ import { IPC } from "../core/ipc-table.ts";
 import { workEnded, workStarted } from "../core/running-work.ts";
 import { onShutdown } from "../core/shutdown.ts";
 import { showInFolder } from "../platform/system.ts";
+import { answerDocuments } from "./document-ipc.ts";
+import type { ProjectWatch } from "./project-watch.ts";
 import type { Storage } from "./storage.ts";
 
 /** Answers what pages ask of the projects, of the media keep and of the studio cache. */
 export function registerStorageIpc(storage: Storage) {
-  answerProjects(storage);
+  answerProjects(storage, answerDocuments(storage));
   answerMediaKeep(storage);
   answerCache(storage);
 }
 
-function answerProjects({ projects }: Storage) {
+function answerProjects({ projects }: Storage, watch: ProjectWatch) {
   handle(IPC.projectsList, () => projects.list());
   handle(IPC.projectsRead, (_call, { id, part }) => projects.read(id, part));
-  handle(IPC.projectsWrite, (_call, { id, part, json }) => projects.write(id, part, json));
+  handle(IPC.projectsWrite, async (_call, { id, part, json }) => {
+    await projects.write(id, part, json);
+    if (part === "project") await watch.follow(id); // a new title may have moved the folder
+  });
   handle(IPC.projectsRemove, (_call, { id }) => projects.remove(id));
   handle(IPC.projectsCheckpoints, (_call, { id }) => projects.checkpoints(id));
   handle(IPC.projectsReveal, async (_call, { id }) => {
@@ -56,9 +61,14 @@ function answerMediaKeep({ media, registry }: Storage) {
   });
 }
 
-function answerCache({ cache }: Storage) {
+function answerCache({ cache, projects }: Storage) {
   handle(IPC.cacheGet, (_call, { key }) => cache.get(key));
-  handle(IPC.cacheSet, (_call, { key, value }) => cache.set(key, value));
+  handle(IPC.cacheSet, (_call, { key, value }) => {
+    cache.set(key, value);
+    const [, transcribedSig] = /^asr:(.*)$/s.exec(key) ?? [];
+    if (transcribedSig === undefined || !Array.isArray(value) || !value.length) return;
+    projects.noteTranscript(transcribedSig, value).catch(() => {}); // the transcript itself is safe
+  });
   handle(IPC.cacheDelete, (_call, { key }) => cache.delete(key));
   handle(IPC.cacheKeys, () => cache.keys());
   onShutdown("studio cache", () => cache.close());

@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { readdirSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
+import { setTimeout as wait } from "node:timers/promises";
 import { home } from "../../test/own-home.ts";
 import { Studio } from "../../test/studio.ts";
 import { run } from "../platform/run.ts";
@@ -66,4 +67,43 @@ test("projects and the film of a creator are there again after a restart", async
   await studio.until("document.querySelectorAll('li button').length === 1");
   assert.deepEqual(readdirSync(videos), ["Draft"]);
   assert.deepEqual(readdirSync(join(home, "data/Trash/files")), ["Harbour at night"]);
+});
+
+test("pages and this computer exchange files", async () => {
+  await using studio = await open();
+  studio.choose(await makeFilm("bars.webm", "smptebars"), await makeFilm("test.webm", "testsrc"));
+  const answer = await studio.run(`(async () => {
+    const { pickLocalMedia, localFile, registerLocalFiles, keptMedia } = tavrenDesktop;
+    const sigs = (await pickLocalMedia({ multiple: true })).map((film) => film.contentSig);
+    const files = (await Promise.all(sigs.map(localFile))).map(({ file }) => file);
+    const found = await tavrenDesktop.resolveLocalMediaBySig([...sigs, "__proto__"]);
+    return {
+      given: files.map(({ name }) => name),
+      known: (await registerLocalFiles([new File(["no path"], "a.mp4"), ...files])).map(({ name }) => name),
+      linked: [await keptMedia.link(files[0], sigs[0]), await keptMedia.link(files[0], sigs[1])],
+      nowhere: [await localFile("gen:none"), Object.getOwnPropertyDescriptor(found, "__proto__").value],
+      inputsLeft: document.querySelectorAll("[data-tavren-file]").length,
+    };
+  })()`);
+  assert.deepEqual(answer, {
+    given: ["bars.webm", "test.webm"],
+    known: ["bars.webm", "test.webm"],
+    linked: [true, false],
+    nowhere: [null, null],
+    inputsLeft: 0,
+  });
+
+  // A page that goes leaves no half a film in the keep.
+  const kept = () => readdirSync(join(home, "Tavren", "media")).length;
+  const before = kept();
+  await studio.run(`(async () => {
+    const meta = { sig: "gen:1", name: "", type: "", lastModified: 0, expectedSize: null };
+    const id = await tavrenDesktop.keptMedia.open(meta);
+    await tavrenDesktop.keptMedia.write(id, new Uint8Array(1000));
+  })()`);
+  assert.equal(kept(), before + 1);
+  await studio.run("location.reload()");
+  for (const end = Date.now() + 30_000; kept() > before; await wait(20)) {
+    assert.ok(Date.now() < end, "the half film is still there");
+  }
 });

@@ -36,7 +36,7 @@ export function createStorage(): Storage {
     },
     sidecars: {
       probe: probeWith(ffprobePath),
-      transcript(sig) {
+      async transcript(sig) {
         const segments = cache.get(`asr:${sig}`);
         return Array.isArray(segments) ? segments : null;
       },

@@ -8,7 +8,7 @@ import { repoint } from "./media-links.ts";
 import { mirror, prune } from "./media-mirror.ts";
 import type { ProjectManifest } from "./project-manifest.ts";
 import type { Timeline } from "./project-parts.ts";
-import { wantedOf } from "./wanted-media.ts";
+import { listedAssets, type WantedMedia, wantedOf } from "./wanted-media.ts";
 
 /** What the creator did in a project's folder, as the editor has to know it. */
 type FolderChanges = {
@@ -30,29 +30,27 @@ export async function tidy(
   opening: boolean,
   deps: MediaDeps,
 ): Promise<Timeline> {
-  const changes = await takeChanges(folder, manifest, opening, deps);
+  const changes = await takeChanges(folder, manifest, timeline, opening, deps);
   const tidied = withChanges(timeline, changes, new Set(manifest.removed));
   settleSwaps(manifest, tidied);
   const wanted = wantedOf(tidied);
-  await mirror(folder, manifest, wanted, deps);
-  if (opening) await prune(folder, manifest, wanted, deps);
-
-  // Until the timeline that lists them is stored, new files don't count as taken up.
+  // New files don't count as taken up before a timeline that lists them is stored.
   const newIds = new Set(changes.added.map(({ assetId }) => assetId));
-  for (const entry of manifest.media) {
-    if (newIds.has(entry.assetId)) Object.assign(entry, { confirmed: false, found: true });
-  }
+  const taken = wanted.filter(({ assetId }) => !newIds.has(assetId));
+  await mirror(folder, manifest, taken, deps);
+  if (opening) await prune(folder, manifest, wanted, deps);
   return tidied;
 }
 
 async function takeChanges(
   folder: string,
   manifest: ProjectManifest,
+  timeline: Timeline,
   opening: boolean,
   deps: MediaDeps,
 ): Promise<FolderChanges> {
   const now = deps.now();
-  const { seen, replaced } = await follow(folder, manifest, opening);
+  const { seen, replaced } = await follow(folder, manifest, now, opening);
   const renamed = opening ? namesFromFinder(manifest) : new Map<string, string>();
   for (const [entry, { place, isLink, file }] of seen) {
     if (entry.kind !== "link" || !isLink || file) continue;
@@ -62,9 +60,15 @@ async function takeChanges(
 
   const sign = async (file: string) => (await deps.register(file))?.contentSig ?? null;
   replaced.push(...(await rewritten(manifest, seen, sign, now)));
-  const added = await findDrops(folder, manifest, deps);
+  const added = await findDrops(folder, manifest, deps, withoutFile(manifest, timeline));
   noteSwaps(manifest, replaced);
   return { added, renamed };
+}
+
+/** The assets that the editor lists and that have no file in the project yet. */
+function withoutFile({ media, removed }: ProjectManifest, timeline: Timeline): WantedMedia[] {
+  const known = new Set([...removed, ...media.map(({ assetId }) => assetId)]);
+  return listedAssets(timeline).filter(({ assetId }) => !known.has(assetId));
 }
 
 function withChanges(

@@ -57,7 +57,8 @@ export function assetsOnTimelines(timeline: Timeline): Set<string> {
   return found;
 }
 
-function listedAssets({ context }: Timeline): WantedMedia[] {
+/** The media that the editor lists. */
+export function listedAssets({ context }: Timeline): WantedMedia[] {
   const assets = isRecord(context) && Array.isArray(context.localAssets) ? context.localAssets : [];
   return assets.flatMap((asset) => {
     if (!isRecord(asset) || !isText(asset.assetId)) return [];

@@ -37,9 +37,11 @@ function send(message: object) {
 
 class Refusal extends Error {
   code: number;
-  constructor(code: number, message: string) {
+  data?: object;
+  constructor(code: number, message: string, data?: object) {
     super(message);
     this.code = code;
+    this.data = data;
   }
 }
 
@@ -161,8 +163,9 @@ const orders: Record<string, (about: string, id: string, session: Session) => un
   wait: (_, __, { stopped }) => stopped?.promise.then(() => "cancelled"),
   hang: () => new Promise(() => {}),
   exit: (code) => process.exit(Number(code)),
-  fail(message) {
-    throw new Refusal(-32603, message);
+  /** As the published protocol library tells of any error that was thrown. */
+  fail(details) {
+    throw new Refusal(-32603, "Internal error", { details });
   },
 };
 
@@ -197,8 +200,8 @@ async function receive({ id, method, params, result }: Message) {
       send({ id, result: await answer(method, params) });
     }
   } catch (error) {
-    const { code = -32603, message } = error as Refusal;
-    send({ id, error: { code, message } });
+    const { code = -32603, message, data } = error as Refusal;
+    send({ id, error: { code, message, data } });
   }
 }
 

@@ -32,6 +32,7 @@ export function standInAdapter(
     launcher: workerLauncher(),
     clientInfo: { name: "test", version: "1" },
     log: { info: (text) => log.push(text), warn: (text) => log.push(text) },
+    timeouts: { cancelGrace: 60_000 },
     ...needs,
   });
 

@@ -51,7 +51,8 @@ for (const isolateSessions of [false, true]) {
     assert.equal(await turn, "cancelled");
     const reason = "Stand-in did not stop when asked; its session was closed";
     assert.deepEqual(told(), ["*running", "*cancelled", `closed: ${reason}`]);
-    await until(() => !isRunning(pid));
+    await agent.adapter.dispose();
+    assert.ok(!isRunning(pid));
     await assert.rejects(prompt("say more"), /unknown session/);
   });
 }

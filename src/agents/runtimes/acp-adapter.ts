@@ -12,6 +12,7 @@ import {
   type AgentEffort,
   type AgentEventBody,
   type AgentEventSink,
+  type AgentMode,
   type AgentSessionInfo,
   type AgentSessionOptions,
   type AgentSessionStatus,
@@ -166,7 +167,7 @@ export class AcpAdapter implements AgentAdapter {
   }
 
   async learnModels(cwd: string, options: { fresh?: boolean; signedIn?: boolean } = {}) {
-    const mayAsk = !this.#spec.signInOnStart || options.signedIn !== undefined;
+    const mayAsk = !this.#spec.signInOnStart || options.signedIn;
     if (!options.fresh && (this.#reported || !mayAsk)) return;
     if (options.fresh && this.idle()) await this.#runtimes.endShared();
     await this.#setup.learnModels(cwd);
@@ -176,17 +177,13 @@ export class AcpAdapter implements AgentAdapter {
 
   async createSession(options: AgentSessionOptions, sink: AgentEventSink) {
     const { sessionId, projectId, mode, model, effort = DEFAULT_AGENT_EFFORT } = options;
-    const assertNew = () => {
-      if (this.#sessions.has(sessionId)) throw new Error(`session ${sessionId} already exists`);
-    };
-    assertNew();
+    const inUse = `session ${sessionId} already exists`;
+    if (this.#sessions.has(sessionId)) throw new Error(inUse);
     await this.#runtimes.retireStale();
     const runtime = await this.#runtimes.forSession();
-    try {
-      assertNew();
-    } catch (error) {
+    if (this.#sessions.has(sessionId)) {
       await this.#runtimes.leave(runtime);
-      throw error;
+      throw new Error(inUse);
     }
 
     const session: SessionState = {
@@ -236,9 +233,9 @@ export class AcpAdapter implements AgentAdapter {
       ...info.meta,
       providerSessionId: session.providerSessionId,
       availableModes: config.availableModes,
-      ...(config.currentModeId && { currentModeId: config.currentModeId }),
       configOptions: config.optionIds,
     };
+    this.#noteMode(session);
     this.#setStatus(session, "ready");
     const { model: taken, meta } = info;
     this.#emit(session, { type: "session_metadata", mode, ...(taken && { model: taken }), meta });
@@ -256,15 +253,20 @@ export class AcpAdapter implements AgentAdapter {
   async setConfig(sessionId: string, { mode, model, effort }: ConfigPatch) {
     const session = this.#take(sessionId);
     const { config, info } = session;
+    const announce = (changed: { mode: AgentMode } | { model: string }) => {
+      this.#take(sessionId); // it may have closed meanwhile
+      this.#emit(session, { type: "session_metadata", ...changed });
+    };
     if (mode) {
       await config.setMode(mode);
       info.mode = mode;
-      this.#emit(session, { type: "session_metadata", mode });
+      this.#noteMode(session);
+      announce({ mode });
     }
     if (model && (await config.setModel(model))) {
       info.model = model;
       await config.setEffort(session.effort); // each model has efforts of its own
-      this.#emit(session, { type: "session_metadata", model });
+      announce({ model });
     }
     if (effort) {
       session.effort = effort;
@@ -287,6 +289,10 @@ export class AcpAdapter implements AgentAdapter {
       }
     }
     await config.setEffort(effort);
+  }
+
+  #noteMode({ info, config: { currentModeId } }: SessionState) {
+    if (currentModeId) info.meta = { ...info.meta, currentModeId };
   }
 
   #change({ runtime, providerSessionId }: SessionState, method: string, params: object) {
@@ -504,11 +510,12 @@ export class AcpAdapter implements AgentAdapter {
   // What the agent reports and asks
 
   #sessionFor(runtime: AgentRuntime, providerSessionId: unknown): SessionState | undefined {
-    for (const session of this.#sessions.values()) {
-      if (session.runtime !== runtime) continue;
-      if (session.providerSessionId === providerSessionId) return session;
-      if (this.#spec.isolateSessions && !session.providerSessionId) return session;
-    }
+    const { isolateSessions } = this.#spec;
+    return this.#sessionsOf(runtime).findLast(
+      (session) =>
+        session.providerSessionId === providerSessionId ||
+        (isolateSessions && !session.providerSessionId),
+    );
   }
 
   #onSessionUpdate(runtime: AgentRuntime, params: unknown) {
@@ -524,6 +531,7 @@ export class AcpAdapter implements AgentAdapter {
     if (!event) return;
     if (event.type === "session_metadata" && event.meta?.currentModeId) {
       session.config.currentModeId = event.meta.currentModeId;
+      this.#noteMode(session);
     }
     this.#emit(session, event);
   }

@@ -7,6 +7,7 @@ import { asRecord, asText } from "./loosely.ts";
 const MAX_MESSAGE_CHARS = 256 * 1024 * 1024;
 const METHOD_NOT_FOUND = -32601;
 const INTERNAL_ERROR = -32603;
+const SAYS_NOTHING = "Internal error";
 
 const log = scoped("agent-protocol");
 
@@ -15,10 +16,11 @@ export class AcpError extends Error {
   readonly code: unknown;
   readonly data: unknown;
 
-  constructor(error: Record<string, unknown>) {
-    super(asText(error.message) || "the agent gave no reason");
-    this.code = error.code;
-    this.data = error.data;
+  constructor({ code, message, data }: Record<string, unknown>) {
+    const details = message === SAYS_NOTHING && asText(asRecord(data).details);
+    super(details || asText(message) || "the agent gave no reason");
+    this.code = code;
+    this.data = data;
   }
 }
 

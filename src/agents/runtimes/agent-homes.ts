@@ -48,13 +48,15 @@ export async function linkIfPresent(source: string, link: string): Promise<void>
   } catch {
     const text = await readFile(source, "utf8").catch(() => null);
     if (text === null) return;
-    // Another start may have made the link by now: a plain write would go through it.
-    await writeFile(link, text, { flag: "wx", mode: PRIVATE_FILE }).catch(ignoreExisting);
+    try {
+      // Another start may have made the link by now: a plain write would go through it.
+      await writeFile(link, text, { flag: "wx", mode: PRIVATE_FILE });
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code === "EEXIST") return;
+      await rm(link, { force: true }); // half a sign-in would stay for good
+      throw error;
+    }
   }
-}
-
-function ignoreExisting(error: NodeJS.ErrnoException) {
-  if (error.code !== "EEXIST") throw error;
 }
 
 /** The configuration folder of the product's own agent. */

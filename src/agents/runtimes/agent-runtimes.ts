@@ -17,7 +17,8 @@ export type AgentRuntime = {
   offers: Offers;
   /** The environment it was started with. */
   env: Record<string, string>;
-  gone: boolean;
+  /** Set once nobody may speak to it; resolves when its process has ended. */
+  gone?: Promise<void>;
 };
 
 /** What an agent says of itself when it starts. */
@@ -63,7 +64,7 @@ export class AgentRuntimes {
   }
 
   any(): AgentRuntime | undefined {
-    return this.#live ?? this.#running.values().next().value;
+    return this.#live ?? [...this.#running].find(({ gone }) => !gone);
   }
 
   /** The process that sessions share, or that the next session will take. Started when needed. */
@@ -134,15 +135,13 @@ export class AgentRuntimes {
 
   /** Without a reason it ends as it was asked to. */
   async end(runtime: AgentRuntime, reason: string | null) {
-    if (runtime.gone) return;
-    runtime.gone = true;
-    this.#running.delete(runtime);
+    if (runtime.gone) return runtime.gone;
+    runtime.gone = runtime.handle.kill().finally(() => this.#running.delete(runtime));
     if (this.#live === runtime) this.#letGo();
-    const killed = runtime.handle.kill();
     if (reason) this.#needs.log.warn(reason);
     this.#needs.onGone(runtime, reason);
     runtime.conn.dispose(new Error(reason ?? `${this.#needs.spec.name} was closed`));
-    await killed;
+    await runtime.gone;
   }
 
   /** Ends every process, also one that is only starting. */
@@ -198,7 +197,7 @@ export class AgentRuntimes {
       const late = `${spec.name} did not start in time`;
       const init = await within(Promise.race([answer, failed]), initializeMs, late);
       assertWanted();
-      const started: AgentRuntime = { handle, conn, offers: readOffers(init), env, gone: false };
+      const started: AgentRuntime = { handle, conn, offers: readOffers(init), env };
       runtime = started;
       this.#running.add(started);
       ended.then((reason) => this.end(started, reason));

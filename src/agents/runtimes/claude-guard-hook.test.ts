@@ -118,6 +118,7 @@ test("shell commands", async () => {
       "npx skills add vendor/pack",
       "cd x && pnpm dlx @vercel/skills@1.2 -y add pack",
       "npm i skills --global",
+      "npm -g install skills",
       "~/.local/bin/claude plugin install x",
       "claude marketplace add y",
       "npx -y clawhub install z",

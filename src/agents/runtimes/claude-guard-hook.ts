@@ -300,8 +300,8 @@ const INSTALLERS: Sign[] = [
     behind: /\bskills(?:@\S+)?(?:\s+-\S+){0,9}\s+(?:add|install|i|use)\b/i,
   },
   {
-    program: started(String.raw`(?:npm|pnpm|yarn)\s+(?:i|install|add)(?=\s)`),
-    behind: /^(?=.*\s(?:-g|--global)(?:\s|$))(?=.*\bskills\b)/is,
+    program: started(String.raw`(?:npm|pnpm|yarn)(?=\s)`),
+    behind: /^(?=.*\s(?:i|install|add)\s)(?=.*\s(?:-g|--global)(?:\s|$))(?=.*\bskills\b)/is,
   },
   {
     program: started(

@@ -64,12 +64,12 @@ export function claudePermissionDenyRules(workspace: string): string[] {
 
 /** What a Claude Code session in a workspace is opened with. */
 export function claudeSessionOptions(workspace: string, { guard, availableModels }: Extra = {}) {
-  const { permissions, ...managed } = MANAGED_CLAUDE_SETTINGS;
+  const { permissions } = MANAGED_CLAUDE_SETTINGS;
   return {
     settingSources: [...CLAUDE_SETTING_SOURCES],
     strictMcpConfig: true,
     settings: {
-      ...managed,
+      ...MANAGED_CLAUDE_SETTINGS,
       permissions: { ...permissions, deny: claudePermissionDenyRules(workspace) },
       ...(availableModels?.length && { availableModels: [...availableModels] }),
       claudeMdExcludes: [`!${globLiteral(workspace)}/**`],

@@ -1,7 +1,7 @@
 /** `npm run agent`: the agents of this computer from a terminal, for development. */
 import { randomUUID } from "node:crypto";
 import { once } from "node:events";
-import { mkdir } from "node:fs/promises";
+import { mkdir, stat } from "node:fs/promises";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join, resolve } from "node:path";
@@ -20,12 +20,16 @@ import { antigravitySpec, geminiSpec, workbuddySpec } from "./native-agents.ts";
 import type { AgentEvent, AgentListing, AgentMode } from "./records.ts";
 import { TAVREN_MCP_NAME } from "./tool-permission.ts";
 
-const HELP = `npm run agent                            lists the agents
-npm run agent install AGENT
-npm run agent sign-in AGENT [WAY]        without a way, lists them
-npm run agent open AGENT [FOLDER] [plan] opens a session and sends it what you type
+const HELP = `npm run agent                             lists the agents of this computer
+npm run agent install AGENT               installs one with its vendor's script
+npm run agent sign-in AGENT [WAY]         signs in; without a way, tells which there are
+npm run agent open AGENT [FOLDER] [plan]  opens a session in a folder, else in this one
 
-In a session, /plan and /edit change its mode. Ctrl+C cancels the turn, or ends the session.`;
+What you type in a session goes to the agent. /plan and /edit change the session's mode. Ctrl+C stops
+the agent while it works, and else ends the session.
+
+TAVREN_CODEX_PATH, TAVREN_CLAUDE_PATH, TAVREN_WORKBUDDY_PATH, TAVREN_GEMINI_PATH and
+TAVREN_ANTIGRAVITY_PATH name the program to run in place of the one that is found.`;
 
 const script = (name: string) =>
   join(folder("application"), "node_modules", "@agentclientprotocol", name, "dist", "index.js");
@@ -45,48 +49,86 @@ function adapterOf(id: string | undefined, cwd?: string): AcpAdapter {
   return new AcpAdapter({ spec, launcher: workerLauncher(), clientInfo, cwd });
 }
 
-function inALine({ id, name, installed, version, signedIn, reason }: AgentListing): string {
-  const signIn = { true: ", signed in", false: ", signed out" }[String(signedIn)] ?? "";
-  return `${id.padEnd(12)} ${name}: ${installed ? `${version ?? "installed"}${signIn}` : reason}`;
+async function list() {
+  for (const listing of await Promise.all(specs.map((spec) => spec.detect()))) {
+    console.log(inALine(listing));
+  }
+  console.log('\n"npm run agent help" tells how to install one, sign in and open a session.');
 }
 
-async function signIn(id: string | undefined, way: string | undefined) {
+function inALine({ id, name, installed, installable, ...more }: AgentListing): string {
+  const { version = "installed", signedIn, reason } = more;
+  const signIn = { true: ", signed in", false: ", signed out" }[String(signedIn)] ?? "";
+  const state = installed ? version + signIn : reason + (installable ? " (can be installed)" : "");
+  return `${id.padEnd(12)} ${name}: ${state}`;
+}
+
+/** Ctrl+C ends the program that installs or signs in too. */
+function interrupted(): AbortSignal {
+  const controller = new AbortController();
+  process.once("SIGINT", () => controller.abort());
+  return controller.signal;
+}
+
+async function install(id?: string) {
+  const agent = adapterOf(id);
+  await agent.install(interrupted());
+  console.log(inALine(await agent.detect()));
+}
+
+async function signIn(id?: string, way?: string) {
   await using stack = new AsyncDisposableStack();
   const agent = stack.adopt(adapterOf(id), (adapter) => adapter.dispose());
-  if (way) await agent.authenticate(way);
-  else for (const method of await agent.authMethods()) console.log(`${method.id}: ${method.name}`);
+  if (way) {
+    await agent.authenticate(way, interrupted());
+    console.log(`signed in to ${agent.name}`);
+  } else {
+    for (const method of await agent.authMethods()) console.log(`${method.id}: ${method.name}`);
+  }
 }
 
-async function openSession(id: string | undefined, place = ".", mode = "edit") {
-  const cwd = resolve(place);
+async function openSession(id?: string, ...where: string[]) {
+  const mode = where.at(-1) === "plan" ? "plan" : "edit";
+  const [place = ".", unknown] = mode === "plan" ? where.slice(0, -1) : where;
+  const cwd = resolve(process.env.INIT_CWD ?? "", place); // npm itself works in the package's folder
+  const isFolder = await stat(cwd)
+    .then((found) => found.isDirectory())
+    .catch(() => false);
+  if (unknown || !isFolder) throw new Error(`no such folder: ${unknown ?? cwd}`);
+
   await using stack = new AsyncDisposableStack();
   const { endpoint } = stack.use(await serveNoTools());
   const agent = stack.adopt(adapterOf(id, cwd), (adapter) => adapter.dispose());
   const sessionId = randomUUID();
-  const about = { sessionId, projectId: "terminal", cwd, mcp: endpoint };
-  const info = await agent.createSession({ ...about, mode: modeOf(mode) }, printer());
+  const about = { sessionId, projectId: "terminal", cwd, mode, mcp: endpoint } as const;
+  const closed = new AbortController();
+  const print = printer();
+  await agent.createSession(about, (event) => {
+    print(event);
+    if (event.type !== "state_changed") return;
+    if (event.status === "closed") closed.abort();
+    if (event.status === "auth_required") console.log(`first: npm run agent sign-in ${id}\n`);
+  });
 
   const terminal = createInterface({ input: process.stdin, output: process.stdout, prompt: "> " });
-  const interrupt = () => {
+  closed.signal.addEventListener("abort", () => terminal.close());
+  terminal.on("SIGINT", () => {
     if (agent.idle()) terminal.close();
     else agent.cancel(sessionId).catch(() => {});
-  };
-  terminal.on("SIGINT", interrupt);
+  });
   terminal.prompt();
   for await (const line of terminal) {
-    const asked = /^\/(plan|edit)$/.exec(line)?.[1];
+    const asked = /^\/(plan|edit)$/.exec(line)?.[1] as AgentMode | undefined;
     try {
-      if (asked) await agent.setConfig(sessionId, { mode: modeOf(asked) });
+      if (asked) await agent.setConfig(sessionId, { mode: asked });
       else if (line.trim()) await agent.prompt(sessionId, line);
     } catch (error) {
-      console.error(faultMessage(error));
+      if (asked) console.error(faultMessage(error)); // of a turn, the events have told
     }
-    if (info.status === "closed") break;
+    if (closed.signal.aborted) break;
     terminal.prompt();
   }
 }
-
-const modeOf = (text: string): AgentMode => (text === "plan" ? "plan" : "edit");
 
 /** Writes down what a session tells: words as they come, and a line for each change of a tool. */
 function printer() {
@@ -94,12 +136,13 @@ function printer() {
   return (event: AgentEvent) => {
     if (event.type === "message_delta") process.stdout.write(event.text);
     if (event.type === "session_metadata" && event.mode) console.log(`[${event.mode} mode]`);
+    if (event.type === "cancelled") process.stdout.write("\n[cancelled]");
     if (event.type === "state_changed") {
       console.log(`\n[${[event.status, event.error].filter(Boolean).join(": ")}]`);
     }
     if (!("tool" in event)) return;
     const { toolCallId, name = "tool", title, status, text = "" } = event.tool;
-    const said = text.split("\n").find((line) => /\w/.test(line)) ?? "";
+    const said = text.split("\n").find((line) => /^[^`]*\w/.test(line)) ?? "";
     const end = event.type === "tool_finished" ? `\n    ${status}: ${said}\n` : "";
     const line = `\n  ${name}: ${title}`;
     if (shown.get(toolCallId) !== line) process.stdout.write(line);
@@ -135,19 +178,23 @@ async function serveNoTools() {
   };
 }
 
+const orders = new Map<string, (...about: string[]) => unknown>([
+  ["list", list],
+  ["install", install],
+  ["sign-in", signIn],
+  ["open", openSession],
+  ...["help", "--help", "-h"].map((name) => [name, () => console.log(HELP)] as const),
+]);
+
 setLogLevels({ console: "warn" });
-const [order, ...about] = process.argv.slice(2);
+const [name = "list", ...about] = process.argv.slice(2);
 try {
+  const order = orders.get(name);
+  if (!order) throw new Error(`there is no "${name}" here\n\n${HELP}`);
   await mkdir(paths.homesRoot, { recursive: true });
-  if (!order) {
-    for (const listing of await Promise.all(specs.map((spec) => spec.detect()))) {
-      console.log(inALine(listing));
-    }
-  } else if (order === "install") await adapterOf(about[0]).install();
-  else if (order === "sign-in") await signIn(about[0], about[1]);
-  else if (order === "open") await openSession(about[0], about[1], about[2]);
-  else console.log(HELP);
+  await order(...about);
 } catch (error) {
   console.error(faultMessage(error));
   process.exitCode = 1;
 }
+process.exit(); // a browser that a sign-in has opened may hold on to its output

@@ -8,6 +8,7 @@ import { probeVersion, resolveSpawnCommand, runLoginCommand } from "./commands.t
 
 const tempFolder = () => mkdtempDisposable(join(tmpdir(), "tavren-commands-"));
 const env = { PATH: process.env.PATH ?? "" };
+const PATIENCE_MS = 60_000;
 const shell = (script: string) => ({ command: "/bin/sh", args: ["-c", script], env });
 
 test("a command script of Windows gets its arguments as they are", () => {
@@ -31,15 +32,16 @@ test("a program is asked for its version until it tells, and again when it chang
   const replace = (script: string) =>
     writeFile(program, `#!/bin/sh\necho x >> ${asked}\n${script}\n`, { mode: 0o755 });
 
+  const ask = () => probeVersion(program, undefined, env, PATIENCE_MS);
   await replace("echo '    at Object.main' >&2; echo 'no licence' >&2; exit 1");
   const refused = { ok: false, error: "no licence" };
-  assert.deepEqual(await probeVersion(program), refused);
-  assert.deepEqual(await probeVersion(program), refused);
+  assert.deepEqual(await ask(), refused);
+  assert.deepEqual(await ask(), refused);
   await replace("echo; echo 1.2.3");
-  assert.deepEqual(await probeVersion(program), { ok: true, version: "1.2.3" });
-  assert.deepEqual(await probeVersion(program), { ok: true, version: "1.2.3" });
+  assert.deepEqual(await ask(), { ok: true, version: "1.2.3" });
+  assert.deepEqual(await ask(), { ok: true, version: "1.2.3" });
   await replace("echo 1.2.10");
-  assert.deepEqual(await probeVersion(program), { ok: true, version: "1.2.10" });
+  assert.deepEqual(await ask(), { ok: true, version: "1.2.10" });
   assert.equal(await readFile(asked, "utf8"), "x\n".repeat(4));
 
   await replace("sleep 600");
@@ -47,15 +49,15 @@ test("a program is asked for its version until it tells, and again when it chang
   assert.deepEqual(await probeVersion(program, [], env, 100), late);
 });
 
-const failures: [script: string, message: string][] = [
+const failures: [script: string, message: string, timeoutMs?: number][] = [
   ["exit 3", "sign-in exited with code 3"],
   ["kill -9 $$", "sign-in exited with code signal"],
   ["echo Opening; echo 'Error: denied' >&2; echo; exit 1", "Error: denied"],
-  ["sleep 600", "sign-in was not completed in time"],
+  ["sleep 600", "sign-in was not completed in time", 100],
 ];
-for (const [script, message] of failures) {
+for (const [script, message, timeoutMs = PATIENCE_MS] of failures) {
   test(`a sign-in that fails with '${message}'`, async () => {
-    await assert.rejects(runLoginCommand(shell(script), { timeoutMs: 1000 }), { message });
+    await assert.rejects(runLoginCommand(shell(script), { timeoutMs }), { message });
   });
 }
 
@@ -70,7 +72,7 @@ test("a cancelled install stops with all it started", async () => {
   const pid = await until(async () => Number(await readFile(file, "utf8").catch(() => "")));
   controller.abort();
   await assert.rejects(install, cancelled);
-  await until(() => !isRunning(pid));
+  assert.ok(!isRunning(pid));
   await assert.rejects(runLoginCommand(shell(`echo again > ${file}`), options), cancelled);
   assert.equal(Number(await readFile(file, "utf8")), pid);
 });

@@ -182,16 +182,16 @@ export async function runLoginCommand(
     });
   }
 
-  const stopped = Promise.withResolvers<never>();
-  const stop = (error: Error) => {
-    family.end(KILL_GRACE_MS);
-    stopped.reject(error);
+  let stopped: Promise<Error> | undefined;
+  const stop = (reason: Error) => {
+    stopped ??= family.end(KILL_GRACE_MS).then(() => reason);
   };
   const onAbort = () => stop(cancelledError(what));
   const timer = setTimeout(() => stop(new Error(`${what} was not completed in time`)), timeoutMs);
   signal?.addEventListener("abort", onAbort);
   try {
-    const code = await Promise.race([endOf(child), stopped.promise]);
+    const code = await endOf(child);
+    if (stopped) throw await stopped;
     if (code === 0) return;
     const last = output.split("\n").findLast((line) => line.trim());
     throw new Error(last?.trim() ?? `${what} exited with code ${code ?? "signal"}`);

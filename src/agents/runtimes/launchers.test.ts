@@ -4,6 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { text } from "node:stream/consumers";
 import test from "node:test";
+import { setImmediate as nextTurn } from "node:timers/promises";
 import { childProcessLauncher, workerLauncher } from "./launchers.ts";
 
 const env = { PATH: process.env.PATH ?? "" };
@@ -33,13 +34,14 @@ for (const [what, launch] of Object.entries(launchers)) {
     assert.equal(said, `${JSON.stringify([agent.script, "--acp"])}späť\n`);
     assert.equal(await handle.exited, 0);
   });
-}
 
-test("a script that can't be loaded ends its worker", async () => {
-  const handle = await workerLauncher()({ script: "/nowhere/agent.mjs", env });
-  assert.equal(await handle.exited, 1);
-  handle.stream.writable.write("too late"); // no error may come of it
-});
+  test(`a script that can't be loaded ends ${what}, and a later message does no harm`, async () => {
+    const handle = await launch({ script: "/nowhere/agent.mjs", env });
+    assert.equal(await handle.exited, 1);
+    await new Promise((written) => handle.stream.writable.write("too late", written));
+    await nextTurn(); // an error that nobody hears would end this process
+  });
+}
 
 test("a worker that never begins to run fails its launch", async () => {
   const broken = { ...env, NODE_OPTIONS: "--require=/nowhere/at-all.cjs" };

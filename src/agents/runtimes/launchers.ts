@@ -44,19 +44,20 @@ export function childProcessLauncher(needs: {
       cwd,
       stdio: "pipe",
     });
+    const exited = new Promise<number | null>((resolve) => {
+      child.on("exit", resolve);
+      child.on("error", (error) => {
+        needs.onStderr(error.message);
+        if (!child.pid) resolve(null);
+      });
+    });
     const { stdin, stdout, stderr } = child;
     if (!stdin || !stdout || !stderr) throw new Error(`${program} has no way to be spoken to`);
     eachLogLine(stderr, needs.onStderr);
     stdin.on("error", () => {}); // a write to a program that has just ended
     return {
       stream: { readable: stdout, writable: stdin },
-      exited: new Promise((resolve) => {
-        child.on("exit", resolve);
-        child.on("error", (error) => {
-          needs.onStderr(error.message);
-          if (!child.pid) resolve(null);
-        });
-      }),
+      exited,
       pid: child.pid,
       kill: () => family.end(KILL_GRACE_MS),
     };
@@ -88,14 +89,14 @@ export function workerLauncher(): AgentLauncher {
       throw new Error(`the agent runtime did not start (exit ${early ?? "signal"})`);
     }
     if (!worker.stdout) {
-      worker.kill();
+      await worker.kill();
       throw new Error("the agent runtime has no output to read");
     }
     return {
       stream: { readable: worker.stdout, writable: inputOf(worker) },
       exited,
       pid: worker.pid,
-      kill: async () => worker.kill(),
+      kill: () => worker.kill(),
     };
   };
 }

@@ -96,7 +96,8 @@ export class SessionConfig {
   async #choose(setting: Setting, value: string) {
     const params = { configId: setting.id, value };
     const { configOptions } = await this.#needs.change("session/set_config_option", params);
-    this.noteOptions(configOptions);
+    if (configOptions) this.noteOptions(configOptions);
+    else setting.current = value;
   }
 }
 

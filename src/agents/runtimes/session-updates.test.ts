@@ -90,6 +90,7 @@ const written: [report: object, name: string | undefined][] = [
   [{ rawInput: call, title: "Look at the project" }, undefined],
   [{ name: "mcp_tavren_get_state" }, "mcp__tavren__get_state"],
   [{ title: "Run mcp_tavren-preview_get_state" }, "mcp__tavren-preview__get_state"],
+  [{ title: "Run mcp_tavren_get_state;reboot" }, undefined],
   [{ _meta: { "vendor.example/toolName": " Grep " } }, "Grep"],
   [{}, undefined],
 ];

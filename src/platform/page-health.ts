@@ -1,0 +1,102 @@
+import { setTimeout as wait } from "node:timers/promises";
+import type { DebuggerSession } from "./debugger-pipe.ts";
+import type { Page } from "./pages.ts";
+import type { Target } from "./session.ts";
+
+/** The browser's numbers for the faults that a load behind our own proxy can end with. */
+const NUMBERS: Record<string, number> = {
+  ERR_FAILED: -2,
+  ERR_BLOCKED_BY_CLIENT: -20,
+  ERR_BLOCKED_BY_RESPONSE: -27,
+  ERR_CONNECTION_CLOSED: -100,
+  ERR_CONNECTION_RESET: -101,
+  ERR_TUNNEL_CONNECTION_FAILED: -111,
+  ERR_PROXY_CONNECTION_FAILED: -130,
+  ERR_TOO_MANY_REDIRECTS: -310,
+  ERR_INVALID_RESPONSE: -320,
+  ERR_EMPTY_RESPONSE: -324,
+};
+/** For an answer such as "HTTP ERROR 500" that had nothing to show. */
+const HTTP_FAILURE = -379;
+
+const PROCESS_ENDS = {
+  normal: "clean-exit",
+  abnormal: "abnormal-exit",
+  killed: "killed",
+  "failed to launch": "launch-failed",
+  "integrity failure": "integrity-failure",
+} as const;
+
+export type LoadFailure = { code: number; description: string; url: string };
+export type ProcessEnd = {
+  reason: (typeof PROCESS_ENDS)[keyof typeof PROCESS_ENDS] | "crashed";
+  exitCode: number;
+};
+
+/** Notices what goes wrong with a page, and lets the page tell of it. */
+export async function watchHealth(page: Page, { info, debugger: session }: Target) {
+  tellFailedLoads(page, session);
+  tellStuckScripts(page, session);
+
+  const { root } = (await page.session.start()).browser;
+  const stopListening = root.on("Target.targetCrashed", ({ targetId, status, errorCode }) => {
+    if (targetId !== info.targetId || page.isDestroyed) return;
+    const reason = PROCESS_ENDS[status as keyof typeof PROCESS_ENDS] ?? "crashed";
+    page.emit("process-gone", { reason, exitCode: errorCode });
+  });
+  session.ended.then(stopListening);
+  await root.call("Target.setDiscoverTargets", { discover: true, filter: [{ type: "page" }] });
+}
+
+function tellFailedLoads(page: Page, session: DebuggerSession) {
+  let hasFailed = false;
+  session.on("Page.frameNavigated", ({ frame }) => {
+    if (!frame.parentId) hasFailed = frame.unreachableUrl !== undefined;
+  });
+  session.on("Page.domContentEventFired", async () => {
+    if (!hasFailed) return;
+    const url = page.getURL();
+    // The browser's error page knows why it is there.
+    const reason = { expression: "loadTimeDataRaw.errorCode" };
+    const answer = await session.call("Runtime.evaluate", reason).catch(() => undefined);
+    const description = String(answer?.result.value ?? "ERR_FAILED");
+    const code = description.startsWith("HTTP") ? HTTP_FAILURE : (NUMBERS[description] ?? -2);
+    if (!page.isDestroyed) page.emit("did-fail-load", { code, description, url });
+  });
+}
+
+/** The browser keeps it to itself that a page is stuck, so the page is asked for signs of life. */
+async function tellStuckScripts(page: Page, session: DebuggerSession) {
+  // A page that waits for the user's answer, or has no process, is silent too.
+  let isExcused = false;
+  const excuses = [
+    ["Page.javascriptDialogOpening", true],
+    ["Page.javascriptDialogClosed", false],
+    ["Inspector.targetCrashed", true],
+    ["Inspector.targetReloadedAfterCrash", false],
+  ] as const;
+  for (const [event, begins] of excuses) {
+    session.on(event, () => {
+      isExcused = begins;
+    });
+  }
+
+  const forAWhile = () => wait(page.patienceMs, "silence", { ref: false });
+  let isStuck = false;
+  while (!page.isDestroyed) {
+    await forAWhile();
+    const sign = session.call("Runtime.evaluate", { expression: "0" }).then(
+      () => "life",
+      () => "end",
+    );
+    while ((await Promise.race([sign, forAWhile()])) === "silence") {
+      if (isExcused || page.isDestroyed) continue;
+      isStuck = true;
+      page.emit("unresponsive");
+    }
+    if (isStuck && (await sign) === "life") {
+      isStuck = false;
+      page.emit("responsive");
+    }
+  }
+}

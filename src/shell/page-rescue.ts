@@ -1,0 +1,76 @@
+import { plainAddress, scoped } from "../core/log.ts";
+import { startUrl } from "../core/origins.ts";
+import { reportProblem } from "../core/reports.ts";
+import type { Window } from "../platform/windows.ts";
+import { askAboutHang, watchHangs } from "./hang-watch.ts";
+import { loadPage, offlinePage, pageName } from "./load-page.ts";
+
+const log = scoped("window");
+const HANG_GRACE_MS = 3000;
+const CRASH_WINDOW_MS = 60_000;
+const CRASH_LOOP = 3;
+
+/** When pages ended that should not have. It outlives the window. */
+let crashTimes: number[] = [];
+
+/** Brings the window's page back when it hangs, crashes or can't be loaded. */
+export function rescuePage(
+  window: Window,
+  needs: {
+    /** Frees what the page held. */
+    sweep(): void;
+    /** The page keeps crashing. True when something has been done about it. */
+    crashLoop?(): boolean;
+  },
+) {
+  const { page } = window;
+  let isHangReload = false;
+  const reload = () => {
+    // A process can end before it has shown anything.
+    const isBack = page.getURL() ? page.reload() : loadPage(page, startUrl());
+    isBack.catch((error) => log.warn(`the page stays away: ${error.message}`));
+  };
+
+  watchHangs(page, {
+    graceMs: HANG_GRACE_MS,
+    ask: (signal) => askAboutHang(window, signal),
+    stopped() {
+      const path = pageName(page.getURL());
+      log.warn(`the page stopped responding (${path})`);
+      reportProblem("the page stopped responding", { path });
+    },
+    recovered: (ms) => log.info(`the page responds again after ${Math.round(ms / 1000)} s`),
+    reload() {
+      log.warn("reloading the page that stopped responding");
+      isHangReload = true;
+      page.forceCrash();
+    },
+  });
+
+  page.on("did-fail-load", ({ code, description, url }) => {
+    log.warn(`load failed ${code} ${description} ${plainAddress(url)}`);
+    loadPage(page, offlinePage());
+  });
+
+  page.on("process-gone", ({ reason, exitCode }) => {
+    needs.sweep();
+    if (reason === "clean-exit") return;
+    if (isHangReload) {
+      isHangReload = false;
+      reload();
+      return;
+    }
+    log.error(`renderer gone: ${reason} (exit ${exitCode})`);
+    const now = Date.now();
+    crashTimes = [...crashTimes, now].filter((time) => now - time <= CRASH_WINDOW_MS);
+    if (crashTimes.length < CRASH_LOOP) {
+      reload();
+    } else if (needs.crashLoop?.()) {
+      crashTimes = [];
+    } else {
+      log.error("crash loop; showing offline page instead of reloading");
+      reportProblem("the page kept crashing", { reason, exitCode });
+      loadPage(page, offlinePage());
+    }
+  });
+}
