@@ -3,38 +3,17 @@ import { execFileSync } from "node:child_process";
 import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
+import { hands } from "../test/hands.ts";
 import { home } from "../test/own-home.ts";
 import { Studio } from "../test/studio.ts";
 
 const docs = join(home, "Videos", "Tavren", "Harbour", "docs");
 const scene = join(docs, "Opening scene.md");
 
-/** Does in the page what a creator does there, and waits for what it shows. */
-function hands(studio: Studio) {
-  const inDesk = (selector: string) => `document.querySelector(".documents ${selector}")`;
-  return {
-    async type(field: string, text: string) {
-      await studio.run(`{
-        const field = ${inDesk(`[name=${field}]`)};
-        field.value = ${JSON.stringify(text)};
-        for (const event of ["input", "change"]) field.dispatchEvent(new Event(event));
-      }`);
-    },
-    async press(label: string) {
-      const found = `[...document.querySelectorAll("button")].findLast((one) => one.textContent === "${label}")`;
-      await studio.until(`Boolean(${found})`);
-      await studio.run(`${found}.click()`);
-    },
-    shows: (selector: string, text: string) =>
-      studio.until(`(({ value, textContent }) => (value || textContent).includes(${JSON.stringify(text)}))
-        (${inDesk(selector)})`),
-  };
-}
-
 test("a creator writes, sees another program change the text, goes back, and undoes an agent", async () => {
   {
     await using studio = new Studio(home);
-    const { type, press, shows } = hands(studio);
+    const { type, press, shows } = hands(studio, ".documents");
     await studio.until("document.querySelectorAll('section').length > 0");
     await studio.run(`{
       document.querySelector("[name=title]").value = "Harbour";
@@ -64,7 +43,7 @@ test("a creator writes, sees another program change the text, goes back, and und
   }
 
   await using studio = new Studio(home);
-  const { press, shows } = hands(studio);
+  const { press, shows } = hands(studio, ".documents");
   await press("Harbour");
   await press("Opening scene");
   await shows("textarea", "A boat comes in.");

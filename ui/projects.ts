@@ -1,8 +1,8 @@
 import { corner, onSubmit } from "./corner.ts";
+import { changeTimeline, readTimeline, type Timeline } from "./timeline.ts";
 
 const { projects } = window.tavrenDesktop;
 
-type Timeline = { title: string; comp: { notes?: string } };
 type Listing = { title: string; updatedAt: number };
 
 const shelf = corner(
@@ -25,7 +25,7 @@ editor.hidden = true;
 
 onSubmit(shelf, async (title) => {
   const id = crypto.randomUUID();
-  await save(id, { title, comp: {} });
+  await save(id, (timeline) => ({ ...timeline, title }));
   shelf.querySelector("form")?.reset();
   return "It has a folder of its own among your videos.";
 });
@@ -41,25 +41,22 @@ onSubmit(editor, async (_title, button) => {
     await showAll();
     return "";
   }
-  const timeline = await read(openedId);
-  const comp = { ...timeline?.comp, notes: notes.value };
-  await save(openedId, { ...timeline, title: title.value, comp });
+  await save(openedId, (timeline) => ({
+    ...timeline,
+    title: title.value,
+    comp: { ...timeline.comp, notes: notes.value },
+  }));
   return "Saved.";
 });
 
-async function read(id: string): Promise<Timeline | null> {
-  return JSON.parse((await projects.read(id, "project")) ?? "null");
-}
-
-async function save(id: string, timeline: Timeline) {
-  const text = JSON.stringify({ ...timeline, updatedAt: Date.now() });
-  await projects.write(id, "project", text);
+async function save(id: string, change: (timeline: Timeline) => Timeline) {
+  await changeTimeline(id, change);
   await open(id);
   await showAll();
 }
 
 async function open(id: string) {
-  const timeline = await read(id);
+  const timeline = await readTimeline(id);
   openedId = id;
   title.value = timeline?.title ?? "";
   notes.value = timeline?.comp.notes ?? "";

@@ -7,6 +7,7 @@ import { keptMedia } from "./kept-media.ts";
 import { media } from "./media.ts";
 import { projects } from "./projects.ts";
 import { system } from "./system.ts";
+import { voice } from "./voice.ts";
 
 const info = askNow(IPC.getInfo) as DesktopInfo;
 const { uiOrigin, appVersion, siteOrigin, platform, arch } = info;
@@ -23,6 +24,7 @@ const bridge = {
   documents,
   keptMedia,
   cache,
+  voice,
 };
 export type Bridge = typeof bridge;
 

@@ -1,5 +1,6 @@
 import { IPC } from "../core/ipc-table.ts";
 import { invoke } from "../platform/page-side/bridge-world.ts";
+import { projectFiles } from "./project-files.ts";
 import { watchProject } from "./project-watch.ts";
 
 type Part = "project" | "meta" | "transcripts" | "captions";
@@ -12,5 +13,6 @@ export const projects = {
   remove: (id: string) => invoke(IPC.projectsRemove, { id }),
   reveal: (id: string) => invoke(IPC.projectsReveal, { id }) as Promise<boolean>,
   watch: (id: string, change: () => void) => watchProject(id, IPC.projectsChanged, () => change()),
+  ...projectFiles,
   checkpoints: (id: string) => invoke(IPC.projectsCheckpoints, { id }) as Promise<unknown[]>,
 };

@@ -291,7 +291,8 @@ export class Page extends EventEmitter<Events> {
       }),
       ...scripts.map(({ source, world }) =>
         session.call("Page.addScriptToEvaluateOnNewDocument", {
-          source,
+          // The empty document may come only now, and has no credentials for the proxy yet.
+          source: `if (location.href !== ${JSON.stringify(info.url)}) {${source}}`,
           ...(world && { worldName: world }),
         }),
       ),

@@ -164,7 +164,8 @@ export class Session extends EventEmitter<Events> {
     this.#awaited.delete(info.url);
     if (opened) opened(target);
     else if (info.type === "page") this.emit("page", target);
-    else if (!this.allowsDevTools && info.url.startsWith("devtools://")) void this.closeTarget(info.targetId);
+    else if (!this.allowsDevTools && info.url.startsWith("devtools://"))
+      void this.closeTarget(info.targetId);
     else resume(target);
   }
 

@@ -120,6 +120,13 @@ export async function readSidecar(file: string): Promise<AssetSidecar | null> {
   return isNote ? (note as AssetSidecar) : null;
 }
 
+/** What is said in a file, by its path in the project. Empty when that isn't known. */
+export async function transcriptAt(stateFolder: string, path: string): Promise<Segment[]> {
+  const note = await readSidecar(inFolder(stateFolder, notePath(path)));
+  const segments: unknown = note?.transcript?.segments;
+  return transcriptOf(Array.isArray(segments) ? segments : []);
+}
+
 export async function writeSidecar(stateFolder: string, note: AssetSidecar) {
   const text = `${JSON.stringify(note, null, 2)}\n`;
   const file = inFolder(stateFolder, notePath(note.file));

@@ -5,27 +5,13 @@ import { factsOfFile, factsOfLink, newEntry } from "./media-entry.ts";
 import type { MediaFacts } from "./media-facts.ts";
 import { ALL_MEDIA_KINDS, type MediaKind } from "./media-kinds.ts";
 import { discover, type WalkItem } from "./media-walk.ts";
+import type { ListedAsset } from "./panel-answers.ts";
 import { kindAt } from "./project-layout.ts";
 import type { MediaBook } from "./project-manifest.ts";
 import { sideBySide } from "./side-by-side.ts";
 import type { WantedMedia } from "./wanted-media.ts";
 
 const FILES_AT_ONCE = 8;
-
-/** A medium as the editor lists it. */
-export type ListedAsset = {
-  assetId: string;
-  contentSig: string;
-  sig: string;
-  label: string;
-  kind: MediaKind;
-  size: number;
-  mime: string;
-  createdAt: number;
-  w?: number;
-  h?: number;
-  durationSec?: number;
-};
 
 /**
  * Makes assets of the media that came into a project's folder by other means than the editor. One

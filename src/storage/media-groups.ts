@@ -4,6 +4,7 @@ import type { MediaDeps } from "./media-deps.ts";
 import { isInPlace, moveEntry } from "./media-links.ts";
 import { arrive } from "./media-mirror.ts";
 import { walkMedia } from "./media-walk.ts";
+import type { GroupsView } from "./panel-answers.ts";
 import {
   groupOf,
   inMedia,
@@ -19,12 +20,6 @@ import { nullIfGone } from "./read-files.ts";
 
 /** An asset of the editor, and the media group that its file shall lie in. */
 export type Placement = { assetId: string; sig: string; label: string; group: string };
-
-export type GroupsView = {
-  groups: string[];
-  /** The group of each asset; empty for the top of "media". */
-  assets: Record<string, string>;
-};
 
 export async function view(folder: string, book: MediaBook): Promise<GroupsView> {
   const { groups } = await walkMedia(folder);

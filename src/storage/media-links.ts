@@ -101,6 +101,11 @@ export async function moveEntry(folder: string, entry: MediaEntry, group: string
 export async function repoint(folder: string, entry: MediaEntry, place: string, deps: MediaDeps) {
   const original = await deps.original(entry.sig);
   if (!original || !(isWithin(folder, original.path) || deps.linkable(original.path))) return;
+  await aim(folder, entry, place, original);
+}
+
+/** Gives a link another original. The old link stays until the new one takes its place. */
+export async function aim(folder: string, entry: MediaEntry, place: string, original: Original) {
   let made: Made = "symlink";
   const text = linkText(folder, place, original);
   const build = async (part: string) => {
@@ -114,7 +119,7 @@ export async function repoint(folder: string, entry: MediaEntry, place: string, 
 export async function letGo(
   folder: string,
   entry: MediaEntry,
-  deps: MediaDeps,
+  deps: Pick<MediaDeps, "trash">,
 ): Promise<"gone" | "hidden"> {
   if (keepsFile(entry)) {
     entry.hidden = true;

@@ -15,9 +15,13 @@ import {
   SETTLED_MS,
   STAT_BATCH,
 } from "./project-layout.ts";
+import { LUTS_DIR } from "./project-luts.ts";
 import type { MediaBook } from "./project-manifest.ts";
 import { nullIfGone } from "./read-files.ts";
 import { sideBySide } from "./side-by-side.ts";
+
+/** Folders whose sub-folders hold nothing to show: that of a render has its page. */
+const FLAT_DIRS = [RENDERS_DIR, LUTS_DIR];
 
 /** An item in a project's folder. */
 export type Place = {
@@ -26,6 +30,8 @@ export type Place = {
   /** Where it lies, as the disk spells it. */
   full: string;
 };
+
+export type FoundFile = Place & { isLink: boolean };
 
 /** A file or link as it is: links are not followed. */
 export type WalkItem = Place & {
@@ -40,7 +46,7 @@ export type WalkItem = Place & {
 
 /** The creator's files and links in "media" and its groups, within bounds. */
 export async function walkMedia(folder: string) {
-  const files: Place[] = [];
+  const files: FoundFile[] = [];
   const groups: string[] = [];
   let isWhole = true;
   let seen = 0;
@@ -67,12 +73,12 @@ export async function walkMedia(folder: string) {
   return { files, groups, isWhole };
 }
 
-/** The files that the system and agents make, within bounds. A render's folder holds only its page. */
+/** The files that the system and agents make, within bounds. */
 export async function walkMade(
   folder: string,
   tops = [GENERATED_DIR, LIBRARY_DIR, RENDERS_DIR],
-): Promise<Place[]> {
-  const files: Place[] = [];
+): Promise<FoundFile[]> {
+  const files: FoundFile[] = [];
 
   async function read(place: Place, depth: number) {
     const folders: Place[] = [];
@@ -82,7 +88,7 @@ export async function walkMade(
       if (item.isFile()) files.push(inside(place, item));
       else if (item.isDirectory()) folders.push(inside(place, item));
     }
-    if (depth >= MAX_DEPTH || place.path === RENDERS_DIR) return;
+    if (depth >= MAX_DEPTH || FLAT_DIRS.includes(place.path)) return;
     for (const one of folders) await read(one, depth + 1);
   }
 
@@ -129,6 +135,8 @@ async function itemsIn(folder: string): Promise<Dirent[]> {
   return ((await readdir(folder, { withFileTypes: true }).catch(nullIfGone)) ?? []).sort(byName);
 }
 
-function inside({ path, full }: Place, { name }: Dirent): Place {
-  return { path: `${path}/${name.normalize("NFC")}`, full: join(full, name) };
+function inside({ path, full }: Place, item: Dirent): FoundFile {
+  const { name } = item;
+  const isLink = item.isSymbolicLink();
+  return { path: `${path}/${name.normalize("NFC")}`, full: join(full, name), isLink };
 }

@@ -25,11 +25,10 @@ import {
 } from "./checkpoints.ts";
 import { folderSegment } from "./file-names.ts";
 import type { MediaDeps, MediaSources } from "./media-deps.ts";
-import { findDrops, type ListedAsset } from "./media-drops.ts";
+import { findDrops } from "./media-drops.ts";
 import { follow } from "./media-follow.ts";
 import {
   createGroup,
-  type GroupsView,
   type Placement,
   place,
   removeGroup,
@@ -40,6 +39,7 @@ import { removeMade } from "./media-links.ts";
 import { copiesIn, mediaUsedBy, originalsIn } from "./media-lookups.ts";
 import { isDiskFull } from "./new-files.ts";
 import { NoteKeeper } from "./note-keeper.ts";
+import type { GroupsView, ListedAsset } from "./panel-answers.ts";
 import { isId, isThere, ProjectIndex } from "./project-index.ts";
 import { isWithin } from "./project-layout.ts";
 import type { MediaBook, Project } from "./project-manifest.ts";
@@ -292,17 +292,19 @@ export class ProjectFolders {
   }
 
   async createGroup(id: string, group: string): Promise<GroupsView> {
-    return (await this.#changeMedia(id, (folder) => createGroup(folder, group))).view;
+    return (await this.#changeGroups(id, (folder) => createGroup(folder, group))).view;
   }
 
   async renameGroup(id: string, from: string, to: string): Promise<GroupsView> {
-    const done = await this.#changeMedia(id, (folder, book) => renameGroup(folder, book, from, to));
+    const done = await this.#changeGroups(id, (folder, book) =>
+      renameGroup(folder, book, from, to),
+    );
     return done.view;
   }
 
   /** Moves the group's folder to the trash. Answers also the assets that went with it. */
   async removeGroup(id: string, group: string): Promise<{ view: GroupsView; removed: string[] }> {
-    const { view, result } = await this.#changeMedia(id, (folder, book, { trash }) =>
+    const { view, result } = await this.#changeGroups(id, (folder, book, { trash }) =>
       removeGroup(folder, book, group, trash),
     );
     return { view, removed: result };
@@ -310,27 +312,36 @@ export class ProjectFolders {
 
   /** Puts assets of the editor into media groups. */
   async placeMedia(id: string, items: Placement[]): Promise<GroupsView> {
-    const done = await this.#changeMedia(id, (folder, book, deps) =>
+    const done = await this.#changeGroups(id, (folder, book, deps) =>
       place(folder, book, items, deps),
     );
     return done.view;
   }
 
-  #changeMedia<T>(
+  #changeGroups<T>(
     id: string,
     change: (folder: string, book: MediaBook, deps: MediaDeps) => Promise<T>,
   ): Promise<{ view: GroupsView; result: T }> {
+    return this.changeMedia(id, async (folder, { manifest }, deps) => {
+      await follow(folder, manifest, deps.now());
+      const result = await change(folder, manifest, deps);
+      return { view: await view(folder, manifest), result };
+    });
+  }
+
+  /** Runs a job on a project's media in the project's queue and stores the book that it leaves. */
+  changeMedia<T>(
+    id: string,
+    change: (folder: string, project: Project, deps: MediaDeps) => Promise<T>,
+  ): Promise<T> {
     return this.#serial(id, async () => {
       const project = await this.#index.locate(id);
       if (!project) throw new Error("no such project on this computer");
-      const { manifest } = project;
-      const done = await this.#work(project, async (folder, deps) => {
-        await follow(folder, manifest, deps.now());
-        const result = await change(folder, manifest, deps);
-        return { view: await view(folder, manifest), result };
-      });
+      const done = await this.#work(project, async (folder, deps) => ({
+        result: await change(folder, project, deps),
+      }));
       if (!done) throw new Error("the project's disk is away: connect it, then try again");
-      return done;
+      return done.result;
     });
   }
 

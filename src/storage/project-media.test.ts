@@ -2,13 +2,11 @@ import assert from "node:assert/strict";
 import { execFileSync } from "node:child_process";
 import {
   existsSync,
-  mkdirSync,
   readdirSync,
   readFileSync,
   readlinkSync,
   rmSync,
   statSync,
-  symlinkSync,
   writeFileSync,
 } from "node:fs";
 import fs, { rename } from "node:fs/promises";
@@ -16,80 +14,11 @@ import { syncBuiltinESMExports } from "node:module";
 import { join } from "node:path";
 import { test } from "node:test";
 import { setTimeout as sleep } from "node:timers/promises";
-import { home } from "../../test/own-home.ts";
+import { type Asset, makeFilm, studio } from "../../test/creator.ts";
+import { until } from "../../test/processes.ts";
 import { smallDisk } from "../../test/small-disk.ts";
-import { createStorage } from "./storage.ts";
-
-type Asset = { assetId: string; contentSig: string; label: string };
-
-let studios = 0;
-
-/** A creator's computer with one project. */
-function studio({ videos = "", stateDisk = "" } = {}) {
-  const own = join(home, `studio ${++studios}`);
-  const root = videos || join(own, "Videos");
-  mkdirSync(root, { recursive: true });
-  mkdirSync(join(own, "Tavren"), { recursive: true });
-  if (stateDisk) symlinkSync(stateDisk, join(own, "Tavren", "projects"));
-  writeFileSync(join(own, "user-dirs.dirs"), `XDG_VIDEOS_DIR="${root}"\n`);
-  process.env.XDG_CONFIG_HOME = own;
-  process.env.XDG_DATA_HOME = join(own, "data");
-  const storage = createStorage();
-  const { projects, registry, media } = storage;
-  const folder = join(root, "Tavren", "Trip");
-  const state = join(own, "Tavren", "projects", "trip");
-
-  return {
-    ...storage,
-    own,
-    root,
-    folder,
-    state,
-    /** Makes a film outside the project, which the editor then lists. */
-    async film(color: string): Promise<Asset> {
-      const path = join(own, `${color}.mp4`);
-      makeFilm(path, color);
-      const { contentSig = "" } = await registry.register(path);
-      return { assetId: color, contentSig, label: `${color}.mp4` };
-    },
-    /** Puts a generated film into the media keep. */
-    async keep(sig: string, bytes = 1000): Promise<Asset> {
-      const part = await media.reserve(sig);
-      writeFileSync(part, Buffer.alloc(bytes, sig));
-      await media.place(part, { sig, name: "film.mp4", type: "video/mp4", lastModified: 0 });
-      return { assetId: sig, contentSig: sig, label: sig };
-    },
-    async save(localAssets: unknown[], comp: object = {}) {
-      const timeline = { title: "Trip", comp, context: { localAssets } };
-      await projects.write("trip", "project", JSON.stringify(timeline));
-    },
-    /** What the editor lists when it opens the project. */
-    async open(): Promise<Asset[]> {
-      return JSON.parse(String(await projects.read("trip", "project"))).context.localAssets;
-    },
-    /** Runs a shell command among the project's media. */
-    shell(command: string) {
-      execFileSync("bash", ["-ec", command], { cwd: join(folder, "media") });
-    },
-    files: (group = "media") => readdirSync(join(folder, group)).sort(),
-    /** Waits for an asset's note, after which nobody looks at its file any more. */
-    noted: (path: string) => until(() => existsSync(join(state, "assets", `${path}.json`))),
-    manifest: () => JSON.parse(readFileSync(join(state, "project.json"), "utf8")),
-    note: (path: string) => JSON.parse(readFileSync(join(state, "assets", `${path}.json`), "utf8")),
-  };
-}
-
-function makeFilm(path: string, color: string) {
-  const source = ["-f", "lavfi", "-i", `color=${color}:size=64x36:duration=1:rate=5`];
-  execFileSync("ffmpeg", ["-v", "error", "-y", ...source, "-c:v", "mpeg4", path]);
-  execFileSync("touch", ["-d", "1 minute ago", path]);
-}
 
 const names = (assets: Asset[]) => assets.map(({ assetId, label }) => `${assetId}: ${label}`);
-
-async function until(isSo: () => boolean) {
-  for (const end = Date.now() + 60_000; !isSo(); await sleep(20)) assert.ok(Date.now() < end);
-}
 
 test("assets and their notes follow files that change names and places", async () => {
   const at = studio();

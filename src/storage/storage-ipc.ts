@@ -4,24 +4,44 @@ import { workEnded, workStarted } from "../core/running-work.ts";
 import { onShutdown } from "../core/shutdown.ts";
 import { showInFolder } from "../platform/system.ts";
 import { answerDocuments } from "./document-ipc.ts";
+import { answerPanel } from "./panel-ipc.ts";
 import type { ProjectWatch } from "./project-watch.ts";
 import type { Storage } from "./storage.ts";
+import { answerVoices, type VoiceLane } from "./voice-ipc.ts";
+
+type Others = {
+  /** Cleans voices. */
+  models?: VoiceLane;
+  /** Clears up what others keep about a project that was removed. */
+  removed?: (id: string) => Promise<void>;
+  /** Whether an agent is at work on a project. */
+  turnActive?: (id: string) => boolean;
+};
 
 /** Answers what pages ask of the projects, of the media keep and of the studio cache. */
-export function registerStorageIpc(storage: Storage) {
-  answerProjects(storage, answerDocuments(storage));
+export function registerStorageIpc(storage: Storage, others: Others = {}) {
+  answerProjects(storage, answerDocuments(storage, others.turnActive), others.removed);
+  answerPanel(storage);
+  answerVoices(storage, others.models);
   answerMediaKeep(storage);
   answerCache(storage);
 }
 
-function answerProjects({ projects }: Storage, watch: ProjectWatch) {
+function answerProjects(
+  { projects }: Storage,
+  watch: ProjectWatch,
+  removed: Others["removed"] = async () => {},
+) {
   handle(IPC.projectsList, () => projects.list());
   handle(IPC.projectsRead, (_call, { id, part }) => projects.read(id, part));
   handle(IPC.projectsWrite, async (_call, { id, part, json }) => {
     await projects.write(id, part, json);
     if (part === "project") await watch.follow(id); // a new title may have moved the folder
   });
-  handle(IPC.projectsRemove, (_call, { id }) => projects.remove(id));
+  handle(IPC.projectsRemove, async (_call, { id }) => {
+    await projects.remove(id);
+    await removed(id).catch(() => {}); // the project itself has gone
+  });
   handle(IPC.projectsCheckpoints, (_call, { id }) => projects.checkpoints(id));
   handle(IPC.projectsReveal, async (_call, { id }) => {
     const folder = await projects.folderOf(id);

@@ -2,11 +2,12 @@ import { isRecord } from "../core/payloads/fields.ts";
 import { noteSwaps, settleSwaps } from "./asset-swaps.ts";
 import { namesFromFinder } from "./media-book.ts";
 import type { MediaDeps } from "./media-deps.ts";
-import { findDrops, type ListedAsset } from "./media-drops.ts";
-import { follow, rewritten } from "./media-follow.ts";
+import { findDrops } from "./media-drops.ts";
+import { follow, type Replaced, rewritten, type Seen } from "./media-follow.ts";
 import { repoint } from "./media-links.ts";
 import { mirror, prune } from "./media-mirror.ts";
-import type { ProjectManifest } from "./project-manifest.ts";
+import type { ListedAsset } from "./panel-answers.ts";
+import type { MediaEntry, ProjectManifest } from "./project-manifest.ts";
 import type { Timeline } from "./project-parts.ts";
 import { listedAssets, type WantedMedia, wantedOf } from "./wanted-media.ts";
 
@@ -57,12 +58,24 @@ async function takeChanges(
     await repoint(folder, entry, place, deps).catch((error) => deps.failures.push(error));
   }
   if (!opening) return { added: [], renamed };
-
-  const sign = async (file: string) => (await deps.register(file))?.contentSig ?? null;
-  replaced.push(...(await rewritten(manifest, seen, sign, now)));
-  const added = await findDrops(folder, manifest, deps, withoutFile(manifest, timeline));
-  noteSwaps(manifest, replaced);
+  const waiting = withoutFile(manifest, timeline);
+  const { added } = await takeNewContent(folder, manifest, { seen, replaced, now }, deps, waiting);
   return { added, renamed };
+}
+
+/** Makes assets of new files and of files that got new content. `removed` are the assets they were. */
+export async function takeNewContent(
+  folder: string,
+  manifest: ProjectManifest,
+  { seen, replaced, now }: { seen: Map<MediaEntry, Seen>; replaced: Replaced[]; now: number },
+  deps: MediaDeps,
+  waiting?: WantedMedia[],
+) {
+  const sign = async (file: string) => (await deps.register(file))?.contentSig ?? null;
+  const changed = await rewritten(manifest, seen, sign, now);
+  const added = await findDrops(folder, manifest, deps, waiting);
+  noteSwaps(manifest, [...replaced, ...changed]);
+  return { added, removed: changed.map(({ assetId }) => assetId) };
 }
 
 /** The assets that the editor lists and that have no file in the project yet. */

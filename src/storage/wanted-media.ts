@@ -19,10 +19,16 @@ export type WantedMedia = {
 export function wantedOf(timeline: Timeline): WantedMedia[] {
   const listed = listedAssets(timeline);
   const known = new Set(listed.map(({ sig }) => sig));
-  const named = mediaNamedIn(shownBy(timeline));
-  if (isText(timeline.videoSig) && !named.has(timeline.videoSig)) named.set(timeline.videoSig, "");
+  const named = mediaShownBy(timeline);
   for (const sig of known) named.delete(sig);
   return [...listed, ...Array.from(named, ([sig, label]) => documented(sig, label))];
+}
+
+/** The signatures that a timeline shows, whatever it lists beside them, each with a label or "". */
+export function mediaShownBy(timeline: Timeline): Map<string, string> {
+  const named = mediaNamedIn(shownBy(timeline));
+  if (isText(timeline.videoSig) && !named.has(timeline.videoSig)) named.set(timeline.videoSig, "");
+  return named;
 }
 
 /** The signatures that a JSON value names anywhere, each with the first label it has there, if any. */

@@ -1,0 +1,84 @@
+import { lstat, stat } from "node:fs/promises";
+import { join } from "node:path";
+import { DOCUMENT_EXTENSION } from "./document-path.ts";
+import { isPartialName } from "./media-book.ts";
+import { kindFor } from "./media-kinds.ts";
+import { type FoundFile, walkMade, walkMedia } from "./media-walk.ts";
+import type { PanelFile, PanelView } from "./panel-answers.ts";
+import { TOP_FOLDERS } from "./panel-paths.ts";
+import { kindAt, MEDIA_DIR, parentOf, STAT_BATCH } from "./project-layout.ts";
+import { LUTS_DIR } from "./project-luts.ts";
+import type { MediaBook, MediaEntry } from "./project-manifest.ts";
+import { sideBySide } from "./side-by-side.ts";
+
+/** The book's entry at a path, unless it is hidden. */
+export function shown({ media }: MediaBook, path: string): MediaEntry | undefined {
+  return media.find((entry) => entry.path === path && !entry.hidden);
+}
+
+/** All that lies in a project's folder for the creator to see, as it is now. */
+export async function panelView(folder: string, book: MediaBook): Promise<PanelView> {
+  const [media, made, looks] = await Promise.all([
+    walkMedia(folder),
+    walkMade(folder),
+    walkMade(folder, [LUTS_DIR]),
+  ]);
+  const hidden = new Set(book.media.filter((entry) => entry.hidden).map(({ path }) => path));
+  const entries = new Map(
+    book.media
+      .toReversed()
+      .filter((entry) => !entry.hidden)
+      .map((entry) => [entry.path, entry]),
+  );
+  const found = [...media.files, ...made, ...looks.filter(({ path }) => /\.cube$/i.test(path))];
+  const places = found.filter(({ path }) => !hidden.has(path) && !isPartialName(path));
+  const files = await sideBySide(places, STAT_BATCH, (place) =>
+    lookAtFile(place, entries.get(place.path)),
+  );
+  const shownFiles = files.filter((file) => file !== null);
+  return { folders: await foldersOf(folder, media.groups, shownFiles), files: shownFiles };
+}
+
+async function lookAtFile(
+  { path, full, isLink }: FoundFile,
+  entry: MediaEntry | undefined,
+): Promise<PanelFile | null> {
+  const reached = await stat(full).catch(() => null);
+  const file = reached ?? (await lstat(full).catch(() => null));
+  if (!file) return null;
+  const kind = kindOf(path);
+  const isPlain = kind === "file" || kind === "doc";
+  return {
+    path,
+    name: path.slice(path.lastIndexOf("/") + 1),
+    folder: parentOf(path),
+    kind,
+    source: entry?.kind ?? (isPlain ? (isLink ? "link" : kindAt(path)) : null),
+    assetId: entry?.assetId ?? null,
+    sig: entry?.sig || null,
+    inIndex: entry?.inIndex ?? false,
+    offline: isLink && !reached,
+    size: file.size,
+    modifiedAt: Math.round(file.mtimeMs),
+  };
+}
+
+function kindOf(path: string): PanelFile["kind"] {
+  if (path.startsWith(`${LUTS_DIR}/`)) return "lut";
+  return kindFor(path) ?? (DOCUMENT_EXTENSION.test(path) ? "doc" : "file");
+}
+
+/** The panel's folders, each with the number of files in it and below. */
+async function foldersOf(folder: string, groups: string[], files: PanelFile[]) {
+  const counts = new Map<string, number>();
+  for (const file of files) {
+    for (let at = file.folder; at; at = parentOf(at)) counts.set(at, (counts.get(at) ?? 0) + 1);
+  }
+  const folders = [MEDIA_DIR, ...groups.map((group) => `${MEDIA_DIR}/${group}`)];
+  for (const top of TOP_FOLDERS) {
+    if (top === MEDIA_DIR) continue;
+    const found = await stat(join(folder, top)).catch(() => null);
+    if (found?.isDirectory()) folders.push(top);
+  }
+  return folders.map((path) => ({ path, count: counts.get(path) ?? 0 }));
+}

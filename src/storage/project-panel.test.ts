@@ -1,0 +1,293 @@
+import assert from "node:assert/strict";
+import {
+  existsSync,
+  linkSync,
+  lstatSync,
+  mkdirSync,
+  readdirSync,
+  readlinkSync,
+  renameSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
+import { join } from "node:path";
+import { test } from "node:test";
+import { type Asset, makeFilm, studio } from "../../test/creator.ts";
+import { createPanel } from "./project-panel.ts";
+
+/** A creator's computer, with the media panel of its one project. */
+function desk() {
+  const at = studio();
+  const panel = createPanel(at.projects);
+  const trashed = () => readdirSync(join(at.own, "data/Trash/files")).sort();
+  return {
+    ...at,
+    panel,
+    trashed,
+    /** The paths of the panel, with what the given columns say. */
+    async rows(...columns: ("kind" | "source" | "assetId" | "offline")[]) {
+      const files = (await panel.panel("trip"))?.files ?? [];
+      return files.map((file) => [file.path, ...columns.map((column) => file[column])].join(" "));
+    },
+  };
+}
+
+const asShown = ({ assetId, contentSig }: Asset) => ({
+  assetId,
+  locator: { localSig: contentSig },
+});
+
+test("the panel shows all that lies in the folder, and what came and went meanwhile", async () => {
+  const at = desk();
+  const made = await at.keep("gen:made");
+  await at.save([await at.film("red"), made]);
+  at.shell(`
+    mkdir -p Day/Noon ../luts ../renders/Title; touch notes.md Day/half.mp4.part Day/list.pdf .hidden
+    touch ../luts/warm.CUBE ../luts/readme.txt ../renders/Title/page.html`);
+  assert.deepEqual(await at.rows("kind", "source", "assetId", "offline"), [
+    "media/notes.md doc file  false",
+    "media/red.mp4 video link red false",
+    "media/Day/list.pdf file file  false",
+    "generated/gen made.mp4 video generated gen:made false",
+    "luts/warm.CUBE lut   false",
+  ]);
+  const folders = (await at.panel.panel("trip"))?.folders;
+  assert.deepEqual(
+    folders?.map(({ path, count }) => `${path} ${count}`),
+    ["media 3", "media/Day 1", "media/Day/Noon 0", "generated 1", "renders 0", "luts 1"],
+  );
+
+  makeFilm(join(at.folder, "media/lake.mp4"), "blue");
+  at.shell("mv red.mp4 Day/sea.mp4; rm '../generated/gen made.mp4'");
+  const news = await at.panel.panel("trip");
+  assert.deepEqual(
+    [news?.added?.map(({ label }) => label), news?.renamed, news?.removed],
+    [["lake.mp4"], { red: "sea.mp4" }, ["gen:made"]],
+  );
+  assert.equal(await at.panel.panel("none"), null);
+});
+
+const names: [typed: string, name: string][] = [
+  ["Beach", "Beach.mp4"],
+  ["Beach.mov", "Beach.mov.mp4"],
+  ["Beach.MP4", "Beach.MP4"],
+  ["a/b", "a b.MP4"],
+  ["RED.mp4", "RED.mp4"],
+];
+test("files get the names that creators give them, and stay what they are", async () => {
+  const at = desk();
+  const red = await at.film("red");
+  await at.save([red]);
+  let path = "media/red.mp4";
+  for (const [typed, name] of names) {
+    const renamed = await at.panel.renameFile("trip", path, typed);
+    path = `media/${name}`;
+    assert.deepEqual([renamed.path, renamed.assetId, renamed.label], [path, "red", name]);
+    assert.deepEqual(at.files(), [name]);
+  }
+  await at.save([{ ...red, label: "RED.mp4" }]);
+
+  at.shell("touch other.md 'RED 2.mp4'; mkdir -p Day ../luts; touch ../luts/warm.cube");
+  linkSync(join(at.folder, "media/other.md"), join(at.folder, "media/same.md"));
+  const refused: [path: string, name: string, message: RegExp][] = [
+    ["media/RED.mp4", "RED 2", /a file of that name is there/],
+    ["media/other.md", "same", /a file of that name is there/],
+    ["media/other.md", "..", /not a file name/],
+    ["luts/warm.cube", "cold", /a LUT keeps its name/],
+    ["media/gone.mp4", "back", /no longer there/],
+    ["media/Day", "Night", /not folders/],
+  ];
+  for (const [from, name, message] of refused) {
+    await assert.rejects(at.panel.renameFile("trip", from, name), message);
+  }
+  assert.deepEqual(at.files(), ["Day", "RED 2.mp4", "RED.mp4", "other.md", "same.md"]);
+});
+
+test("nothing outside of the project's folder can be reached", async () => {
+  const at = desk();
+  await at.save([await at.film("red")]);
+  const outside = join(at.own, "outside");
+  mkdirSync(outside);
+  writeFileSync(join(outside, "a.txt"), "mine");
+  symlinkSync(outside, join(at.folder, "media/Out"));
+  const { panel } = at;
+  const paths = ["media/../x.mp4", "media//x.mp4", "media/.hidden", "docs/a.md", "media"];
+  for (const path of [...paths, "media/Out/a.txt", "/etc/passwd", "media/a\\b"]) {
+    const message = "not a file of the media panel";
+    await assert.rejects(panel.renameFile("trip", path, "x"), { message });
+    await assert.rejects(panel.moveFiles("trip", [path], "media/Day"), { message });
+    await assert.rejects(panel.removeFiles("trip", [path], []), { message });
+    await assert.rejects(panel.trashFiles("trip", [path]), { message });
+  }
+  await assert.rejects(panel.fileOf("trip", "../x"), /not a file of the media panel/);
+  for (const into of ["media/Out", "media/Out/New", "generated", "media/..", "mediaX"]) {
+    await assert.rejects(panel.moveFiles("trip", ["media/red.mp4"], into), /only into the media/);
+    await assert.rejects(panel.addFiles("trip", [outside], into), /only into the media/);
+  }
+  assert.deepEqual(readdirSync(outside), ["a.txt"]);
+});
+
+test("media move into groups, and what was done before a failure is kept", async () => {
+  const at = desk();
+  await at.save([await at.film("red"), await at.keep("gen:made"), await at.film("blue")]);
+  at.shell(
+    "mkdir ../renders; touch ../renders/Title.mov notes.md; mkdir Picks; touch Picks/red.mp4",
+  );
+  at.shell("mv blue.mp4 sea.mp4"); // outside, so the book has to find it
+  const paths = ["media/red.mp4", "generated/gen made.mp4", "renders/Title.mov", "media/notes.md"];
+  await assert.rejects(
+    at.panel.moveFiles("trip", [...paths, "media/gone.mp4", "media/sea.mp4"], "media/Picks"),
+    /gone.mp4 is no longer there/,
+  );
+  const book = at.manifest().media as { assetId: string; kind: string; path: string }[];
+  assert.deepEqual(
+    book.map(({ assetId, kind, path }) => `${assetId} ${kind} ${path}`),
+    [
+      "red link media/Picks/red 2.mp4",
+      "gen:made copy media/Picks/gen made.mp4",
+      "blue link media/sea.mp4",
+    ],
+  );
+  assert.deepEqual(at.files("media/Picks"), ["gen made.mp4", "notes.md", "red 2.mp4", "red.mp4"]);
+  assert.deepEqual(at.files("renders"), ["Title.mov"]);
+});
+
+test("removing spares the creator's files and what is in use, the trash spares only originals", async () => {
+  const at = desk();
+  const [red, used, spare] = [
+    await at.film("red"),
+    await at.keep("gen:used"),
+    await at.keep("gen:spare"),
+  ];
+  await at.save([red, used, spare], { clips: [red, used].map(asShown) });
+  makeFilm(join(at.folder, "media/own.mp4"), "blue");
+  const [own] = await at.open();
+  await at.save([own, red, used, spare], { clips: [red, used].map(asShown) });
+
+  const all = (await at.rows()).filter((path) => !path.includes("spare"));
+  const inUse = await at.panel.removeFiles("trip", all, []);
+  assert.deepEqual(inUse.removed.sort(), [own?.assetId, "gen:used", "red"].sort());
+  assert.deepEqual(
+    [inUse.trashed, at.files(), at.files("generated")],
+    [[], ["own.mp4"], ["gen spare.mp4", "gen used.mp4"]],
+  );
+  const unused = await at.panel.removeFiles("trip", ["generated/gen spare.mp4"], []);
+  assert.deepEqual([unused.trashed, unused.files], [["generated/gen spare.mp4"], []]);
+  assert.deepEqual(await at.open(), []);
+
+  at.shell(`
+    ln -s '${at.own}/red.mp4' again.mp4
+    mkdir -p ../renders/Title; touch ../renders/Title.mov ../renders/Title/page.html`);
+  const given = ["media/own.mp4", "media/again.mp4", "renders/Title.mov", "media/gone.mp4"];
+  const { trashed } = await at.panel.trashFiles("trip", given);
+  assert.deepEqual(trashed, ["media/own.mp4", "renders/Title.mov"]);
+  assert.deepEqual(at.trashed(), ["Title", "Title.mov", "gen spare.mp4", "own.mp4"]);
+  assert.deepEqual([at.files(), at.files("renders")], [[], []]);
+  assert.ok(existsSync(join(at.own, "red.mp4")));
+});
+
+test("folders and papers from outside are linked, without the project itself", async () => {
+  const at = desk();
+  await at.save([]);
+  const shoot = join(at.own, "Shoot");
+  mkdirSync(join(shoot, "Day 1/.cache"), { recursive: true });
+  for (const name of ["a.pdf", "Day 1/b.txt", "Day 1/.cache/c", "half.part"]) {
+    writeFileSync(join(shoot, name), name);
+  }
+  makeFilm(join(shoot, "Day 1/take.mp4"), "red");
+  symlinkSync(join(shoot, "a.pdf"), join(shoot, "Day 1/plan"));
+  symlinkSync(at.own, join(shoot, "everything"));
+
+  const { added } = await at.panel.addFiles(
+    "trip",
+    [shoot, join(shoot, "a.pdf"), join(shoot, "Day 1/take.mp4"), join(at.own, "gone")],
+    "media",
+  );
+  assert.deepEqual(added.sort(), [
+    "media/Shoot/Day 1/a.pdf",
+    "media/Shoot/Day 1/b.txt",
+    "media/Shoot/Day 1/take.mp4",
+    "media/Shoot/a.pdf",
+    "media/a.pdf",
+  ]);
+  assert.equal(readlinkSync(join(at.folder, "media/a.pdf")), join(shoot, "a.pdf"));
+  assert.deepEqual(
+    (await at.panel.panel("trip"))?.added?.map(({ label }) => label),
+    ["take.mp4"],
+  );
+
+  const whole = await at.panel.addFiles("trip", [at.own], "media/All");
+  const own = whole.added.filter((path) => /Trip|project\.json|local-media/.test(path));
+  assert.deepEqual(own, []);
+});
+
+test("a link whose disk is away is still the creator's, and leads on to the same film only", async () => {
+  const at = desk();
+  const red = await at.film("red");
+  const copy = await at.keep("gen:copy");
+  await at.save([red, copy]);
+  const [disk, away] = [join(at.own, "red.mp4"), join(at.own, "away.mp4")];
+  renameSync(disk, away);
+  assert.deepEqual(await at.rows("offline"), [
+    "media/red.mp4 true",
+    "generated/gen copy.mp4 false",
+  ]);
+  await at.panel.renameFile("trip", "media/red.mp4", "sea");
+  await at.panel.moveFiles("trip", ["media/sea.mp4"], "media/Day");
+
+  const place = join(at.folder, "media/Day/sea.mp4");
+  const blue = join(at.own, "blue.mp4");
+  makeFilm(blue, "blue");
+  const inside = join(at.own, "Tavren", "red.mp4");
+  linkSync(away, inside);
+  const choices: [chosen: string, result: string, target: string][] = [
+    [blue, "different", disk],
+    [inside, "different", disk],
+    [join(at.own, "none.mp4"), "different", disk],
+    [away, "relinked", away],
+  ];
+  for (const [chosen, result, target] of choices) {
+    assert.equal((await at.panel.relinkFile("trip", "media/Day/sea.mp4", chosen)).result, result);
+    assert.equal(readlinkSync(place), target);
+  }
+  const own = await at.panel.relinkFile("trip", "generated/gen copy.mp4", away);
+  assert.equal(own.result, "not-linked");
+
+  renameSync(away, disk); // what it leads to now is away too
+  renameSync(disk, join(at.own, "elsewhere.mp4"));
+  const { trashed, removed } = await at.panel.trashFiles("trip", ["media/Day/sea.mp4"]);
+  assert.deepEqual([trashed, removed, at.files("media/Day")], [[], ["red"], []]);
+  assert.ok(lstatSync(join(at.own, "elsewhere.mp4")).isFile());
+});
+
+test("two windows that do the same at once do it once", async () => {
+  const at = desk();
+  await at.save([await at.film("red"), await at.keep("gen:made")]);
+  const both = (job: () => Promise<unknown>) => Promise.allSettled([job(), job()]);
+  const outcomes = [
+    await both(() => at.panel.renameFile("trip", "media/red.mp4", "sea")),
+    await both(() => at.panel.moveFiles("trip", ["media/sea.mp4"], "media/Day")),
+    await both(() => at.panel.trashFiles("trip", ["generated/gen made.mp4"])),
+  ];
+  assert.deepEqual(
+    outcomes.map((two) => two.map(({ status }) => status).join()),
+    ["fulfilled,rejected", "fulfilled,rejected", "fulfilled,fulfilled"],
+  );
+  assert.deepEqual(await at.rows("assetId"), ["media/Day/sea.mp4 red"]);
+  assert.deepEqual(at.trashed(), ["gen made.mp4"]);
+});
+
+test("a word is found where it is said", async () => {
+  const at = desk();
+  const red = await at.film("red");
+  await at.save([red]);
+  const say = (text: string, start: number) => ({ start, end: start + 1, text });
+  const lines = ["Hello there", "Goodbye", "hello", "HELLO!", "hello again"];
+  await at.projects.noteTranscript(red.contentSig, lines.map(say));
+  assert.deepEqual(await at.panel.searchFiles("trip", "  hELLo "), [
+    { path: "media/red.mp4", at: 0, to: 1, text: "Hello there" },
+    { path: "media/red.mp4", at: 2, to: 3, text: "hello" },
+    { path: "media/red.mp4", at: 3, to: 4, text: "HELLO!" },
+  ]);
+  assert.deepEqual(await at.panel.searchFiles("trip", " "), []);
+});

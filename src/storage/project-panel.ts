@@ -1,0 +1,112 @@
+import { namesFromFinder } from "./media-book.ts";
+import type { MediaDeps } from "./media-deps.ts";
+import { follow } from "./media-follow.ts";
+import { panelView } from "./media-panel.ts";
+import { linkFiles, relinkFile } from "./outside-files.ts";
+import type { PanelNews, PanelView } from "./panel-answers.ts";
+import { moveFiles, removeFiles, renameFile, trashFiles } from "./panel-changes.ts";
+import { insideProject } from "./panel-paths.ts";
+import type { ProjectFolders } from "./project-folders.ts";
+import { manifestAt, type Project } from "./project-manifest.ts";
+import { storedTimeline } from "./project-parts.ts";
+import { takeNewContent } from "./tidy-project.ts";
+import { searchTranscripts } from "./transcript-search.ts";
+import { mediaShownBy } from "./wanted-media.ts";
+
+/** The media panel: what lies in a project's folder, and what the creator does with it there. */
+export function createPanel(projects: ProjectFolders) {
+  /** What was done before a failure is stored too. */
+  async function change<T>(
+    id: string,
+    job: (folder: string, project: Project, deps: MediaDeps) => Promise<T>,
+  ): Promise<{ result: T; view: PanelView }> {
+    const done = await projects.changeMedia(id, async (folder, project, deps) => {
+      await follow(folder, project.manifest, deps.now());
+      try {
+        const result = await job(folder, project, deps);
+        return { result, view: await panelView(folder, project.manifest) };
+      } catch (error) {
+        return { error };
+      }
+    });
+    if ("error" in done) throw done.error;
+    return done;
+  }
+
+  return {
+    /** The panel, with what the creator did in the folder meanwhile. Null for no such project. */
+    async panel(id: string): Promise<(PanelView & PanelNews) | null> {
+      if (!(await projects.folderOf(id))) return null;
+      return projects.changeMedia(id, async (folder, { manifest }, deps) => {
+        const now = deps.now();
+        const found = await follow(folder, manifest, now, true);
+        const renamed = namesFromFinder(manifest);
+        const content = await takeNewContent(folder, manifest, { ...found, now }, deps);
+        const removed = [...found.removed, ...content.removed];
+        return {
+          ...(await panelView(folder, manifest)),
+          ...(content.added.length && { added: content.added }),
+          ...(renamed.size && { renamed: Object.fromEntries(renamed) }),
+          ...(removed.length && { removed }),
+          ...(manifest.replaced && { replaced: manifest.replaced }),
+        };
+      });
+    },
+
+    async renameFile(id: string, path: string, name: string) {
+      const { result, view } = await change(id, (folder, { manifest }) =>
+        renameFile(folder, manifest, path, name),
+      );
+      return { ...view, ...result };
+    },
+
+    async moveFiles(id: string, paths: string[], into: string) {
+      const done = await change(id, (folder, { manifest }) =>
+        moveFiles(folder, manifest, paths, into),
+      );
+      return done.view;
+    },
+
+    /** `inUse` are signatures that the editor still needs, beside those that the timeline shows. */
+    async removeFiles(id: string, paths: string[], inUse: string[]) {
+      const { result, view } = await change(id, async (folder, project, { trash }) => {
+        const timeline = (await storedTimeline(project)) ?? {};
+        const needed = new Set([...inUse, ...mediaShownBy(timeline).keys()]);
+        return removeFiles(folder, project.manifest, paths, needed, trash);
+      });
+      return { ...view, ...result };
+    },
+
+    async trashFiles(id: string, paths: string[]) {
+      const { result, view } = await change(id, (folder, { manifest }, { trash }) =>
+        trashFiles(folder, manifest, paths, trash),
+      );
+      return { ...view, ...result };
+    },
+
+    async addFiles(id: string, paths: string[], into: string) {
+      const { result, view } = await change(id, (folder, _project, { linkable }) =>
+        linkFiles(folder, paths, into, linkable),
+      );
+      return { view, added: result };
+    },
+
+    relinkFile(id: string, path: string, chosen: string) {
+      return change(id, (folder, { manifest }, deps) =>
+        relinkFile(folder, manifest, path, chosen, deps),
+      );
+    },
+
+    async searchFiles(id: string, query: string) {
+      const stateFolder = await projects.dataDirOf(id);
+      const manifest = stateFolder && (await manifestAt(stateFolder));
+      return manifest ? searchTranscripts(stateFolder, manifest, query) : [];
+    },
+
+    /** Where a file of the panel lies, or would lie. Null for no such project. */
+    async fileOf(id: string, path: string): Promise<string | null> {
+      const folder = await projects.folderOf(id);
+      return folder && insideProject(folder, path);
+    },
+  };
+}

@@ -1,0 +1,28 @@
+import type { Studio } from "./studio.ts";
+
+/** Does in a part of the page what a creator does there, and waits for what it shows. */
+export function hands(studio: Studio, part: string) {
+  const inPart = (selector: string) =>
+    `document.querySelector(${JSON.stringify(`${part} ${selector}`)})`;
+  return {
+    async type(field: string, text: string) {
+      await studio.run(`{
+        const field = ${inPart(`[name=${field}]`)};
+        field.value = ${JSON.stringify(text)};
+        for (const event of ["input", "change"]) field.dispatchEvent(new Event(event));
+      }`);
+    },
+    async click(selector: string) {
+      await studio.until(`${inPart(selector)}?.checkVisibility()`);
+      await studio.run(`${inPart(selector)}.click()`);
+    },
+    async press(label: string) {
+      const found = `[...document.querySelectorAll("button")].findLast((one) => one.textContent === "${label}")`;
+      await studio.until(`Boolean(${found})`);
+      await studio.run(`${found}.click()`);
+    },
+    shows: (selector: string, text: string) =>
+      studio.until(`(({ value, textContent }) => (value || textContent).includes(${JSON.stringify(text)}))
+        (${inPart(selector)})`),
+  };
+}

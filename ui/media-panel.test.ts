@@ -1,0 +1,81 @@
+import assert from "node:assert/strict";
+import { execFileSync } from "node:child_process";
+import { existsSync, readdirSync, readlinkSync, renameSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { test } from "node:test";
+import { hands } from "../test/hands.ts";
+import { home } from "../test/own-home.ts";
+import { until } from "../test/processes.ts";
+import { Studio } from "../test/studio.ts";
+
+const media = join(home, "Videos", "Tavren", "Harbour", "media");
+
+test("a creator puts a project's media in order, and the folder on disk agrees", async () => {
+  const film = join(home, "take 1.webm");
+  const source = ["-f", "lavfi", "-i", "testsrc=duration=2:size=64x36:rate=10", "-c:v", "libvpx"];
+  execFileSync("ffmpeg", ["-v", "error", ...source, film]);
+  const paper = join(home, "plan.pdf");
+  writeFileSync(paper, "plan");
+
+  await using studio = new Studio(home);
+  const { type, click, press, shows } = hands(studio, ".media-panel");
+  const tile = (path: string) => `li[title="media/${path}"] button`;
+  const isOnDisk = (path: string) => until(() => existsSync(join(media, path)));
+  await studio.until("document.querySelectorAll('section').length > 0");
+  await studio.run(`{
+    document.querySelector("[name=title]").value = "Harbour";
+    document.querySelector("form button").click();
+  }`);
+
+  studio.choose(film, paper);
+  await click("[name=add]");
+  await click(tile("take 1.webm"));
+  await studio.until("document.querySelector('.media-panel video').videoWidth === 64");
+  assert.deepEqual(readdirSync(media).sort(), ["plan.pdf", "take 1.webm"]);
+
+  await type("name", "Sea");
+  await click(tile("Sea.webm"));
+  await type("group", "Day 1");
+  await click("[name=make] button");
+  await studio.until("document.querySelector('.media-panel [name=into]').length === 3");
+  await type("into", "media/Day 1");
+  await isOnDisk("Day 1/Sea.webm");
+
+  await click('li[data-folder="media/Day 1"] button');
+  await type("folder", "Night");
+  await isOnDisk("Night/Sea.webm");
+  execFileSync("mv", ["Night/Sea.webm", "Lake.webm"], { cwd: media });
+  await click('li[data-folder="media"] button');
+  await click(tile("Lake.webm"));
+
+  const moved = join(home, "moved.webm");
+  renameSync(film, moved);
+  writeFileSync(join(media, "notes.txt"), "mine"); // the panel looks at the folder again
+  await shows(tile("Lake.webm"), "Original is away");
+  studio.choose(moved);
+  await click("[name=relink]");
+  await shows("output", "Found.");
+  assert.equal(readlinkSync(join(media, "Lake.webm")), moved);
+
+  await studio.run(`(async () => {
+    const [{ id }] = await tavrenDesktop.projects.list();
+    const { files } = await tavrenDesktop.projects.panel(id);
+    const { sig } = files.find(({ kind }) => kind === "video");
+    await tavrenDesktop.cache.set("asr:" + sig, [{ start: 61, end: 62, text: "Cast off!" }]);
+  })()`);
+  await type("said", "cast");
+  await until(async () => {
+    await click("[name=search] button");
+    return studio.run("document.querySelector('.media-panel .hits').childElementCount > 0");
+  });
+  await shows(".hits", "1:01 Cast off!");
+
+  await click(tile("notes.txt"));
+  await press("Move to trash");
+  await shows("output", "In the trash.");
+  assert.deepEqual(readdirSync(join(home, "data/Trash/files")), ["notes.txt"]);
+  await click(tile("Lake.webm"));
+  await press("Remove from project");
+  await studio.until(`!document.querySelector('.media-panel ${tile("Lake.webm")}')`);
+  assert.deepEqual([readdirSync(media).sort(), existsSync(moved)], [["Night", "plan.pdf"], true]);
+});

@@ -1,0 +1,28 @@
+const { projects } = window.tavrenDesktop;
+
+/** What this page knows of a project's timeline. */
+export type Timeline = {
+  title: string;
+  comp: { notes?: string };
+  context?: { localAssets?: Asset[] };
+  updatedAt?: number;
+};
+
+/** A medium that the project lists. */
+export type Asset = { assetId: string; contentSig?: string; label?: string };
+
+let last: Promise<unknown> = Promise.resolve();
+
+export async function readTimeline(id: string): Promise<Timeline | null> {
+  return JSON.parse((await projects.read(id, "project")) ?? "null");
+}
+
+/** Changes a timeline. One change waits for the other, so that none is lost. */
+export function changeTimeline(id: string, change: (timeline: Timeline) => Timeline) {
+  const saved = last.then(async () => {
+    const timeline = change((await readTimeline(id)) ?? { title: "", comp: {} });
+    await projects.write(id, "project", JSON.stringify({ ...timeline, updatedAt: Date.now() }));
+  });
+  last = saved.catch(() => {});
+  return saved;
+}
