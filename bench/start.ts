@@ -8,7 +8,7 @@ import { fileURLToPath } from "node:url";
 import { ensureDisplay } from "../src/platform/display.ts";
 import { home } from "../test/own-home.ts";
 
-const MAIN = fileURLToPath(new URL("../src/main.ts", import.meta.url));
+const START = fileURLToPath(new URL("../start", import.meta.url));
 const AS_ROOT = process.getuid?.() === 0 ? ["--no-sandbox", "--test-type"] : [];
 /** Without a network of its own it would spend its first seconds on calls home. */
 const BARE = [...AS_ROOT, "--no-first-run", "--disable-background-networking"];
@@ -26,7 +26,7 @@ export default async function start(): Promise<string[]> {
   await once(server.listen(0, "127.0.0.1"), "listening");
   const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   // The second frame is asked for when the first has been painted.
-  const page = `<body>${MAIN.length}<script>requestAnimationFrame(() =>
+  const page = `<body>hello<script>requestAnimationFrame(() =>
     requestAnimationFrame(() => fetch("${address}/painted", { mode: "no-cors" })))</script>`;
   const ui = join(home, "ui");
   await mkdir(ui);
@@ -49,7 +49,7 @@ export default async function start(): Promise<string[]> {
   const browserMs: number[] = [];
   const profile = `--user-data-dir=${join(home, "bare")}`;
   for (let round = 0; round <= ROUNDS; round++) {
-    studioMs.push(await timed(process.execPath, [MAIN]));
+    studioMs.push(await timed(START, []));
     browserMs.push(await timed("chromium", [profile, ...BARE, `--app=${address}/`]));
   }
   server.close();

@@ -52,9 +52,6 @@ async function main() {
   });
   hardenSession(defaultSession);
   await app.whenReady();
-  const { name, version } = application;
-  const system = `${process.platform}-${process.arch}, Chromium ${await app.browserVersion()}`;
-  log.info(`${name} Desktop ${version} (${system}), ${UI_ORIGIN}, ${plainAddress(SITE_URL)}`);
 
   const { fetch } = defaultSession;
   const appRule = createAppRule(fetch);
@@ -106,11 +103,15 @@ async function main() {
   onDeepLink(() => {
     if (!quitting) showMainWindow(windowDeps);
   });
-  app.on("all-windows-closed", () => {
-    if (process.platform !== "darwin") app.quit();
-  });
   quitAfterShutdown(app, SHUTDOWN_DEADLINE_MS, () => {
     quitting = true;
+  });
+
+  const { name, version } = application;
+  const system = `${process.platform}-${process.arch}, Chromium ${await app.browserVersion()}`;
+  log.info(`${name} Desktop ${version} (${system}), ${UI_ORIGIN}, ${plainAddress(SITE_URL)}`);
+  app.on("all-windows-closed", () => {
+    if (process.platform !== "darwin") app.quit();
   });
   updater.start();
   startAppRule(appRule, { updater, reopenMainWindow, onPolicy() {} });

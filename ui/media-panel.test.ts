@@ -18,7 +18,7 @@ test("a creator puts a project's media in order, and the folder on disk agrees",
   writeFileSync(paper, "plan");
 
   await using studio = new Studio(home);
-  const { type, click, press, shows } = hands(studio, ".media-panel");
+  const { type, click, shows } = hands(studio, ".media-panel");
   const tile = (path: string) => `li[title="media/${path}"] button`;
   const isOnDisk = (path: string) => until(() => existsSync(join(media, path)));
   await studio.until("document.querySelectorAll('section').length > 0");
@@ -71,11 +71,11 @@ test("a creator puts a project's media in order, and the folder on disk agrees",
   await shows(".hits", "1:01 Cast off!");
 
   await click(tile("notes.txt"));
-  await press("Move to trash");
+  await click("[name=trash]");
   await shows("output", "In the trash.");
   assert.deepEqual(readdirSync(join(home, "data/Trash/files")), ["notes.txt"]);
   await click(tile("Lake.webm"));
-  await press("Remove from project");
+  await click("[name=remove]");
   await studio.until(`!document.querySelector('.media-panel ${tile("Lake.webm")}')`);
   assert.deepEqual([readdirSync(media).sort(), existsSync(moved)], [["Night", "plan.pdf"], true]);
 });

@@ -1,7 +1,7 @@
 import type { PublicMediaEntry } from "../src/core/public-media-entry.ts";
-import type { PanelFile, PanelNews, PanelView } from "../src/storage/panel-answers.ts";
+import type { PanelView } from "../src/storage/panel-answers.ts";
 import { corner } from "./corner.ts";
-import { mediaPictures } from "./media-pictures.ts";
+import { mediaTiles } from "./media-tiles.ts";
 import { type Asset, changeTimeline } from "./timeline.ts";
 
 const studio = window.tavrenDesktop;
@@ -51,36 +51,45 @@ let projectId = "";
 let stopWatching = () => {};
 let view: PanelView = { folders: [], files: [] };
 let folder = TOP;
-const selected = new Set<string>();
+let selected = new Set<string>();
 /** The tiles shown last, by all that they show: one that stays the same keeps its picture. */
 let tiles = new Map<string, HTMLElement>();
-const pictures = mediaPictures(studio.resolveLocalMediaBySig);
+const makeTile = mediaTiles(studio.resolveLocalMediaBySig, (path, isMore) => {
+  select(path, isMore);
+  showSelected();
+});
 let last: Promise<unknown> = Promise.resolve();
 
+/** What the creator meant: the panel may show something else by the time it is done. */
+type Wish = { id: string; folder: string; paths: string[]; text: string };
+
 /** Does one thing after another and says how it went. The panel then shows what is so now. */
-function inTurn(job: () => unknown): Promise<unknown> {
-  const run = async () => {
+function inTurn(job: (wish: Wish) => unknown, text = "") {
+  const wish = { id: projectId, folder, paths: [...selected], text };
+  last = last.then(async () => {
     try {
-      said.textContent = String((await job()) ?? "");
+      said.textContent = String((await job(wish)) ?? "");
     } catch (error) {
       said.textContent = `That failed: ${(error as Error).message}`;
     }
     await refresh();
-  };
-  last = last.then(run);
-  return last;
+  });
 }
 
-const on = (selector: string, event: string, job: () => unknown) =>
-  find(selector).addEventListener(event, (happened) => {
+/** Runs a job with what is in the field, or in the form's first one. */
+function on(selector: string, event: string, job: (wish: Wish) => unknown) {
+  const part = find(selector);
+  const field = (part.matches("form") ? part.querySelector("input") : part) as HTMLInputElement;
+  part.addEventListener(event, (happened) => {
     happened.preventDefault();
-    inTurn(job);
+    inTurn(job, field.value);
   });
-const chosen = () => view.files.filter(({ path }) => selected.has(path));
+}
+
 const groupOf = (path: string) => path.slice(TOP.length + 1);
 const isGroup = (path: string) => path.startsWith(`${TOP}/`);
 /** New files come into the open group, or to the top from folders of other kinds. */
-const target = () => (isGroup(folder) ? folder : TOP);
+const target = (open: string) => (isGroup(open) ? open : TOP);
 
 document.addEventListener("project", (event) => {
   const { detail: id } = event as CustomEvent<string>;
@@ -88,7 +97,9 @@ document.addEventListener("project", (event) => {
   stopWatching();
   projectId = id;
   folder = TOP;
-  selected.clear();
+  view = { folders: [], files: [] };
+  find(".hits").replaceChildren();
+  show();
   panel.hidden = !id;
   if (!id) return;
   stopWatching = projects.watch(id, () => {
@@ -97,63 +108,58 @@ document.addEventListener("project", (event) => {
   inTurn(() => "");
 });
 
-on("[name=make]", "submit", async () => {
-  const field = find<HTMLInputElement>("[name=group]");
-  const path = [groupOf(target()), field.value].filter(Boolean).join("/");
-  await projects.createGroup(projectId, path);
-  field.value = "";
+on("[name=make]", "submit", async ({ id, folder: open, text }) => {
+  await projects.createGroup(id, [groupOf(target(open)), text].filter(Boolean).join("/"));
+  find<HTMLFormElement>("[name=make]").reset();
 });
-on("[name=folder]", "change", async () => {
-  const path = [...groupOf(folder).split("/").slice(0, -1), folderName.value].join("/");
-  const { groups } = await projects.renameGroup(projectId, groupOf(folder), path);
-  folder = groups.includes(path) ? `${TOP}/${path}` : TOP;
+on("[name=folder]", "change", async ({ id, folder: open, text }) => {
+  const path = [...groupOf(open).split("/").slice(0, -1), text].join("/");
+  await projects.renameGroup(id, groupOf(open), path);
+  folder = `${TOP}/${path}`;
 });
-on("[name=drop-group]", "click", async () => {
-  await projects.removeGroup(projectId, groupOf(folder));
-  folder = TOP;
+on("[name=drop-group]", "click", async ({ id, folder: open }) => {
+  await projects.removeGroup(id, groupOf(open));
 });
-on("[name=add]", "click", () => pick(false));
-on("[name=add-folder]", "click", () => pick(true));
+on("[name=add]", "click", (wish) => pick(wish, false));
+on("[name=add-folder]", "click", (wish) => pick(wish, true));
 
-on("[name=name]", "change", async () => {
-  const [file] = chosen();
-  if (!file) return;
-  const { assetId, path, label } = await projects.renameFile(projectId, file.path, fileName.value);
+on("[name=name]", "change", async ({ id, paths: [from = ""], text }) => {
+  const { assetId, path, label } = await projects.renameFile(id, from, text);
   select(path);
-  if (assetId) await takeOver({ renamed: { [assetId]: label } });
+  if (assetId) await takeOver(id, { renamed: { [assetId]: label } });
 });
-on("[name=into]", "change", () => move(into.value));
-on("[name=open]", "click", async () => {
-  const isOpened = await projects.openFile(projectId, [...selected][0] ?? "");
+on("[name=into]", "change", async ({ id, paths, text }) => {
+  await projects.moveFiles(id, paths, text);
+});
+on("[name=open]", "click", async ({ id, paths: [path = ""] }) => {
+  const isOpened = await projects.openFile(id, path);
   return isOpened ? "Opened." : "No program here opens this file.";
 });
-on("[name=reveal]", "click", () =>
-  projects.revealFile(projectId, [...selected][0] ?? "").then(() => ""),
-);
-on("[name=relink]", "click", async () => {
-  const done = await projects.relinkFile(projectId, [...selected][0] ?? "");
-  if (done?.result === "different") return "That is another film: choose the same one.";
+on("[name=reveal]", "click", async ({ id, paths: [path = ""] }) => {
+  await projects.revealFile(id, path);
+});
+on("[name=relink]", "click", async ({ id, paths: [path = ""] }) => {
+  const done = await projects.relinkFile(id, path);
+  if (done?.result === "different") return "That is another file: choose the one it was.";
   return done ? "Found." : "";
 });
-on("[name=remove]", "click", async () => {
-  const { removed } = await projects.removeFiles(projectId, [...selected]);
-  return removed.length ? "Removed. Your own files stay on disk." : "";
+on("[name=remove]", "click", async ({ id, paths }) => {
+  await projects.removeFiles(id, paths);
+  return "Removed. Your own files stay on disk.";
 });
-on("[name=trash]", "click", async () => {
-  const { trashed } = await projects.trashFiles(projectId, [...selected]);
+on("[name=trash]", "click", async ({ id, paths }) => {
+  const { trashed } = await projects.trashFiles(id, paths);
   return trashed.length ? "In the trash." : "Removed. The originals stay where they are.";
 });
 
-on("[name=search]", "submit", async () => {
-  const query = find<HTMLInputElement>("[name=said]").value;
-  const hits = query.trim() ? await projects.searchFiles(projectId, query) : [];
-  const rows = hits.map(({ path, at, text }) => {
-    const name = path.slice(path.lastIndexOf("/") + 1);
-    return row(`${timeOf(at)} ${text}`, name, () => {
+on("[name=search]", "submit", async ({ id, text: query }) => {
+  const hits = query.trim() ? await projects.searchFiles(id, query) : [];
+  const rows = hits.map(({ path, at, text }) =>
+    row(`${timeOf(at)} ${text}`, nameOf(path), () => {
       folder = path.slice(0, path.lastIndexOf("/"));
       select(path);
-    });
-  });
+    }),
+  );
   find(".hits").replaceChildren(...rows);
   return query.trim() && !hits.length ? "Nobody says that." : "";
 });
@@ -163,22 +169,24 @@ panel.addEventListener("drop", (event) => {
   event.preventDefault();
   const files = [...(event.dataTransfer?.files ?? [])];
   const over = (event.target as HTMLElement).closest<HTMLElement>("[data-folder]")?.dataset.folder;
-  if (files.length) inTurn(() => add(files, over ?? target()));
-  else if (over) inTurn(() => move(over));
+  if (files.length) {
+    inTurn(async ({ id, folder: open }) => {
+      const into = target(over ?? open);
+      await projects.addFiles(id, files, into);
+      await list(id, await studio.registerLocalFiles(files), into);
+    });
+  } else if (over) {
+    inTurn(({ id, paths }) => projects.moveFiles(id, paths, over).then(() => ""));
+  }
 });
 
-async function pick(folders: boolean) {
-  const picked = await projects.pickFiles(projectId, target(), folders);
-  if (picked) await list(await studio.registerLocalFiles(picked.files), target());
-}
-
-async function add(files: File[], to: string) {
-  await projects.addFiles(projectId, files, to);
-  await list(await studio.registerLocalFiles(files), to);
+async function pick({ id, folder: open }: Wish, folders: boolean) {
+  const picked = await projects.pickFiles(id, target(open), folders);
+  if (picked) await list(id, await studio.registerLocalFiles(picked.files), target(open));
 }
 
 /** Puts media into the project's list. Their files are linked where they shall lie. */
-async function list(media: PublicMediaEntry[], to: string) {
+async function list(id: string, media: PublicMediaEntry[], to: string) {
   const assets = media.map(({ contentSig, name: label, mime, size }) => {
     const assetId = `local_${crypto.randomUUID().replaceAll("-", "").slice(0, 10)}`;
     const kind = mime.replace(/\/.*/, "");
@@ -187,26 +195,17 @@ async function list(media: PublicMediaEntry[], to: string) {
   const known = new Set(view.files.map(({ sig }) => sig));
   const added = assets.filter(({ sig }) => !known.has(sig));
   if (!added.length) return;
-  const placed = added.map(({ assetId, sig, label }) => ({
-    assetId,
-    sig,
-    label,
-    group: groupOf(to),
-  }));
-  await projects.placeMedia(projectId, placed);
-  await takeOver({ added });
+  const group = groupOf(to);
+  const placed = added.map(({ assetId, sig, label }) => ({ assetId, sig, label, group }));
+  await projects.placeMedia(id, placed);
+  await takeOver(id, { added });
 }
 
-async function move(to: string) {
-  await projects.moveFiles(projectId, [...selected], to);
-}
+type News = { added?: Asset[]; renamed?: Record<string, string> };
 
 /** Makes the timeline list what the folder holds. */
-async function takeOver({
-  added = [],
-  renamed = {},
-}: { added?: Asset[] } & Omit<PanelNews, "added">) {
-  await changeTimeline(projectId, (timeline) => {
+async function takeOver(id: string, { added = [], renamed = {} }: News) {
+  await changeTimeline(id, (timeline) => {
     const listed = timeline.context?.localAssets ?? [];
     const known = new Set(listed.map(({ assetId }) => assetId));
     const localAssets = [...added.filter(({ assetId }) => !known.has(assetId)), ...listed];
@@ -216,11 +215,13 @@ async function takeOver({
 }
 
 async function refresh() {
-  if (!projectId) return;
+  const id = projectId;
+  if (!id) return;
   try {
-    const now = await projects.panel(projectId);
-    if (now?.added || now?.renamed) await takeOver(now);
-    if (now) view = now;
+    const now = await projects.panel(id);
+    if (now?.added || now?.renamed) await takeOver(id, now);
+    if (!now || id !== projectId) return;
+    view = now;
     show();
   } catch (error) {
     said.textContent = (error as Error).message;
@@ -237,8 +238,7 @@ function select(path: string, isMore = false) {
 function show() {
   if (!view.folders.some(({ path }) => path === folder)) folder = TOP;
   const folders = view.folders.map(({ path, count }) => {
-    const name = TITLES[path] ?? path.slice(path.lastIndexOf("/") + 1);
-    const item = row(name, String(count), () => {
+    const item = row(TITLES[path] ?? nameOf(path), String(count), () => {
       folder = path;
       selected.clear();
     });
@@ -248,14 +248,14 @@ function show() {
     return item;
   });
   find("nav ul").replaceChildren(...folders);
-  folderName.value = TITLES[folder] ?? folder.slice(folder.lastIndexOf("/") + 1);
+  fill(folderName, folder, TITLES[folder] ?? nameOf(folder));
   folderName.readOnly = !isGroup(folder);
   find("[name=drop-group]").hidden = !isGroup(folder);
 
   const files = view.files.filter(({ path }) => path.startsWith(`${folder}/`));
   const shown = files.map((file): [string, HTMLElement] => {
     const key = JSON.stringify(file);
-    return [key, tiles.get(key) ?? tile(file)];
+    return [key, tiles.get(key) ?? makeTile(file)];
   });
   tiles = new Map(shown);
   find(".tiles").replaceChildren(...tiles.values());
@@ -264,17 +264,16 @@ function show() {
 }
 
 function showSelected() {
-  const paths = new Set(view.files.map(({ path }) => path));
-  for (const path of selected) if (!paths.has(path)) selected.delete(path);
+  const files = view.files.filter(({ path }) => selected.has(path));
+  selected = new Set(files.map(({ path }) => path));
   for (const one of tiles.values()) {
     one.firstElementChild?.setAttribute("aria-pressed", String(selected.has(one.title)));
   }
-  const files = chosen();
   const [file] = files;
   const isOne = files.length === 1;
   find("[role=toolbar]").hidden = !file;
   find("strong").textContent = isOne ? "" : `${files.length} files`;
-  fileName.value = file?.name ?? "";
+  fill(fileName, file?.path ?? "", file?.name ?? "");
   fileName.hidden = !isOne || file?.kind === "lut";
   for (const name of ["open", "reveal"]) find(`[name=${name}]`).hidden = !isOne;
   find("[name=relink]").hidden = !isOne || !file?.offline || !file.assetId;
@@ -287,25 +286,11 @@ function showSelected() {
   into.hidden = files.every(({ path }) => /^(renders|luts)\//.test(path));
 }
 
-function tile(file: PanelFile): HTMLElement {
-  const item = document.createElement("li");
-  item.title = file.path;
-  item.draggable = true;
-  const button = document.createElement("button");
-  const remark = file.offline ? "Original is away" : sizeOf(file.size);
-  const name = Object.assign(document.createElement("span"), { textContent: file.name });
-  const detail = Object.assign(document.createElement("small"), { textContent: remark });
-  button.append(pictures(file), name, detail);
-  button.addEventListener("click", ({ ctrlKey, metaKey, shiftKey }) => {
-    select(file.path, ctrlKey || metaKey || shiftKey);
-    showSelected();
-  });
-  item.addEventListener("dragstart", () => {
-    if (!selected.has(file.path)) select(file.path);
-    showSelected();
-  });
-  item.append(button);
-  return item;
+/** Puts a name into a field, which then keeps what the creator types until it is about another. */
+function fill(field: HTMLInputElement, about: string, name: string) {
+  if (field.dataset.about === about) return;
+  field.dataset.about = about;
+  field.value = name;
 }
 
 function row(name: string, remark: string, run: () => unknown): HTMLElement {
@@ -319,12 +304,7 @@ function row(name: string, remark: string, run: () => unknown): HTMLElement {
   return item;
 }
 
-function sizeOf(bytes: number): string {
-  const step = Math.min(3, Math.floor(Math.log(Math.max(bytes, 1)) / Math.log(1000)));
-  const unit = ["byte", "kilobyte", "megabyte", "gigabyte"][step];
-  const format = { style: "unit", unit, maximumSignificantDigits: 3 } as const;
-  return new Intl.NumberFormat("en", format).format(bytes / 1000 ** step);
-}
+const nameOf = (path: string) => path.slice(path.lastIndexOf("/") + 1);
 
 function timeOf(seconds: number): string {
   const whole = Math.floor(seconds);

@@ -35,11 +35,12 @@ class App extends EventEmitter<Events> {
     return this.#claim.isFirst;
   }
 
-  /** Settles when windows can open. */
+  /** Settles when windows can be made. They open when the browser has started. */
   async whenReady(): Promise<void> {
-    await defaultSession.start();
+    await defaultSession.open();
   }
 
+  /** Fails when the browser could not start. */
   async browserVersion(): Promise<string> {
     return (await defaultSession.start()).browser.version;
   }

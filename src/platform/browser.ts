@@ -1,7 +1,7 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { existsSync, readlinkSync } from "node:fs";
-import { mkdir, rm, writeFile } from "node:fs/promises";
+import { lstat, mkdir, rm, writeFile } from "node:fs/promises";
 import { isAbsolute, join } from "node:path";
 import type { Duplex } from "node:stream";
 import { setTimeout as wait } from "node:timers/promises";
@@ -61,6 +61,8 @@ export async function startBrowser(needs: {
   profile: string;
   proxyPort: number;
   switches?: string[];
+  /** Opens with the browser, which is sooner than `openWindow` can be called. */
+  firstWindow?: { address: string; failed(error: Error): void };
 }): Promise<Browser> {
   const program = findBrowser();
   await mkdir(needs.profile, { recursive: true, mode: 0o700 });
@@ -93,7 +95,25 @@ export async function startBrowser(needs: {
   const failed = ended.then(({ exitCode }) => {
     throw new Error(`the browser ${program} ended as it started (exit code ${exitCode})`);
   });
-  const { product, userAgent } = await Promise.race([root.call("Browser.getVersion"), failed]);
+  async function openWindow(address: string) {
+    // A second start hands its window over to the running browser and ends. Should that browser
+    // be gone by then, it would become one that nobody knows of.
+    const second = spawn(...endingWithUs(program, [...common, `--app=${address}`]), {
+      stdio: "ignore",
+    });
+    ended.then(() => second.kill("SIGKILL"));
+    const [code] = await once(second, "exit");
+    if (code !== 0) throw new Error(`the browser opened no window (exit code ${code})`);
+  }
+
+  const answered = root.call("Browser.getVersion");
+  if (needs.firstWindow) {
+    const { address, failed } = needs.firstWindow;
+    Promise.race([answered, holdsProfile(needs.profile)])
+      .then(() => openWindow(address))
+      .catch(failed);
+  }
+  const { product, userAgent } = await Promise.race([answered, failed]);
   failed.catch(() => {});
 
   return {
@@ -102,16 +122,7 @@ export async function startBrowser(needs: {
     pid: child.pid as number,
     root,
     session: (id) => pipe.session(id),
-    async openWindow(address) {
-      // A second start hands its window over to the running browser and ends. Should that browser
-      // be gone by then, it would become one that nobody knows of.
-      const second = spawn(...endingWithUs(program, [...common, `--app=${address}`]), {
-        stdio: "ignore",
-      });
-      ended.then(() => second.kill("SIGKILL"));
-      const [code] = await once(second, "exit");
-      if (code !== 0) throw new Error(`the browser opened no window (exit code ${code})`);
-    },
+    openWindow,
     ended,
     async close() {
       root.call("Browser.close").catch(() => {});
@@ -128,6 +139,17 @@ function findBrowser(): string {
     if (path) return path;
   }
   throw new Error("no Chromium or Chrome was found: install one of them and start again");
+}
+
+/** From then on a second start finds the running browser. Elsewhere than on Linux nothing shows it. */
+async function holdsProfile(profile: string) {
+  const lock = join(profile, "SingletonSocket");
+  const isLock = () =>
+    lstat(lock).then(
+      (file) => file.isSymbolicLink(),
+      () => false,
+    );
+  while (!(await isLock())) await wait(10, undefined, { ref: false });
 }
 
 /** A new profile begins without what a browser offers its user and a page of ours never needs. */

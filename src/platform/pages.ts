@@ -57,11 +57,11 @@ type Events = {
   word: [word: Word, frame: Frame];
 };
 
-/** Scripts for the pages of one origin; one without a world runs in the page's own. */
-export type Bridge = {
-  origin: string;
-  scripts(): Promise<{ source: string; world?: string }[]>;
-};
+/** Without a world it runs in the page's own. */
+export type PageScript = { source: string; world?: string };
+
+/** Scripts for the pages of one origin. */
+export type Bridge = { origin: string; scripts(): Promise<PageScript[]> };
 
 type ReloadOptions = { ignoreCache?: boolean };
 type PageOptions = { session: Session; background: string; bridge?: Bridge };
@@ -101,6 +101,13 @@ export class LoadError extends Error {
 
 let everyDocument: Promise<string> | undefined;
 const withRefusedWindows = new WeakSet<Session>();
+
+async function scriptsFor(bridge?: Bridge): Promise<PageScript[]> {
+  const file = fileURLToPath(new URL("./page-side/every-document.ts", import.meta.url));
+  everyDocument ??= bundle(file);
+  const [source, own] = await Promise.all([everyDocument, bridge?.scripts() ?? []]);
+  return [{ source, world: WORLD }, ...own];
+}
 
 /** What a window shows. It exists at once; what is asked of it waits until the browser has it. */
 export class Page extends EventEmitter<Events> {
@@ -174,9 +181,13 @@ export class Page extends EventEmitter<Events> {
   /** Opens the window that the page begins in. */
   async open(): Promise<Target> {
     const { session, bridge, background } = this.#options;
+    const scripts = scriptsFor(bridge);
     try {
-      const target = await session.openWindow(background, bridge?.origin);
-      await this.#prepare(target);
+      const [target] = await Promise.all([
+        session.openWindow(background),
+        scripts, // are bundled while the window opens
+      ]);
+      await this.#prepare(target, await scripts);
       this.#target.resolve(target);
       return target;
     } catch (error) {
@@ -267,18 +278,11 @@ export class Page extends EventEmitter<Events> {
     session.call("Page.crash").catch(() => {}); // what has crashed does not answer
   }
 
-  async #prepare(target: Target) {
+  async #prepare(target: Target, scripts: PageScript[]) {
     const { debugger: session, info } = target;
-    const { bridge } = this.#options;
     this.#mainFrame = info.targetId;
     this.#emptyDocument = info.url;
     this.#listen(session);
-    const file = fileURLToPath(new URL("./page-side/every-document.ts", import.meta.url));
-    everyDocument ??= bundle(file);
-    const scripts = [
-      { source: await everyDocument, world: WORLD },
-      ...((await bridge?.scripts()) ?? []),
-    ];
     await Promise.all([
       session.call("Page.enable"),
       session.call("Page.setLifecycleEventsEnabled", { enabled: true }),

@@ -2,7 +2,7 @@ import { EventEmitter } from "node:events";
 import { mkdir, rm } from "node:fs/promises";
 import { join } from "node:path";
 import type { Protocol } from "devtools-protocol";
-import { fromBrowserText, ownHostEnds, toBrowserText } from "./addresses.ts";
+import { fromBrowserText, ownHostEnds } from "./addresses.ts";
 import { type Browser, type BrowserEnd, startBrowser } from "./browser.ts";
 import type { DebuggerSession } from "./debugger-pipe.ts";
 import { ensureDisplay } from "./display.ts";
@@ -69,6 +69,7 @@ export class Session extends EventEmitter<Events> {
   #profile: string;
   #running?: Promise<Running>;
   #awaited = new Map<string, (target: Target) => void>();
+  #firstWindow?: Promise<Target>;
   #cookies: Protocol.Network.CookieParam[] = [];
   /** Targets that have a connection of this layer. */
   #known = new Set<string>();
@@ -113,6 +114,12 @@ export class Session extends EventEmitter<Events> {
     return this.#running;
   }
 
+  /** Settles when requests can be answered. The browser goes on starting, and so do its windows. */
+  async open(): Promise<void> {
+    this.start().catch(() => {}); // the first window says what is wrong
+    await this.#network;
+  }
+
   #network?: Promise<Proxy>;
 
   async #openNetwork(): Promise<Proxy> {
@@ -127,7 +134,10 @@ export class Session extends EventEmitter<Events> {
     this.#network ??= this.#openNetwork();
     const [proxy, display] = await Promise.all([this.#network, ensureDisplay()]);
     if (display) log.info(display);
+    const first = this.#expectWindow(proxy);
+    this.#firstWindow = first.opened;
     const browser = await startBrowser({
+      firstWindow: first,
       profile: this.#profile,
       proxyPort: proxy.port,
       switches: application.isPackaged ? [] : NO_KEYCHAIN,
@@ -176,16 +186,32 @@ export class Session extends EventEmitter<Events> {
     await running?.browser.root.call("Target.closeTarget", { targetId }).catch(() => {});
   }
 
-  /** Opens a window on an empty document of an own origin, where it can be prepared. */
-  async openWindow(background: string, origin?: string): Promise<Target> {
+  /**
+   * Opens a window on an empty document of ours, where it can be prepared. The first one has been
+   * opening since the browser started.
+   */
+  async openWindow(background: string): Promise<Target> {
     const { browser, proxy } = await this.start();
-    await browser.root.call("Storage.setCookies", { cookies: this.#cookies });
-    const host = origin ? new URL(toBrowserText(origin)).host : `window${ownHostEnds()[0]}`;
-    const address = proxy.admit(host, emptyDocument(background));
-    const opened = Promise.withResolvers<Target>();
-    this.#awaited.set(address, opened.resolve);
-    browser.openWindow(address).catch(opened.reject);
-    return opened.promise;
+    const cookiesSet = browser.root.call("Storage.setCookies", { cookies: this.#cookies });
+    let opened = this.#firstWindow;
+    this.#firstWindow = undefined;
+    if (!opened) {
+      const next = this.#expectWindow(proxy);
+      browser.openWindow(next.address).catch(next.failed);
+      opened = next.opened;
+    }
+    const [target] = await Promise.all([opened, cookiesSet]);
+    const expression = `document.body.style.background = ${JSON.stringify(background)}`;
+    target.debugger.call("Runtime.evaluate", { expression }).catch(() => {});
+    return target;
+  }
+
+  #expectWindow(proxy: Proxy) {
+    const address = proxy.admit(`window${ownHostEnds()[0]}`, emptyDocument);
+    const { promise, resolve, reject } = Promise.withResolvers<Target>();
+    promise.catch(() => {}); // whoever asks for the window hears of it
+    this.#awaited.set(address, resolve);
+    return { address, opened: promise, failed: reject };
   }
 
   /** Lets the pages of an origin have what `mayUse` says, before they ask. */
@@ -232,6 +258,4 @@ export function resume({ debugger: session, isHeld }: Target) {
   if (isHeld) session.call("Runtime.runIfWaitingForDebugger").catch(() => {});
 }
 
-function emptyDocument(background: string): string {
-  return `<!doctype html><title>${application.name}</title><link rel="icon" href="data:,"><body style="background:${background}">`;
-}
+const emptyDocument = `<!doctype html><title>${application.name}</title><link rel="icon" href="data:,"><body>`;

@@ -3,8 +3,32 @@ import type { PanelFile } from "../src/storage/panel-answers.ts";
 
 type Find = (sigs: string[]) => Promise<Record<string, PublicMediaEntry | null>>;
 
-/** Pictures of files. Only those in sight are loaded, or a large project would hold every film open. */
-export function mediaPictures(find: Find): (file: PanelFile) => HTMLElement {
+/** Makes a tile for each file. `select` hears which one the creator takes, and whether beside others. */
+export function mediaTiles(find: Find, select: (path: string, isMore: boolean) => void) {
+  const pictureOf = mediaPictures(find);
+  return (file: PanelFile): HTMLElement => {
+    const item = Object.assign(document.createElement("li"), { title: file.path, draggable: true });
+    const button = document.createElement("button");
+    const name = Object.assign(document.createElement("span"), { textContent: file.name });
+    const remark = file.offline ? "Original is away" : sizeOf(file.size);
+    button.append(
+      pictureOf(file),
+      name,
+      Object.assign(document.createElement("small"), { textContent: remark }),
+    );
+    button.addEventListener("click", ({ ctrlKey, metaKey, shiftKey }) =>
+      select(file.path, ctrlKey || metaKey || shiftKey),
+    );
+    item.addEventListener("dragstart", () => {
+      if (button.ariaPressed !== "true") select(file.path, false);
+    });
+    item.append(button);
+    return item;
+  };
+}
+
+/** Only pictures in sight are loaded, or a large project would hold every film open. */
+function mediaPictures(find: Find): (file: PanelFile) => HTMLElement {
   const sigs = new WeakMap<Element, string>();
   const observer = new IntersectionObserver(async (changes) => {
     const inSight = changes.filter(({ isIntersecting }) => isIntersecting);
@@ -38,4 +62,11 @@ export function mediaPictures(find: Find): (file: PanelFile) => HTMLElement {
     frame.append(picture);
     return frame;
   };
+}
+
+function sizeOf(bytes: number): string {
+  const step = Math.min(3, Math.floor(Math.log(Math.max(bytes, 1)) / Math.log(1000)));
+  const unit = ["byte", "kilobyte", "megabyte", "gigabyte"][step];
+  const format = { style: "unit", unit, maximumSignificantDigits: 3 } as const;
+  return new Intl.NumberFormat("en", format).format(bytes / 1000 ** step);
 }
