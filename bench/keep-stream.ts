@@ -19,7 +19,7 @@ import { home } from "../test/own-home.ts";
 
 const MIB = 1024 ** 2;
 const FILM_BYTES = 1024 * MIB;
-const CHUNK_BYTES = Number(process.env.CH ?? 4) * MIB;
+const CHUNK_BYTES = 4 * MIB;
 const ROUNDS = 5;
 
 /** 1 GiB from a page into the media keep against a bare WebSocket into a file. */
@@ -62,6 +62,7 @@ export default async function keepStream(): Promise<string[]> {
     ];
   } finally {
     await defaultSession.close();
+    for (const socket of sockets.clients) socket.terminate();
     sockets.close();
   }
 }

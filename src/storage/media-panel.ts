@@ -1,7 +1,9 @@
+import type { Stats } from "node:fs";
 import { lstat, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { DOCUMENT_EXTENSION } from "./document-path.ts";
 import { isPartialName } from "./media-book.ts";
+import type { Seen } from "./media-follow.ts";
 import { kindFor } from "./media-kinds.ts";
 import { type FoundFile, walkMade, walkMedia } from "./media-walk.ts";
 import type { PanelFile, PanelView } from "./panel-answers.ts";
@@ -16,8 +18,15 @@ export function shown({ media }: MediaBook, path: string): MediaEntry | undefine
   return media.find((entry) => entry.path === path && !entry.hidden);
 }
 
-/** All that lies in a project's folder for the creator to see, as it is now. */
-export async function panelView(folder: string, book: MediaBook): Promise<PanelView> {
+/**
+ * All that lies in a project's folder for the creator to see. What was just `seen` at the places of
+ * entries isn't looked at again.
+ */
+export async function panelView(
+  folder: string,
+  book: MediaBook,
+  seen = new Map<MediaEntry, Seen>(),
+): Promise<PanelView> {
   const [media, made, looks] = await Promise.all([
     walkMedia(folder),
     walkMade(folder),
@@ -32,9 +41,10 @@ export async function panelView(folder: string, book: MediaBook): Promise<PanelV
   );
   const found = [...media.files, ...made, ...looks.filter(({ path }) => /\.cube$/i.test(path))];
   const places = found.filter(({ path }) => !hidden.has(path) && !isPartialName(path));
-  const files = await sideBySide(places, STAT_BATCH, (place) =>
-    lookAtFile(place, entries.get(place.path)),
-  );
+  const files = await sideBySide(places, STAT_BATCH, (place) => {
+    const entry = entries.get(place.path);
+    return lookAtFile(place, entry, entry && seen.get(entry)?.file);
+  });
   const shownFiles = files.filter((file) => file !== null);
   return { folders: await foldersOf(folder, media.groups, shownFiles), files: shownFiles };
 }
@@ -42,8 +52,9 @@ export async function panelView(folder: string, book: MediaBook): Promise<PanelV
 async function lookAtFile(
   { path, full, isLink }: FoundFile,
   entry: MediaEntry | undefined,
+  seen: Stats | null | undefined,
 ): Promise<PanelFile | null> {
-  const reached = await stat(full).catch(() => null);
+  const reached = seen ?? (await stat(full).catch(() => null));
   const file = reached ?? (await lstat(full).catch(() => null));
   if (!file) return null;
   const kind = kindOf(path);

@@ -318,27 +318,31 @@ export class ProjectFolders {
     return done.view;
   }
 
-  #changeGroups<T>(
+  async #changeGroups<T>(
     id: string,
     change: (folder: string, book: MediaBook, deps: MediaDeps) => Promise<T>,
   ): Promise<{ view: GroupsView; result: T }> {
-    return this.changeMedia(id, async (folder, { manifest }, deps) => {
+    const done = await this.workOnMedia(id, async (folder, { manifest }, deps) => {
       await follow(folder, manifest, deps.now());
       const result = await change(folder, manifest, deps);
       return { view: await view(folder, manifest), result };
     });
+    return done ?? noSuchProject();
   }
 
-  /** Runs a job on a project's media in the project's queue and stores the book that it leaves. */
-  changeMedia<T>(
+  /**
+   * Runs a job on a project's media in the project's queue and stores the book that it leaves. Null for
+   * no such project.
+   */
+  workOnMedia<T>(
     id: string,
-    change: (folder: string, project: Project, deps: MediaDeps) => Promise<T>,
-  ): Promise<T> {
+    job: (folder: string, project: Project, deps: MediaDeps) => Promise<T>,
+  ): Promise<T | null> {
     return this.#serial(id, async () => {
       const project = await this.#index.locate(id);
-      if (!project) throw new Error("no such project on this computer");
+      if (!project) return null;
       const done = await this.#work(project, async (folder, deps) => ({
-        result: await change(folder, project, deps),
+        result: await job(folder, project, deps),
       }));
       if (!done) throw new Error("the project's disk is away: connect it, then try again");
       return done.result;
@@ -436,6 +440,10 @@ export class ProjectFolders {
   async #find(id: string): Promise<Project | null> {
     return isId(id) ? this.#serial(id, () => this.#index.locate(id)) : null;
   }
+}
+
+export function noSuchProject(): never {
+  throw new Error("no such project on this computer");
 }
 
 type ProjectPart = (typeof PROJECT_PARTS)[number];

@@ -6,7 +6,7 @@ import { linkFiles, relinkFile } from "./outside-files.ts";
 import type { PanelNews, PanelView } from "./panel-answers.ts";
 import { moveFiles, removeFiles, renameFile, trashFiles } from "./panel-changes.ts";
 import { insideProject } from "./panel-paths.ts";
-import type { ProjectFolders } from "./project-folders.ts";
+import { noSuchProject, type ProjectFolders } from "./project-folders.ts";
 import { manifestAt, type Project } from "./project-manifest.ts";
 import { storedTimeline } from "./project-parts.ts";
 import { takeNewContent } from "./tidy-project.ts";
@@ -20,31 +20,31 @@ export function createPanel(projects: ProjectFolders) {
     id: string,
     job: (folder: string, project: Project, deps: MediaDeps) => Promise<T>,
   ): Promise<{ result: T; view: PanelView }> {
-    const done = await projects.changeMedia(id, async (folder, project, deps) => {
-      await follow(folder, project.manifest, deps.now());
+    const done = await projects.workOnMedia(id, async (folder, project, deps) => {
+      const { seen } = await follow(folder, project.manifest, deps.now());
       try {
         const result = await job(folder, project, deps);
-        return { result, view: await panelView(folder, project.manifest) };
+        return { result, view: await panelView(folder, project.manifest, seen) };
       } catch (error) {
         return { error };
       }
     });
+    if (!done) return noSuchProject();
     if ("error" in done) throw done.error;
     return done;
   }
 
   return {
     /** The panel, with what the creator did in the folder meanwhile. Null for no such project. */
-    async panel(id: string): Promise<(PanelView & PanelNews) | null> {
-      if (!(await projects.folderOf(id))) return null;
-      return projects.changeMedia(id, async (folder, { manifest }, deps) => {
+    panel(id: string): Promise<(PanelView & PanelNews) | null> {
+      return projects.workOnMedia(id, async (folder, { manifest }, deps) => {
         const now = deps.now();
         const found = await follow(folder, manifest, now, true);
         const renamed = namesFromFinder(manifest);
         const content = await takeNewContent(folder, manifest, { ...found, now }, deps);
         const removed = [...found.removed, ...content.removed];
         return {
-          ...(await panelView(folder, manifest)),
+          ...(await panelView(folder, manifest, found.seen)),
           ...(content.added.length && { added: content.added }),
           ...(renamed.size && { renamed: Object.fromEntries(renamed) }),
           ...(removed.length && { removed }),
