@@ -26,12 +26,15 @@ test("a creator writes, sees another program change the text, goes back, and und
     await type("text", "A boat comes in.");
     await shows("output", "Saved.");
     assert.equal(readFileSync(scene, "utf8"), "A boat comes in.");
+    await type("text", "A boat! ".repeat(200_000)); // more than a document holds
+    await press("Drop my text");
+    await shows("textarea", "A boat comes in.");
 
     const replace =
       'for i in 1 2 3 4 5 6 7 8 9 10; do echo "$i boats come in." > new; mv new "$0"; done';
     execFileSync("sh", ["-c", replace, scene], { cwd: docs });
     await shows("textarea", "10 boats come in.");
-    await shows("output", "Another program has just changed this document.");
+    await shows("output", "Another program just changed this document.");
 
     await press("You");
     await shows("pre", "A boat comes in.");

@@ -1,4 +1,9 @@
-import type { Author, DocumentVersion, ProjectDocument } from "../src/storage/document-answers.ts";
+import type {
+  Author,
+  DocumentVersion,
+  ProjectDocument,
+  WriteResult,
+} from "../src/storage/document-answers.ts";
 import { changedLines } from "./changed-lines.ts";
 import { corner, onSubmit } from "./corner.ts";
 
@@ -33,6 +38,8 @@ const text = find<HTMLTextAreaElement>("textarea");
 const comparison = find("pre");
 
 let projectId = "";
+/** The project to show next, as soon as the text of the open document is settled. */
+let wantedId = "";
 let stopWatching = () => {};
 /** The open document as it was last read or saved. */
 let opened: ProjectDocument | null = null;
@@ -53,8 +60,8 @@ onSubmit(desk, async (title) => {
 const said = find("output");
 
 document.addEventListener("project", (event) => {
-  const { detail: id } = event as CustomEvent<string>;
-  if (id !== projectId) inTurn(() => openProject(id));
+  wantedId = (event as CustomEvent<string>).detail;
+  if (wantedId !== projectId) inTurn(openProject);
 });
 text.addEventListener("input", () => {
   isEdited = true;
@@ -71,7 +78,10 @@ window.addEventListener("beforeunload", (event) => {
 
 /** Does one thing after another: a change by others is never taken up in the middle of a save. */
 function inTurn(job: () => unknown): Promise<unknown> {
-  last = last.then(() => job()).catch((error) => tell(`That failed: ${error.message}`));
+  last = last
+    .then(() => job())
+    .then(() => (wantedId !== projectId && !isEdited ? openProject() : undefined))
+    .catch((error) => tell(`That failed: ${error.message}`));
   return last;
 }
 
@@ -86,7 +96,8 @@ function tell(what: string, actions: Record<string, () => unknown> = {}) {
   notice.hidden = what === "";
 }
 
-async function openProject(id: string) {
+async function openProject() {
+  const id = wantedId;
   if (id) await save();
   if (id && isEdited) return;
   stopWatching();
@@ -139,26 +150,28 @@ async function save(base = opened?.version ?? null) {
   isEdited = false;
   // A text field gives every line the same end.
   const written = opened.text.includes("\r\n") ? text.value.replaceAll("\n", "\r\n") : text.value;
-  const result = await documents.write(projectId, opened.path, written, base);
+  const { path } = opened;
+  const failed: WriteResult = { ok: false, reason: "failed" };
+  const result = await documents.write(projectId, path, written, base).catch(() => failed);
   if (result.ok) {
     opened = { ...opened, text: written, version: result.version };
     said.textContent = "Saved.";
     return refresh();
   }
   isEdited = true;
+  const drop = async () => {
+    show(await documents.read(projectId, path));
+    return refresh();
+  };
   if (result.reason === "failed") {
-    tell("This can't be saved: the disk may be full, or the file write-protected.", {
-      "Try again": save,
-    });
+    const why = "the disk may be full, the file write-protected, or the text too long";
+    tell(`This can't be saved: ${why}.`, { "Try again": save, "Drop my text": drop });
     return;
   }
   const { current } = result;
   tell(`Somebody ${current ? "changed" : "deleted"} this document while you were writing.`, {
     "Keep my text": () => save(current?.version ?? null),
-    "Drop my text": () => {
-      show(current);
-      return refresh();
-    },
+    "Drop my text": drop,
   });
 }
 
@@ -172,7 +185,7 @@ async function takeUp(paths: string[]) {
   if (!isNews) return;
   const [newest] = await documents.versions(projectId, path);
   const who = newest ? NAMES[newest.by] : "Somebody";
-  said.textContent = `${who} has just ${now ? "changed" : "moved or deleted"} this document.`;
+  said.textContent = `${who} just ${now ? "changed" : "moved or deleted"} this document.`;
 }
 
 async function rename() {
@@ -182,6 +195,7 @@ async function rename() {
   opened = { ...opened, ...renamed };
   heading.value = titleOf(opened.path);
   await refresh();
+  if (!renamed) throw new Error("the document can't have that name");
 }
 
 async function remove() {

@@ -1,5 +1,5 @@
 import type { PublicMediaEntry } from "../src/core/public-media-entry.ts";
-import type { PanelView } from "../src/storage/panel-answers.ts";
+import type { PanelView, Relinked } from "../src/storage/panel-answers.ts";
 import { corner } from "./corner.ts";
 import { mediaTiles } from "./media-tiles.ts";
 import { type Asset, changeTimeline } from "./timeline.ts";
@@ -14,6 +14,11 @@ const TITLES: Record<string, string> = {
   library: "Library",
   renders: "Renders",
   luts: "Looks",
+};
+const RELINKED: Record<Relinked, string> = {
+  relinked: "Found.",
+  different: "That is another file: choose the one it was.",
+  "not-linked": "This is no longer a link.",
 };
 
 const panel = corner(
@@ -140,8 +145,7 @@ on("[name=reveal]", "click", async ({ id, paths: [path = ""] }) => {
 });
 on("[name=relink]", "click", async ({ id, paths: [path = ""] }) => {
   const done = await projects.relinkFile(id, path);
-  if (done?.result === "different") return "That is another file: choose the one it was.";
-  return done ? "Found." : "";
+  return done && RELINKED[done.result];
 });
 on("[name=remove]", "click", async ({ id, paths }) => {
   await projects.removeFiles(id, paths);

@@ -54,7 +54,7 @@ function mediaPictures(find: Find): (file: PanelFile) => HTMLElement {
     if (!sig || (kind !== "video" && kind !== "image")) return frame;
     const picture =
       kind === "image"
-        ? Object.assign(document.createElement("img"), { alt: "" })
+        ? Object.assign(document.createElement("img"), { alt: "", draggable: false })
         : Object.assign(document.createElement("video"), { muted: true, preload: "metadata" });
     picture.addEventListener("error", () => picture.removeAttribute("src"));
     sigs.set(picture, sig);

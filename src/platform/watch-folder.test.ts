@@ -10,6 +10,10 @@ const replacements: [what: string, script: string][] = [
   ["replaced by another", "mv docs old; mv new docs"],
   ["deleted and made again", "rm -r docs; mkdir docs"],
   ["moved away and back", "mv docs old; mv old docs"],
+  [
+    "moved while another became a file",
+    "touch new/deep/a; rm -r new/deep; touch new/deep; mv docs old; mv old docs",
+  ],
 ];
 for (const [what, script] of replacements) {
   test(`changes are heard in a folder that was ${what}`, async () => {

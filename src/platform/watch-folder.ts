@@ -72,7 +72,14 @@ class FolderTree {
         this.#watchers.delete(inner);
       }
     }
-    const entry = lstatSync(join(this.#root, path), { throwIfNoEntry: false });
-    if (entry?.isDirectory()) this.#watchInner(path, this.#listener);
+    if (isFolder(join(this.#root, path))) this.#watchInner(path, this.#listener);
+  }
+}
+
+function isFolder(path: string): boolean {
+  try {
+    return lstatSync(path).isDirectory();
+  } catch {
+    return false; // it has gone, or the folder around it is a file by now
   }
 }

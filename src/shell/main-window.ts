@@ -75,8 +75,12 @@ export function createMainWindow(deps: WindowDeps, initialUrl = startUrl()): Win
   };
   window.once("closed", () => {
     if (mainWindow === window) mainWindow = undefined;
-    if (process.platform !== "darwin") app.quit();
   });
+  if (process.platform !== "darwin") {
+    const quitWithWindow = () => window.once("closed", () => app.quit());
+    // Start-up tells the creator about a window that could not open, and ends after that.
+    page.ready.then(quitWithWindow, () => {});
+  }
   loadPage(page, initialUrl);
   return window;
 }

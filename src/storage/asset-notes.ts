@@ -68,7 +68,7 @@ export async function refreshSidecars(
   book: MediaBook,
   sources: NoteSources & { now: () => number; signal?: AbortSignal },
 ): Promise<number> {
-  const found = await findNotes(stateFolder);
+  const found = await listSidecars(stateFolder);
   const known = new Map(found.map((one) => [one.note.assetId, one]));
   const failures = new Map<string, unknown>();
   let written = 0;
@@ -214,7 +214,7 @@ async function fill(
   return filled;
 }
 
-async function findNotes(stateFolder: string): Promise<Found[]> {
+async function listSidecars(stateFolder: string): Promise<Found[]> {
   const paths: string[] = [];
   const walk = async (path: string, depth: number) => {
     const items = await readdir(inFolder(stateFolder, path), { withFileTypes: true }).catch(

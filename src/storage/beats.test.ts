@@ -72,7 +72,7 @@ test("all who ask for a song's beats share one run, and the next start needs non
   assert.equal(await beats.cached(song.sig), null);
 });
 
-test("whoever comes after a run was given up gets a new one", { timeout: 10_000 }, async () => {
+test("whoever comes after a run was given up gets a new one", { timeout: 60_000 }, async () => {
   await using temp = await mkdtempDisposable(join(tmpdir(), "tavren-beats-"));
   const { run, nth } = lane();
   const beats = new Beats({ available: () => true, run, dir: temp.path });

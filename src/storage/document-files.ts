@@ -107,7 +107,8 @@ export async function writeDocument(
     await rename(part, file);
     return { ok: true, version: shortHash(bytes) };
   } catch {
-    return FAILED;
+    // Also on a full disk, what others have written comes first.
+    return (await refusal(folder, path, base)) ?? FAILED;
   } finally {
     await rm(part, { force: true }).catch(() => {});
   }

@@ -1,37 +1,23 @@
-import "../../test/own-home.ts";
 import assert from "node:assert/strict";
 import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { after, before, test } from "node:test";
+import { test } from "node:test";
+import { openEditorWindow } from "../../test/editor-window.ts";
 import { until } from "../../test/processes.ts";
-import { registerIpcHandlers } from "../core/general-handlers.ts";
-import { trustPageContents } from "../core/handle.ts";
-import { UI_ORIGIN } from "../core/origins.ts";
-import { registerSchemes } from "../platform/addresses.ts";
-import { defaultSession } from "../platform/session.ts";
-import { Window } from "../platform/windows.ts";
-import { pageBridge } from "../shell/main-window.ts";
+import type { Window } from "../platform/windows.ts";
 import { createStorage } from "./storage.ts";
 import { registerStorageIpc } from "./storage-ipc.ts";
 
 const SCRIPT = "docs/script.md";
 
-before(() => {
-  registerSchemes([{ scheme: "tavren-app" }]);
-  const html = { headers: { "content-type": "text/html" } };
-  defaultSession.schemes.handle("tavren-app", () => new Response("", html));
-  registerIpcHandlers({ agentsReady: () => false });
-});
-after(() => defaultSession.close());
-
 /** A window that notes which documents it hears of. */
 async function openWindow() {
-  const window = new Window({ width: 800, height: 600, bridge: pageBridge() });
-  trustPageContents(window.page);
-  await window.page.loadURL(`${UI_ORIGIN}/en/studio`);
-  await window.page.run(
-    "heard = []; tavrenDesktop.documents.watch('film', (paths) => heard.push(...paths)); 0",
-  );
+  const window = await openEditorWindow();
+  // Once the list has come, the watch stands.
+  await window.page.run(`
+    heard = [];
+    tavrenDesktop.documents.watch("film", (paths) => heard.push(...paths));
+    tavrenDesktop.documents.list("film")`);
   return window;
 }
 

@@ -1,6 +1,5 @@
 import assert from "node:assert/strict";
-import { spawn } from "node:child_process";
-import { once } from "node:events";
+import { spawnSync } from "node:child_process";
 import { existsSync } from "node:fs";
 import { mkdir, mkdtempDisposable, readdir, readFile, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
@@ -9,8 +8,8 @@ import { test } from "node:test";
 import { setTimeout as sleep } from "node:timers/promises";
 import { ProjectFolders } from "./project-folders.ts";
 
-const CHATS = 60;
-const chat = (number: number) => `chat ${number}\n`.repeat(20_000);
+const CHATS = 6;
+const chat = (number: number) => `chat ${number}\n`;
 
 /** A project as earlier versions kept it: everything in the creator's folder. */
 async function makeOldProject(folder: string, id: string, chats = 0) {
@@ -27,9 +26,7 @@ async function makeOldProject(folder: string, id: string, chats = 0) {
   }
 }
 
-test("a project of the older layout moves out whole, however often it is interrupted", {
-  timeout: 60_000,
-}, async () => {
+test("a project of the older layout moves out whole, however often it is interrupted", async () => {
   await using temp = await mkdtempDisposable(join(tmpdir(), "tavren-legacy-"));
   const root = join(temp.path, "Videos");
   const dataRoot = join(temp.path, "projects");
@@ -40,15 +37,20 @@ test("a project of the older layout moves out whole, however often it is interru
 
   const chats = join(dataRoot, "trip", "chats");
   const store = JSON.stringify(import.meta.resolve("./project-folders.ts"));
-  const script = `import { ProjectFolders } from ${store};
+  const script = `
+    import fs from "node:fs/promises";
+    import { syncBuiltinESMExports } from "node:module";
+    const { rename } = fs;
+    let left = 3;
+    fs.rename = (...paths) => left-- ? rename(...paths) : process.kill(process.pid, "SIGKILL");
+    syncBuiltinESMExports();
+    const { ProjectFolders } = await import(${store});
     await new ProjectFolders(${JSON.stringify({ root, dataRoot })}).list();`;
-  for (const copied of [1, 20, 40]) {
-    const child = spawn(process.execPath, ["--input-type=module", "--eval", script]);
-    const ended = once(child, "close");
-    while ((await readdir(chats).catch(() => [])).length < copied) await sleep(1);
-    child.kill("SIGKILL");
-    await ended;
-    if (copied === 1) assert.ok(existsSync(join(root, "Trip", "project.json")), "interrupted");
+  for (const copied of [2, 5]) {
+    spawnSync(process.execPath, ["--input-type=module", "--eval", script], { stdio: "inherit" });
+    const whole = (await readdir(chats)).filter((name) => name.endsWith(".jsonl"));
+    assert.equal(whole.length, copied);
+    assert.ok(existsSync(join(root, "Trip", "project.json")));
   }
 
   const projects = new ProjectFolders({ root, dataRoot, trash: async () => {}, log: assert.fail });

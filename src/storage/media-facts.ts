@@ -55,8 +55,8 @@ type Stream = z.infer<typeof Stream>;
 /** What a media file holds, told by ffprobe. Null for what is no file. */
 export function probeWith(ffprobe: () => string): MediaProbe {
   return async (file) => {
-    const found = await stat(file);
-    if (!found.isFile()) return null;
+    const found = await stat(file).catch(() => null);
+    if (!found?.isFile()) return null;
     try {
       const args = ["-v", "error", "-show_format", "-show_streams", "-of", "json", file];
       const { stdout } = await run(ffprobe(), args, {

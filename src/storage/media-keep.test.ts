@@ -13,6 +13,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { test } from "node:test";
 import { setTimeout } from "node:timers/promises";
+import { until } from "../../test/processes.ts";
 import { smallDisk } from "../../test/small-disk.ts";
 import { setLogLevels } from "../platform/log.ts";
 import { contentSigForFile } from "./content-signature.ts";
@@ -41,10 +42,7 @@ async function textOf(store: MediaStore, sig: string) {
 
 /** What is discarded goes in the background. */
 async function noPartsIn(folder: string) {
-  const parts = async () => (await readdir(folder)).filter((name) => name.endsWith(".part"));
-  const giveUpAt = Date.now() + 10_000;
-  while ((await parts()).length > 0 && Date.now() < giveUpAt) await setTimeout(5);
-  assert.deepEqual(await parts(), []);
+  await until(async () => !(await readdir(folder)).some((name) => name.endsWith(".part")));
 }
 
 test("what a page streams is kept, found again and removed", async () => {

@@ -71,6 +71,7 @@ export async function mirror(
     if (known) {
       hidden.delete(sig);
       Object.assign(known, { assetId, label: asset.label, inIndex: true, hidden: undefined });
+      byId.set(assetId, known);
       return;
     }
     deps.awaited.add(sig); // first: it may land while it is looked for
@@ -79,6 +80,7 @@ export async function mirror(
     deps.awaited.delete(sig);
     if (!arrived) return;
     book.media.push(arrived);
+    byId.set(assetId, arrived); // the editor may list it twice
     // Copies may take long, and what a killed process leaves should be in the book.
     if (performance.now() - savedAt < SAVE_EVERY_MS) return;
     await deps.save();

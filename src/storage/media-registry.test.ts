@@ -3,6 +3,7 @@ import { mkdtempDisposable, readFile, rm, symlink, utimes, writeFile } from "nod
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { test } from "node:test";
+import { until } from "../../test/processes.ts";
 import { contentSigForFile } from "./content-signature.ts";
 import { type KeepLookup, LocalMediaRegistry, type OriginalsLookup } from "./media-registry.ts";
 
@@ -57,12 +58,7 @@ test("a change writes the file by itself, and an unusable file starts an empty l
   await using folder = await openFolder();
   const registry = folder.registry();
   const { handle } = await registry.register(await folder.write("film.mp4", "one"));
-  const isWritten = async () => folder.registry().size === 1;
-  const giveUpAt = Date.now() + 10_000;
-  while (!(await isWritten()) && Date.now() < giveUpAt) {
-    await new Promise((resolve) => setTimeout(resolve, 50));
-  }
-  assert.ok(await isWritten());
+  await until(() => folder.registry().size === 1);
 
   const row = { path: folder.at("film.mp4") };
   const files: [text: string, size: number][] = [

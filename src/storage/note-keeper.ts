@@ -27,16 +27,16 @@ export class NoteKeeper {
   refreshSoon(id: string) {
     const { sources } = this.#needs;
     if (!sources) return;
-    clearTimeout(this.#timers.get(id));
-    const refresh = () => {
-      this.#timers.delete(id);
-      void this.#run(id, () => this.#refresh(id, sources));
-    };
+    this.#cancel(id);
+    const refresh = () => this.#refreshNow(id, sources);
     this.#timers.set(id, setTimeout(refresh, DELAY_MS).unref());
   }
 
   /** Changes the notes that a project has of the media with a signature. */
   patch({ id, stateFolder }: Project, sig: string, patch: NotePatch) {
+    const { sources } = this.#needs;
+    // Until then the note of a renamed file lies where another file may be now.
+    if (sources && this.#timers.has(id)) this.#refreshNow(id, sources);
     return this.#run(id, async () => {
       const manifest = await manifestAt(stateFolder);
       if (manifest) await patchSidecars(stateFolder, manifest, sig, patch, this.#needs.now());
@@ -45,10 +45,19 @@ export class NoteKeeper {
 
   /** Runs a job that needs a project's notes to lie still, and gives up what is being written. */
   async hold<T>(id: string, job: () => Promise<T>): Promise<T> {
-    clearTimeout(this.#timers.get(id));
-    this.#timers.delete(id);
+    this.#cancel(id);
     this.#refreshing.get(id)?.abort();
     return this.#inTurn(id, job);
+  }
+
+  #cancel(id: string) {
+    clearTimeout(this.#timers.get(id));
+    this.#timers.delete(id);
+  }
+
+  #refreshNow(id: string, sources: NoteSources) {
+    this.#cancel(id);
+    void this.#run(id, () => this.#refresh(id, sources));
   }
 
   async #refresh(id: string, sources: NoteSources) {

@@ -1,4 +1,4 @@
-import { readdir, realpath, stat } from "node:fs/promises";
+import { lstat, readdir, realpath, stat } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { folderSegment, freeName } from "./file-names.ts";
 import { isPartialName } from "./media-book.ts";
@@ -11,6 +11,7 @@ import type { Relinked } from "./panel-answers.ts";
 import { groupAt, ownPath } from "./panel-paths.ts";
 import { makeFolder, mediaPath } from "./project-layout.ts";
 import type { MediaBook } from "./project-manifest.ts";
+import { nullIfGone } from "./read-files.ts";
 
 const MAX_LINKED = 5000;
 /** How deep folders are followed, the given one being the first. */
@@ -85,7 +86,10 @@ export async function relinkFile(
 ): Promise<Relinked> {
   const { path, place } = await ownPath(folder, linkPath);
   const entry = shown(book, path);
-  if (entry?.kind !== "link") return "not-linked";
+  const there = await lstat(place).catch(nullIfGone);
+  // A file that has come in place of the link is the creator's.
+  const isLink = entry?.kind === "link" && (there === null || there.isSymbolicLink());
+  if (!isLink) return "not-linked";
   const found = await lookAt(chosen);
   const known = found && linkable(found.path) && (await register(found.path).catch(() => null));
   if (!known || known.contentSig !== entry.sig) return "different";

@@ -7,6 +7,7 @@ import { kindFor } from "./media-kinds.ts";
 import { letGo, moveEntry } from "./media-links.ts";
 import { shown } from "./media-panel.ts";
 import { makeUnderFreeName, moveToNew } from "./new-files.ts";
+import { isOwnName } from "./own-name.ts";
 import type { Removal, RenamedFile } from "./panel-answers.ts";
 import { groupAt, ownPath } from "./panel-paths.ts";
 import {
@@ -20,7 +21,7 @@ import {
 } from "./project-layout.ts";
 import { LUTS_DIR } from "./project-luts.ts";
 import type { MediaBook, MediaEntry } from "./project-manifest.ts";
-import { namesIn, nullIfGone } from "./read-files.ts";
+import { nullIfGone } from "./read-files.ts";
 
 const MOVABLE = ["link", "file", "copy", "generated", "library"];
 const MOVABLE_FROM = [MEDIA_DIR, GENERATED_DIR, LIBRARY_DIR];
@@ -45,7 +46,7 @@ export async function renameFile(
   const entry = shown(book, path);
   const renamed = { assetId: entry?.assetId ?? null, path: `${parentOf(path)}/${label}`, label };
   if (renamed.path === path) return renamed;
-  if (await standsInOwnWay(place, label)) {
+  if (await isOwnName(place, label)) {
     await rename(place, join(dirname(place), label));
   } else {
     const there = await nameIn(dirname(place), label);
@@ -172,14 +173,6 @@ async function ownFile(folder: string, text: string) {
 }
 
 const lookAt = (place: string) => lstat(place).catch(nullIfGone);
-
-/** Some disks take "a.mp4" and "A.mp4" for one name. */
-async function standsInOwnWay(place: string, name: string): Promise<boolean> {
-  const there = await lookAt(join(dirname(place), name));
-  const own = there && (await lookAt(place));
-  if (!own || own.ino !== there.ino || own.dev !== there.dev) return false;
-  return !(await namesIn(dirname(place))).includes(name); // two names of one file are no such case
-}
 
 function explainTaken(error: NodeJS.ErrnoException): never {
   throw error.code === "EEXIST" ? new Error("a file of that name is there") : error;

@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { execFileSync, fork } from "node:child_process";
 import { once } from "node:events";
 import {
+  link,
   mkdir,
   mkdtempDisposable,
   readdir,
@@ -212,6 +213,9 @@ test("documents are made, named, put in the trash and listed", async () => {
   assert.equal(await renamed("docs/Script 2 2.md", "Boats.txt"), "docs/Boats.md");
   assert.equal(await renamed("docs/Boats.md", "Boats"), "docs/Boats.md");
   assert.equal(await renamed("docs/Boats.md", "/"), undefined);
+  await link(join(at.folder, "docs/Boats.md"), join(at.folder, "docs/Same.md"));
+  assert.equal(await renamed("docs/Same.md", "Boats"), "docs/Boats 2.md");
+  await rm(join(at.folder, "docs/Boats 2.md"));
   assert.deepEqual(await at.history("docs/Boats.md"), ["you: the boats come in"]);
   await at.write(`docs/${long}.md`, "a long name");
   await at.write("docs/café.md", "tea");
@@ -269,8 +273,11 @@ test("a full disk fails the write and keeps the document", async (t) => {
   await symlink(disk.path, at.folder);
   await at.put(SCRIPT, "the old text");
   const base = (await at.documents.read(ID, SCRIPT))?.version ?? "";
-  const written = await at.documents.write(ID, SCRIPT, "x".repeat(1024 * 1024), base);
-  assert.deepEqual(written, { ok: false, reason: "failed" });
+  const write = async (base: string | null) => {
+    const written = await at.documents.write(ID, SCRIPT, "x".repeat(1024 * 1024), base);
+    return written.ok || written.reason;
+  };
+  assert.deepEqual([await write(base), await write(null)], ["failed", "changed"]);
   assert.equal(await readFile(join(at.folder, SCRIPT), "utf8"), "the old text");
   assert.deepEqual(await readdir(join(at.folder, "docs")), ["script.md"]);
 });

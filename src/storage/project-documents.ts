@@ -29,6 +29,7 @@ import {
 } from "./document-history.ts";
 import { listedPath } from "./document-path.ts";
 import { makeUnderFreeName, moveToNew } from "./new-files.ts";
+import { isOwnName } from "./own-name.ts";
 import { nullIfGone } from "./read-files.ts";
 
 type Needs = {
@@ -266,11 +267,10 @@ export class ProjectDocuments {
 
 /** Renames a file within its folder, to the first free name. */
 async function giveName(file: string, name: string): Promise<string> {
-  const wanted = join(dirname(file), name);
-  const [own, other] = await Promise.all([lstat(file), lstat(wanted).catch(nullIfGone)]);
-  if (other?.ino === own.ino && other.dev === own.dev) {
-    await rename(file, wanted); // the same name to this disk, such as in other letter case
-    return wanted;
+  if (await isOwnName(file, name)) {
+    const renamed = join(dirname(file), name);
+    await rename(file, renamed);
+    return renamed;
   }
   return makeUnderFreeName(dirname(file), name, async (free) => {
     await moveToNew(file, free);

@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import {
+  mkdir,
   mkdtempDisposable,
   readdir,
   readFile,
@@ -119,6 +120,11 @@ test("a move of the folder that was cut short is made good", async () => {
   const manifest = JSON.parse(await readFile(at.state("a/project.json"), "utf8"));
   const moving = JSON.stringify({ ...manifest, folder: "New", movedFrom: "Old" });
   await writeFile(at.state("a/project.json"), moving);
+
+  await mkdir(join(at.root, "New")); // the creator's, made before the project's could move there
+  await writeFile(join(at.root, "New", "notes.txt"), "");
+  assert.equal((await opened(at.restart(), "a")).title, "Old");
+  await rm(join(at.root, "New"), { recursive: true });
 
   await rename(at.root, `${at.root} away`); // first its volume is missing
   assert.equal((await opened(at.restart(), "a")).title, "New");

@@ -143,7 +143,9 @@ export class ProjectIndex {
     const { movedFrom, ...manifest } = project.manifest;
     if (movedFrom === undefined || !(await isThere(this.#needs.root))) return project;
     const former = join(this.#needs.root, movedFrom);
-    if (!(await isThere(project.folder)) && (await isThere(former))) {
+    // Without "media", what has the new name is not the project's folder.
+    const isMoved = await isThere(join(project.folder, MEDIA_DIR));
+    if (!isMoved && (await isThere(former))) {
       try {
         await rename(former, project.folder);
       } catch {

@@ -1,5 +1,6 @@
 import { lstat, mkdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
+import { queueByKey } from "../platform/queue.ts";
 import { numbered, sliceUtf16Safe } from "./file-names.ts";
 import { buildFile, moveToNew } from "./new-files.ts";
 import { inFolder } from "./project-layout.ts";
@@ -11,21 +12,25 @@ const LUT_FILE = /^luts\/[^/\\]+\.cube$/;
 export const LUT_TEXT_MAX = 16 * 1024 * 1024;
 const MAX_STEM_LENGTH = 80;
 
+const inTurn = queueByKey();
+
 /** Keeps a look and answers its path in the project. The same look is kept once. */
-export async function writeProjectLut(folder: string, name: string, text: string): Promise<string> {
-  // Not the project's folder too: it may be on a volume that is away.
-  await mkdir(join(folder, LUTS_DIR)).catch(unlessThere);
-  for (let n = 1; ; n++) {
-    const path = `${LUTS_DIR}/${numbered(lutFileName(name), n, true)}`;
-    const file = inFolder(folder, path);
-    const read = () => readFile(file, "utf8").catch(() => null);
-    const there = await read();
-    if (there === null) {
-      await buildFile(file, (part) => writeFile(part, text), moveToNew).catch(unlessThere);
+export function writeProjectLut(folder: string, name: string, text: string): Promise<string> {
+  return inTurn(folder, async () => {
+    // Not the project's folder too: it may be on a volume that is away.
+    await mkdir(join(folder, LUTS_DIR)).catch(unlessThere);
+    for (let n = 1; ; n++) {
+      const path = `${LUTS_DIR}/${numbered(lutFileName(name), n, true)}`;
+      const file = inFolder(folder, path);
+      const read = () => readFile(file, "utf8").catch(() => null);
+      const there = await read();
+      if (there === null) {
+        await buildFile(file, (part) => writeFile(part, text), moveToNew).catch(unlessThere);
+      }
+      // Another program may have been quicker, with the same look or another.
+      if ((there ?? (await read())) === text) return path;
     }
-    // Another writer may have been quicker, with the same look or another.
-    if ((there ?? (await read())) === text) return path;
-  }
+  });
 }
 
 /** The text of a look; null for whatever else a path names. */

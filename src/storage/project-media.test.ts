@@ -32,6 +32,7 @@ test("assets and their notes follow files that change names and places", async (
   assert.equal((await at.projects.groups("trip"))?.added, undefined);
   const opened = await at.open();
   assert.deepEqual(names(opened), ["red: green.mp4", "green: blue.mp4", "blue: c.mp4"]);
+  await at.projects.noteShots(String(films[1]?.contentSig), [7]); // before its note has moved
   await at.noted("media/Day/green.mp4");
   await until(() => !existsSync(join(at.state, "assets/media/red.mp4.json")));
   const shots = ["Day/green.mp4", "blue.mp4", "c.mp4"].map((name) => at.note(`media/${name}`));
@@ -39,7 +40,7 @@ test("assets and their notes follow files that change names and places", async (
     shots.map(({ assetId, analysis }) => [assetId, analysis.shots]),
     [
       ["red", [0]],
-      ["green", [1]],
+      ["green", [7]],
       ["blue", [2]],
     ],
   );
@@ -219,6 +220,13 @@ test("a link that a killed process left is its asset's, and no new one", async (
   await at.save([red]);
   writeFileSync(join(at.state, "project.json"), book);
   assert.deepEqual(await at.open(), [red]);
+  assert.deepEqual(at.files(), ["red.mp4"]);
+});
+
+test("an asset that is listed twice has one file", async () => {
+  const at = studio();
+  const red = await at.film("red");
+  await at.save([red, red]);
   assert.deepEqual(at.files(), ["red.mp4"]);
 });
 

@@ -5,6 +5,7 @@ import {
   lstatSync,
   mkdirSync,
   readdirSync,
+  readFileSync,
   readlinkSync,
   renameSync,
   symlinkSync,
@@ -240,6 +241,13 @@ test("a link whose disk is away is still the creator's, and leads on to the same
   makeFilm(blue, "blue");
   const inside = join(at.own, "Tavren", "red.mp4");
   linkSync(away, inside);
+  const spare = join(at.own, "spare link");
+  renameSync(place, spare);
+  writeFileSync(place, "mine");
+  const { result } = await at.panel.relinkFile("trip", "media/Day/sea.mp4", away);
+  assert.deepEqual([result, readFileSync(place, "utf8")], ["not-linked", "mine"]);
+  renameSync(spare, place);
+
   const choices: [chosen: string, result: string, target: string][] = [
     [blue, "different", disk],
     [inside, "different", disk],

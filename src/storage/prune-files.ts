@@ -1,9 +1,10 @@
 import { readdir, rm, stat } from "node:fs/promises";
 import { join } from "node:path";
+import { STAT_BATCH } from "./project-layout.ts";
+import { sideBySide } from "./side-by-side.ts";
 
 export const DAY_MS = 24 * 60 * 60_000;
 export const GIB_BYTES = 1024 ** 3;
-const STAT_BATCH = 16;
 
 /** What is kept or removed together: a file, or a file with its notes. */
 export type PruneEntry = { paths: string[]; sizeBytes: number; usedAt: number };
@@ -41,14 +42,10 @@ export async function pruneFiles(
   const names = (await readdir(folder).catch(() => []))
     .filter((name) => name.endsWith(suffix))
     .sort();
-  const entries: PruneEntry[] = [];
-  for (let next = 0; next < names.length; next += STAT_BATCH) {
-    const paths = names.slice(next, next + STAT_BATCH).map((name) => join(folder, name));
-    const files = await Promise.all(paths.map((path) => stat(path).catch(() => null)));
-    for (const [i, file] of files.entries()) {
-      if (!file?.isFile()) continue;
-      entries.push({ paths: paths.slice(i, i + 1), sizeBytes: file.size, usedAt: file.mtimeMs });
-    }
-  }
-  return removeEntries(overLimits(entries, limits));
+  const entries = await sideBySide(names, STAT_BATCH, async (name) => {
+    const path = join(folder, name);
+    const file = await stat(path).catch(() => null);
+    return file?.isFile() ? [{ paths: [path], sizeBytes: file.size, usedAt: file.mtimeMs }] : [];
+  });
+  return removeEntries(overLimits(entries.flat(), limits));
 }

@@ -9,7 +9,7 @@ import { mirror, prune } from "./media-mirror.ts";
 import type { ListedAsset } from "./panel-answers.ts";
 import type { MediaEntry, ProjectManifest } from "./project-manifest.ts";
 import type { Timeline } from "./project-parts.ts";
-import { listedAssets, type WantedMedia, wantedOf } from "./wanted-media.ts";
+import { panelEntries, type WantedMedia, wantedOf } from "./wanted-media.ts";
 
 /** What the creator did in a project's folder, as the editor has to know it. */
 type FolderChanges = {
@@ -81,7 +81,7 @@ export async function takeNewContent(
 /** The assets that the editor lists and that have no file in the project yet. */
 function withoutFile({ media, removed }: ProjectManifest, timeline: Timeline): WantedMedia[] {
   const known = new Set([...removed, ...media.map(({ assetId }) => assetId)]);
-  return listedAssets(timeline).filter(({ assetId }) => !known.has(assetId));
+  return panelEntries(timeline).filter(({ assetId }) => !known.has(assetId));
 }
 
 function withChanges(

@@ -1,28 +1,13 @@
-import "../../test/own-home.ts";
 import assert from "node:assert/strict";
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { after, before, test } from "node:test";
+import { test } from "node:test";
 import { setTimeout as wait } from "node:timers/promises";
+import { openEditorWindow } from "../../test/editor-window.ts";
 import { home } from "../../test/own-home.ts";
-import { registerIpcHandlers } from "../core/general-handlers.ts";
-import { trustPageContents } from "../core/handle.ts";
-import { UI_ORIGIN } from "../core/origins.ts";
-import { registerSchemes } from "../platform/addresses.ts";
-import { defaultSession } from "../platform/session.ts";
-import { Window } from "../platform/windows.ts";
-import { pageBridge } from "../shell/main-window.ts";
 import { createStorage } from "./storage.ts";
 import { registerStorageIpc } from "./storage-ipc.ts";
 import type { VoiceLane } from "./voice-ipc.ts";
-
-before(() => {
-  registerSchemes([{ scheme: "tavren-app" }]);
-  const html = { headers: { "content-type": "text/html" } };
-  defaultSession.schemes.handle("tavren-app", () => new Response("", html));
-  registerIpcHandlers({ agentsReady: () => false });
-});
-after(() => defaultSession.close());
 
 /** Says in its files what it was asked for, and cleans a full voice until it is stopped. */
 const lane: VoiceLane & { denoiseAvailable: boolean } = {
@@ -48,9 +33,7 @@ test("a voice is cleaned once and then only mixed, and a page can stop its own c
   const keep = join(home, "Tavren", "media");
   mkdirSync(keep, { recursive: true });
 
-  const window = new Window({ width: 800, height: 600, bridge: pageBridge() });
-  trustPageContents(window.page);
-  await window.page.loadURL(`${UI_ORIGIN}/en/studio`);
+  const window = await openEditorWindow();
   const clean = (sig: string | undefined, strength: number, then = "") =>
     window.page.run(`(async () => {
       const heard = [];

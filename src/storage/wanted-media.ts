@@ -17,7 +17,7 @@ export type WantedMedia = {
 };
 
 export function wantedOf(timeline: Timeline): WantedMedia[] {
-  const listed = listedAssets(timeline);
+  const listed = panelEntries(timeline);
   const known = new Set(listed.map(({ sig }) => sig));
   const named = mediaShownBy(timeline);
   for (const sig of known) named.delete(sig);
@@ -64,7 +64,7 @@ export function assetsOnTimelines(timeline: Timeline): Set<string> {
 }
 
 /** The media that the editor lists. */
-export function listedAssets({ context }: Timeline): WantedMedia[] {
+export function panelEntries({ context }: Timeline): WantedMedia[] {
   const assets = isRecord(context) && Array.isArray(context.localAssets) ? context.localAssets : [];
   return assets.flatMap((asset) => {
     if (!isRecord(asset) || !isText(asset.assetId)) return [];

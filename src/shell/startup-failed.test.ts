@@ -1,0 +1,17 @@
+import assert from "node:assert/strict";
+import { mkdir, readFile, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { test } from "node:test";
+import { home } from "../../test/own-home.ts";
+import { Studio } from "../../test/studio.ts";
+
+test("without a browser the studio says that it can't open, and ends when that was read", async () => {
+  const programs = join(home, "programs");
+  const read = join(home, "read");
+  const zenity = `#!/bin/sh\n/bin/sleep 1\nprintf "%s" "$*" >'${read}'\nexit 1\n`;
+  await mkdir(programs);
+  await writeFile(join(programs, "zenity"), zenity, { mode: 0o755 });
+  await using studio = new Studio(home, { PATH: programs, DISPLAY: ":0" });
+  assert.deepEqual(await studio.ended, [1, null]);
+  assert.match(await readFile(read, "utf8"), /Opening Tavren failed/);
+});
