@@ -104,15 +104,14 @@ export async function prune(
 ) {
   const wantedIds = new Set(wanted.map(({ assetId }) => assetId));
   const wantedSigs = new Set(wanted.map(({ sig }) => sig));
-  for (const entry of [...book.media]) {
-    const isNeeded =
-      wantedIds.has(entry.assetId) ||
-      wantedSigs.has(entry.sig) ||
-      entry.confirmed === false ||
-      (entry.kind === "file" && entry.inIndex) ||
-      (entry.hidden && keepsFile(entry));
-    if (!isNeeded) await dismiss(folder, book, entry, deps);
-  }
+  const isNeeded = (entry: MediaEntry) =>
+    wantedIds.has(entry.assetId) ||
+    wantedSigs.has(entry.sig) ||
+    entry.confirmed === false ||
+    (entry.kind === "file" && entry.inIndex) ||
+    (entry.hidden && keepsFile(entry));
+  const leaving = book.media.filter((entry) => !isNeeded(entry));
+  await dismiss(folder, book, leaving, deps);
 }
 
 /** Lets go of what the editor listed and doesn't any more. The rest is left to `prune`. */
@@ -124,6 +123,7 @@ async function releaseUnwanted(
 ) {
   const wantedById = new Map(wanted.map((asset) => [asset.assetId, asset]));
   const wantedSigs = new Set(wanted.map(({ sig }) => sig));
+  const leaving: MediaEntry[] = [];
   for (const entry of [...book.media]) {
     const asset = wantedById.get(entry.assetId);
     if (asset) {
@@ -136,23 +136,32 @@ async function releaseUnwanted(
     if (entry.hidden || (isUnconfirmed && deps.now() - entry.addedAt < UNCONFIRMED_MS)) continue;
     const isInUse = entry.kind === "copy" && wantedSigs.has(entry.sig);
     if (entry.found) {
-      drop(book, entry); // its file stays, to be found again
+      drop(book, [entry]); // its file stays, to be found again
     } else if (inMedia(entry) && entry.inIndex && !isInUse) {
-      await dismiss(folder, book, entry, deps);
+      leaving.push(entry);
+    }
+  }
+  await dismiss(folder, book, leaving, deps);
+}
+
+/** The stored book loses them before their files go: else it would take them for deleted outside. */
+async function dismiss(folder: string, book: MediaBook, entries: MediaEntry[], deps: MediaDeps) {
+  const leaving = entries.filter((entry) => !keepsFile(entry));
+  drop(book, leaving);
+  if (leaving.length > 0) await deps.save();
+  for (const entry of entries) {
+    try {
+      await letGo(folder, entry, deps);
+    } catch (error) {
+      deps.failures.push(error);
+      book.media.push(entry);
     }
   }
 }
 
-async function dismiss(folder: string, book: MediaBook, entry: MediaEntry, deps: MediaDeps) {
-  try {
-    if ((await letGo(folder, entry, deps)) === "gone") drop(book, entry);
-  } catch (error) {
-    deps.failures.push(error);
-  }
-}
-
-function drop(book: MediaBook, entry: MediaEntry) {
-  book.media = book.media.filter((one) => one !== entry);
+function drop(book: MediaBook, entries: MediaEntry[]) {
+  const dropped = new Set(entries);
+  book.media = book.media.filter((entry) => !dropped.has(entry));
 }
 
 /** A new label in the editor gives the file a new name. */

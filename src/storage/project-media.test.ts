@@ -210,6 +210,12 @@ test("media that can't be noted in the book don't stay behind", async (t) => {
   await at.save([red]);
   assert.deepEqual(at.files(), ["red.mp4"]);
   await at.noted("media/red.mp4");
+
+  assert.throws(() => writeFileSync(filler, Buffer.alloc(2 ** 20)), { code: "ENOSPC" });
+  await assert.rejects(at.save([]), /the disk is full/);
+  rmSync(filler);
+  await at.save([red]); // as after an undo
+  assert.deepEqual(await at.open(), [red]);
 });
 
 test("a link that a killed process left is its asset's, and no new one", async () => {
