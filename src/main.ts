@@ -1,16 +1,14 @@
 import { resolveLoginPath } from "./agents/runtimes/search-path.ts";
 import { registerIpcHandlers } from "./core/general-handlers.ts";
-import { log, plainAddress, setUpLogging } from "./core/log.ts";
+import { log, plainAddress } from "./core/log.ts";
 import { registerMediaHandlers } from "./core/media-handlers.ts";
 import { isUiOrigin } from "./core/navigation.ts";
 import { IS_PACKAGED, SITE_ORIGIN, SITE_URL, UI_ORIGIN } from "./core/origins.ts";
 import { guardPageContents, hardenSession } from "./core/page-guards.ts";
-import { startCrashReports } from "./core/reports.ts";
 import { workEndedFor, workToLose } from "./core/running-work.ts";
-import { APP_UI_ORIGIN, DESKTOP_APP_SCHEME, MEDIA_SCHEME, WORK_SCHEME } from "./core/schemes.ts";
+import { APP_UI_ORIGIN } from "./core/schemes.ts";
 import { onShutdown, quitAfterShutdown } from "./core/shutdown.ts";
 import { scheduleMaintenance } from "./maintenance.ts";
-import { registerSchemes } from "./platform/addresses.ts";
 import { app } from "./platform/app.ts";
 import { application } from "./platform/identity.ts";
 import { pages } from "./platform/pages.ts";
@@ -19,7 +17,7 @@ import { registerPaths, toPublic } from "./render/public-media.ts";
 import { appFilesHandler } from "./shell/app-files.ts";
 import { installAppIdentity } from "./shell/app-identity.ts";
 import { installAppProtocol } from "./shell/app-scheme.ts";
-import { acquireSingleInstance, onDeepLink } from "./shell/arrivals.ts";
+import { onDeepLink } from "./shell/arrivals.ts";
 import { lastDevPage } from "./shell/dev-page.ts";
 import { confirmLeave } from "./shell/leave-question.ts";
 import {
@@ -30,7 +28,6 @@ import {
   type WindowDeps,
 } from "./shell/main-window.ts";
 import { installMediaProtocol } from "./shell/media-scheme.ts";
-import { startupFailed } from "./shell/startup-failed.ts";
 import { currentUiDir } from "./shell/ui-files.ts";
 import { createAppRule, startAppRule } from "./shell/update-rule.ts";
 import { createUpdater, registerUpdateHandlers } from "./shell/updater.ts";
@@ -41,7 +38,8 @@ import { registerStorageIpc } from "./storage/storage-ipc.ts";
 
 const SHUTDOWN_DEADLINE_MS = 5000;
 
-async function main() {
+/** Creates every service, connects them, and opens the main window. */
+export async function main() {
   let quitting = false;
   void resolveLoginPath();
   pages.on("created", (page) => {
@@ -116,23 +114,4 @@ async function main() {
   updater.start();
   startAppRule(appRule, { updater, reopenMainWindow, onPolicy() {} });
   if (!IS_PACKAGED) log.info("dev mode: updates off, devtools on");
-}
-
-setUpLogging();
-startCrashReports();
-registerSchemes([
-  { scheme: MEDIA_SCHEME },
-  { scheme: WORK_SCHEME },
-  { scheme: DESKTOP_APP_SCHEME, codeCache: true },
-]);
-app.quitOnSignals();
-if (acquireSingleInstance()) {
-  main().catch(startupFailed);
-} else {
-  if (!IS_PACKAGED) {
-    console.log(
-      "Tavren is already open, so this copy is closing. Quit the running copy, which may have no window left, and start again.",
-    );
-  }
-  app.quit();
 }

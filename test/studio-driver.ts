@@ -1,5 +1,5 @@
 /** The studio itself, run as a child of a test that asks things of it. */
-import "../src/main.ts";
+import "../src/launch.ts";
 import { replaceDialogs } from "../src/platform/dialogs.ts";
 import { getMainWindow } from "../src/shell/main-window.ts";
 

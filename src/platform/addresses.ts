@@ -6,6 +6,9 @@
 /** `codeCache` asks to keep compiled scripts, which the browser does for all of these hosts. */
 export type OwnScheme = { scheme: string; codeCache?: boolean };
 
+/** On a host whose pages have a bridge, the application itself answers the paths that begin so. */
+export const BRIDGE_PATHS = "/.application/";
+
 const HOST = "[a-z0-9-]{1,63}";
 // An address whose host goes on here, or has a port or a user name, is a different place.
 const HOST_ENDS = String.raw`(?![\w%-]|[.:][\w-]|[^\s/?#\\"<>]*@)`;

@@ -1,14 +1,14 @@
 import { randomUUID } from "node:crypto";
 import { fileURLToPath } from "node:url";
 import { type RawData, type WebSocket, WebSocketServer } from "ws";
-import { fromBrowserText, toBrowserText } from "./addresses.ts";
+import { BRIDGE_PATHS, fromBrowserText, toBrowserText } from "./addresses.ts";
 import { bundle } from "./bundle.ts";
 import { decode, encode } from "./codec.ts";
 import { type Bridge, type Frame, type Page, pages, WORLD } from "./pages.ts";
 import type { Session } from "./session.ts";
 
-const SOCKET = "/.application/socket";
-const NOW = "/.application/now";
+const SOCKET = `${BRIDGE_PATHS}socket`;
+const NOW = `${BRIDGE_PATHS}now`;
 const PATH_OF_FILE = "application:path-of-file";
 /** The largest message is a picture of 8192 by 8192 points. */
 const MAX_MESSAGE_BYTES = 300 * 1024 * 1024;
@@ -123,8 +123,8 @@ pages.on("created", (page) => {
 });
 
 /**
- * Lets pages of an own origin reach the main process through a bridge: a script file that runs in
- * their top frame before any script of theirs, in a world apart.
+ * Lets pages of an own or a plain-http origin reach the main process through a bridge: a script
+ * file that runs in their top frame before any script of theirs, in a world apart.
  */
 export function createBridge(session: Session, origin: string, file: string): Bridge {
   const sockets = new WebSocketServer({
@@ -169,7 +169,7 @@ export function createBridge(session: Session, origin: string, file: string): Br
 
   return {
     origin,
-    scripts() {
+    async scripts() {
       scripts ??= Promise.all([
         bundle(pageWorld, { handover }).then((source) => ({ source: only(source) })),
         bundle(file, {
@@ -179,7 +179,9 @@ export function createBridge(session: Session, origin: string, file: string): Br
           world: WORLD,
         })),
       ]);
-      return scripts;
+      const [given, { proxy }] = await Promise.all([scripts, session.start()]);
+      proxy.addBridge(new URL(toBrowserText(origin)).hostname);
+      return given;
     },
   };
 }

@@ -7,6 +7,7 @@ import {
 } from "node:http";
 import { type AddressInfo, connect, createServer, type Socket } from "node:net";
 import { parentPort, receiveMessageOnPort, workerData } from "node:worker_threads";
+import { BRIDGE_PATHS } from "./addresses.ts";
 import { isSecret } from "./secret.ts";
 
 export type ProxySettings = {
@@ -16,8 +17,11 @@ export type ProxySettings = {
   password: string;
 };
 
-/** A document that one request for this address may have. */
-export type Admission = { address: string; html: string };
+export type Notice =
+  /** A document that one request for this address may have. */
+  | { address: string; html: string }
+  /** The name of a host whose pages have a bridge. */
+  | { bridged: string };
 
 const MAX_HEAD_BYTES = 256 * 1024;
 /** How long a caller that was turned away may go on sending before it is cut off. */
@@ -28,6 +32,7 @@ const NEXT_ADDRESS_MS = 1000;
 const { ownHosts, socket, username, password }: ProxySettings = workerData;
 const credentials = Buffer.from(`${username}:${password}`).toString("base64");
 const admitted = new Map<string, string>();
+const bridged = new Set<string>();
 
 const server = createServer({ noDelay: true }, receive);
 server.listen(0, "127.0.0.1", () => {
@@ -81,13 +86,24 @@ function lead(client: Socket, head: string, rest: Buffer) {
     else own.write(head.replace(/^proxy-authorization:.*\r\n/gim, ""), "latin1");
     own.write(rest);
     joinOwn(client, own);
+  } else if (isTunnel && hasBridge(url)) {
+    client.write("HTTP/1.1 200 OK\r\n\r\n");
+    client.unshift(rest);
+    // Only what is asked for inside the tunnel tells where it leads.
+    client.once("data", (first) => {
+      client.pause();
+      const [, path = "/"] = /^GET (\/\S*)/.exec(first.toString("latin1", 0, 512)) ?? [];
+      reach(new URL(url.origin + path)).then(
+        (far) => joinFar(client, far, first),
+        () => client.destroy(),
+      );
+    });
+    client.resume();
   } else if (isTunnel) {
     reach(url).then(
       (far) => {
         client.write("HTTP/1.1 200 OK\r\n\r\n");
-        far.write(rest);
-        client.pipe(far);
-        endTogether(client, far);
+        joinFar(client, far, rest);
       },
       (error) => answer(client, "502 Bad Gateway", {}, unreachable(url, error)),
     );
@@ -102,14 +118,23 @@ function isOwnHost(url: URL): boolean {
   return ownHosts.some((end) => url.hostname.endsWith(end));
 }
 
+function hasBridge(url: URL): boolean {
+  hearNotices();
+  return bridged.has(url.hostname);
+}
+
 /** Every connection to the outside is made here. */
 async function reach(url: URL): Promise<Socket> {
-  const far = connect({
-    host: url.hostname.replace(/^\[|\]$/g, ""),
-    port: Number(url.port || 80),
-    noDelay: true,
-    autoSelectFamilyAttemptTimeout: NEXT_ADDRESS_MS,
-  });
+  // Cookies don't know ports: on another one too, the outside would be told the bridge's secret.
+  const isForBridge = url.pathname.startsWith(BRIDGE_PATHS) && hasBridge(url);
+  const far = isForBridge
+    ? connect(socket)
+    : connect({
+        host: url.hostname.replace(/^\[|\]$/g, ""),
+        port: Number(url.port || 80),
+        noDelay: true,
+        autoSelectFamilyAttemptTimeout: NEXT_ADDRESS_MS,
+      });
   far.on("error", () => {}); // "close" follows
   await once(far, "connect");
   return far;
@@ -133,6 +158,12 @@ function joinOwn(client: Socket, own: Socket) {
   endTogether(client, own);
 }
 
+function joinFar(client: Socket, far: Socket, first: Buffer) {
+  far.write(first);
+  client.pipe(far);
+  endTogether(client, far);
+}
+
 /** Brings the client what the far side sends. When one of them is gone, so is the other. */
 function endTogether(client: Socket, far: Socket) {
   far.pipe(client);
@@ -145,16 +176,21 @@ function endTogether(client: Socket, far: Socket) {
 function admittedDocument(request: string): string | undefined {
   const address = /^GET (\S+) /.exec(request)?.[1];
   if (!address) return undefined;
-  // Read here and now, so that no request can overtake the notice that admits it.
-  for (;;) {
-    const notice = parentPort && receiveMessageOnPort(parentPort);
-    if (!notice) break;
-    const admission: Admission = notice.message;
-    admitted.set(admission.address, admission.html);
-  }
+  hearNotices();
   const html = admitted.get(address);
   admitted.delete(address);
   return html;
+}
+
+/** Done when a request comes, so that none can overtake the notice that it needs. */
+function hearNotices() {
+  for (;;) {
+    const received = parentPort && receiveMessageOnPort(parentPort);
+    if (!received) return;
+    const notice: Notice = received.message;
+    if ("bridged" in notice) bridged.add(notice.bridged);
+    else admitted.set(notice.address, notice.html);
+  }
 }
 
 function answerDocument(client: Socket, html: string) {
@@ -206,8 +242,11 @@ function carry(asked: IncomingMessage, reply: ServerResponse) {
     answered.on("error", () => reply.destroy());
   });
   request.on("error", (error) => {
-    if (reply.headersSent) reply.destroy();
-    else reply.writeHead(502, { "Content-Type": "text/plain" }).end(unreachable(url, error));
+    if (reply.headersSent) return reply.destroy();
+    // The browser takes a document for a failed load only when there is nothing to show.
+    const isDocument = asked.headers.accept?.startsWith("text/html");
+    reply.writeHead(502, { "Content-Type": "text/plain" });
+    reply.end(isDocument ? "" : unreachable(url, error));
   });
   reply.on("close", () => request.destroy());
   asked.pipe(request);

@@ -113,6 +113,32 @@ test("own hosts are answered by their server, on port 80 only", async () => {
   assert.deepEqual([asked, far.got], [[], []]);
 });
 
+test("the bridge of an outside host's pages leads home, on any port and in a tunnel", async () => {
+  await using place = await start();
+  const { proxy, asked } = place;
+  using far = await outside("HTTP/1.1 200 OK\r\nContent-Length: 3\r\n\r\nfar");
+  const open = `CONNECT ${far.host} HTTP/1.1\r\nHost: ${far.host}\r\n${authorization(proxy)}\r\n`;
+  const upgrade = `Host: ${far.host}\r\nConnection: Upgrade\r\nUpgrade: websocket\r\n\r\n`;
+  const plain = `Host: ${far.host}\r\nConnection: close\r\n${authorization(proxy)}\r\n`;
+  const ways = [
+    (path: string) => `GET http://${far.host}${path} HTTP/1.1\r\n${plain}`,
+    (path: string) => `${open}GET ${path} HTTP/1.1\r\n${upgrade}`,
+  ];
+  for (const way of ways) assert.match(await say(proxy, way("/.application/a")), /far$/);
+  assert.equal(far.got.splice(0).length, 2);
+
+  proxy.addBridge("127.0.0.1");
+  for (const way of ways) {
+    assert.match(await say(proxy, way("/.application/a")), /own( socket)?$/);
+    assert.deepEqual(far.got, []);
+    assert.match(await say(proxy, way("/a")), /far$/);
+    assert.match(far.got.splice(0).join(), /^GET \/a /);
+  }
+  assert.deepEqual(asked, ["GET /.application/a"]);
+  // What is encrypted in a tunnel has no lines to wait for.
+  assert.match(await say(proxy, `${open}\x16\x03\x01`), /far$/);
+});
+
 test("a first document is shown once, also on a connection that was kept", async () => {
   await using place = await start();
   const { proxy, asked } = place;

@@ -1,6 +1,6 @@
 import { once } from "node:events";
 import { Worker } from "node:worker_threads";
-import type { Admission, ProxySettings } from "./proxy-thread.ts";
+import type { Notice, ProxySettings } from "./proxy-thread.ts";
 import { newSecret } from "./secret.ts";
 
 /** The way of one browser to the application's own hosts and to the outside. */
@@ -14,6 +14,8 @@ export type Proxy = AsyncDisposable & {
    * there, before the browser knows the credentials.
    */
   admit(host: string, html: string): string;
+  /** Leads the bridge of a host's pages to the scheme server, even if the host is outside. */
+  addBridge(hostname: string): void;
 };
 
 /** Serves in a thread of its own, so that pages keep their connections while this one is busy. */
@@ -33,9 +35,11 @@ export async function openProxy(to: {
     ...credentials,
     admit(host, html) {
       const address = `http://${host}/.first-document?${newSecret()}`;
-      const admission: Admission = { address, html };
-      thread.postMessage(admission);
+      thread.postMessage({ address, html } satisfies Notice);
       return address;
+    },
+    addBridge(hostname) {
+      thread.postMessage({ bridged: hostname } satisfies Notice);
     },
     async [Symbol.asyncDispose]() {
       await thread.terminate();

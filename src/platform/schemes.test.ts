@@ -138,6 +138,8 @@ test("a guarded host serves its own pages only", async () => {
   const { server, ask } = place;
   const { cookie } = server.guard("own-app://ui");
   const key = { cookie: `${cookie.name}=other; ${cookie.name}=${cookie.value}` };
+  const { cookie: other } = server.guard("http://localhost:5173");
+  const otherKey = { cookie: `${other.name}=${other.value}` };
   const sameOrigin = { "sec-fetch-site": "same-origin" };
   const load = { "sec-fetch-mode": "navigate", "sec-fetch-dest": "document" };
   const frame = { ...load, "sec-fetch-dest": "iframe" };
@@ -172,6 +174,14 @@ test("a guarded host serves its own pages only", async () => {
     ["own-app://files/channel", { headers: { ...upgrade, ...key, origin } }, "403"],
     ["own-app://ui/other", { headers: { ...upgrade, ...key, origin } }, "403"],
     ["own-app://ui/channel", { headers: { ...upgrade, ...key, origin } }, "socket"],
+    ["http://localhost:5173/channel", { headers: { ...key, ...sameOrigin } }, "403"],
+    ["http://localhost:5173/channel", { headers: { ...otherKey, ...sameOrigin } }, "channel"],
+    ["http://localhost:5174/channel", { headers: { ...otherKey, ...sameOrigin } }, "404"],
+    [
+      "http://localhost:5173/channel",
+      { headers: { ...upgrade, ...otherKey, origin: "http://localhost:5174" } },
+      "403",
+    ],
   ];
   for (const [url, asking, expected] of cases) {
     const answer = await ask(url, asking);

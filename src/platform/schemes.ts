@@ -1,7 +1,13 @@
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { Socket } from "node:net";
 import type { Duplex } from "node:stream";
-import { fromBrowserText, isOwnHost, rewriteBody, toBrowserText } from "./addresses.ts";
+import {
+  BRIDGE_PATHS,
+  fromBrowserText,
+  isOwnHost,
+  rewriteBody,
+  toBrowserText,
+} from "./addresses.ts";
 import { logger } from "./log.ts";
 import { isSecret, newSecret } from "./secret.ts";
 
@@ -73,15 +79,16 @@ export class SchemeServer implements AsyncDisposable {
 
   /**
    * Keeps a host, whose pages have a bridge, to the browser that is given the cookie (HttpOnly and
-   * SameSite=Strict). Only the load of a page in a window goes without.
+   * SameSite=Strict). Only the load of a page in a window goes without. Of a host outside, just
+   * the bridge is kept here, and its server is never sent the cookie.
    */
-  guard(origin: string): { cookie: { name: string; value: string; url: string } } {
+  guard(origin: string): { cookie: { name: string; value: string; url: string; path: string } } {
     const url = toBrowserText(origin);
-    const { host } = new URL(url);
-    if (!isOwnHost(host)) throw new Error(`${origin} is no origin of a registered scheme`);
+    const { host, protocol } = new URL(url);
+    if (protocol !== "http:") throw new Error(`${origin} can't have a bridge`);
     const value = this.#cookies.get(host) ?? newSecret();
     this.#cookies.set(host, value);
-    return { cookie: { name: COOKIE, value, url } };
+    return { cookie: { name: COOKIE, value, url, path: isOwnHost(host) ? "/" : BRIDGE_PATHS } };
   }
 
   /** Takes a path of the guarded hosts, which then only their own pages reach. */
@@ -111,7 +118,7 @@ export class SchemeServer implements AsyncDisposable {
   }
 
   async #serve(request: IncomingMessage, response: ServerResponse) {
-    const target = targetOf(request);
+    const target = this.#targetOf(request);
     if (!target) {
       response.writeHead(404).end();
       return;
@@ -140,7 +147,7 @@ export class SchemeServer implements AsyncDisposable {
   }
 
   #upgrade(request: IncomingMessage, socket: Duplex, head: Buffer) {
-    const target = targetOf(request);
+    const target = this.#targetOf(request);
     const upgrade = target && this.#reserved.get(target.path)?.upgrade;
     // Sockets come without "sec-fetch-site".
     const isOwnPage =
@@ -149,6 +156,16 @@ export class SchemeServer implements AsyncDisposable {
       this.#hasCookie(request, target.host);
     if (upgrade && isOwnPage) upgrade(request, socket, head);
     else socket.end("HTTP/1.1 403 Forbidden\r\nContent-Length: 0\r\nConnection: close\r\n\r\n");
+  }
+
+  /** What is asked for, if it is on a host of ours. Requests in a tunnel name only the path. */
+  #targetOf({ url = "", headers }: IncomingMessage) {
+    const address = url.startsWith("/") ? `http://${headers.host}${url}` : url;
+    const [, host = "", rest = ""] = /^http:\/\/([^/?#]*)(.*)$/.exec(address) ?? [];
+    if (!isOwnHost(host) && !this.#cookies.has(host)) return null;
+    const pathAndQuery = rest.startsWith("/") ? rest : `/${rest}`;
+    const [path = ""] = pathAndQuery.split("?");
+    return { host, path, url: fromBrowserText(`http://${host}${pathAndQuery}`) };
   }
 
   #mayAsk(request: IncomingMessage, host: string, isReserved: boolean): boolean {
@@ -173,16 +190,6 @@ function isPageLoad({ method, headers }: IncomingMessage): boolean {
     headers["sec-fetch-mode"] === "navigate" &&
     headers["sec-fetch-dest"] === "document"
   );
-}
-
-/** What is asked for, if it is on a host of ours. Requests in a tunnel name only the path. */
-function targetOf({ url = "", headers }: IncomingMessage) {
-  const address = url.startsWith("/") ? `http://${headers.host}${url}` : url;
-  const [, host = "", rest = ""] = /^http:\/\/([^/?#]*)(.*)$/.exec(address) ?? [];
-  if (!isOwnHost(host)) return null;
-  const pathAndQuery = rest.startsWith("/") ? rest : `/${rest}`;
-  const [path = ""] = pathAndQuery.split("?");
-  return { host, path, url: fromBrowserText(`http://${host}${pathAndQuery}`) };
 }
 
 function cookiesOf({ headers }: IncomingMessage): string[] {

@@ -45,6 +45,8 @@ const PERMISSIONS = {
   "window-management": "window-management",
 };
 
+const YEAR_SECONDS = 365 * 24 * 60 * 60;
+
 type Running = { browser: Browser; proxy: Proxy };
 type Events = {
   /** A page that no window waited for. */
@@ -98,7 +100,9 @@ export class Session extends EventEmitter<Events> {
   /** Keeps an origin, whose pages have a bridge, to this session's browser. */
   guard(origin: string) {
     const { cookie } = this.schemes.guard(origin);
-    this.#cookies.push({ ...cookie, httpOnly: true, sameSite: "Strict" });
+    // Without a date the browser would forget it when its last window closes.
+    const expires = Date.now() / 1000 + YEAR_SECONDS;
+    this.#cookies.push({ ...cookie, httpOnly: true, sameSite: "Strict", expires });
   }
 
   /** Starts the browser when none runs, also after one has died. */

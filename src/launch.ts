@@ -1,0 +1,35 @@
+import { faultText, log, setUpLogging } from "./core/log.ts";
+import { startCrashReports } from "./core/reports.ts";
+import { DESKTOP_APP_SCHEME, MEDIA_SCHEME, WORK_SCHEME } from "./core/schemes.ts";
+import { registerSchemes } from "./platform/addresses.ts";
+import { app } from "./platform/app.ts";
+import { application } from "./platform/identity.ts";
+import { acquireSingleInstance } from "./shell/arrivals.ts";
+
+// What runs first. The browser takes the longest to start, so the features are loaded meanwhile.
+setUpLogging();
+startCrashReports();
+registerSchemes([
+  { scheme: MEDIA_SCHEME },
+  { scheme: WORK_SCHEME },
+  { scheme: DESKTOP_APP_SCHEME, codeCache: true },
+]);
+app.quitOnSignals();
+if (acquireSingleInstance()) {
+  app.whenReady().catch(() => {}); // `main` waits for it too, and says what is wrong
+  try {
+    const { main } = await import("./main.ts");
+    const { startupFailed } = await import("./shell/startup-failed.ts");
+    main().catch(startupFailed);
+  } catch (error) {
+    log.error(`loading failed: ${faultText(error)}`);
+    await app.exit(1);
+  }
+} else {
+  if (!application.isPackaged) {
+    console.log(
+      "Tavren is already open, so this copy is closing. Quit the running copy, which may have no window left, and start again.",
+    );
+  }
+  app.quit();
+}
