@@ -11,6 +11,7 @@ writeFileSync(join(home, "user-dirs.dirs"), `XDG_VIDEOS_DIR="${home}/Videos"\n`)
 process.env.XDG_CONFIG_HOME = home;
 process.env.XDG_DATA_HOME = join(home, "data");
 process.env.TAVREN_EXTERNAL = "log";
+process.env.SHELL = "/bin/sh"; // the user's own shell may have a lot to do as it starts
 delete process.env.DISPLAY;
 delete process.env.WAYLAND_DISPLAY;
 process.on("exit", () => rmSync(home, { recursive: true, force: true, maxRetries: 5 }));

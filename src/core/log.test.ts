@@ -44,6 +44,7 @@ const PROGRAM = `
   setUpLogging();
   setImmediate(() => { throw "thrown text"; });
   Promise.reject(new Error("nobody waits"));
+  await new Promise((caught) => setImmediate(caught));
   log.info("ready");
   await once(process.stdin.resume(), "end");
   log.info("into the closed pipe");

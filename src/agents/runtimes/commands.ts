@@ -85,6 +85,12 @@ function endOf(child: ChildProcess): Promise<number | null> {
   });
 }
 
+/** What is being asked. Nobody waits for it any longer when this process ends. */
+const asked = new Set<ProgramFamily>();
+process.on("exit", () => {
+  for (const family of asked) family.kill();
+});
+
 type Answer = { code: number | null; stdout: string; stderr: string; fault: string };
 
 /** Runs a program for what it prints. Whatever goes wrong is an answer too. */
@@ -100,6 +106,7 @@ export async function ask(
       env,
       stdio: ["ignore", "pipe", "pipe"],
     });
+    asked.add(family);
     for (const name of ["stdout", "stderr"] as const) {
       child[name]?.setEncoding("utf8").on("data", (text: string) => {
         if (answer[name].length < MAX_ANSWER_CHARS) answer[name] += text;
@@ -109,7 +116,10 @@ export async function ask(
       answer.fault = `${program} did not answer in time`;
       family.kill();
     }, timeoutMs);
-    const code = await endOf(child).finally(() => clearTimeout(timer));
+    const code = await endOf(child).finally(() => {
+      clearTimeout(timer);
+      asked.delete(family);
+    });
     child.stdout?.destroy();
     child.stderr?.destroy();
     if (answer.fault) return answer;
