@@ -1,6 +1,6 @@
 import { type Logger, logger, setLogLevels } from "../platform/log.ts";
 import { openExternal } from "../platform/system.ts";
-import { devEnv } from "./origins.ts";
+import { devEnv } from "./dev-env.ts";
 import { WORK_SCHEME } from "./schemes.ts";
 
 const BROKEN_PIPE = new Set(["EPIPE", "ERR_STREAM_DESTROYED", "ERR_STREAM_WRITE_AFTER_END"]);

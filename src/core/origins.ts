@@ -1,5 +1,6 @@
 import { dirname, join } from "node:path";
 import { application, folder } from "../platform/identity.ts";
+import { devEnv, devOnly } from "./dev-env.ts";
 import type { Locale } from "./locales.ts";
 import { APP_UI_ORIGIN, DESKTOP_UI_ORIGIN } from "./schemes.ts";
 import { appLanguage } from "./settings.ts";
@@ -16,16 +17,6 @@ const THIS_COMPUTER = ["localhost", "127.0.0.1", "[::1]"];
 
 const WORKBENCH_PAGE = /^(\/[a-z]{2}(-[A-Za-z]+)?)?\/(studio|login|desktop\/signed-in)(\/|$)/;
 const SERVICE_PATH = /^\/(api|auth)\//;
-
-/** A development override, which a packaged build ignores. */
-export function devOnly(packaged: boolean, value: string | undefined): string | null {
-  return packaged ? null : value || null;
-}
-
-/** Every development override comes through here. */
-export function devEnv(name: string): string | null {
-  return devOnly(application.isPackaged, process.env[name]);
-}
 
 export function packagedSiteUrl(configured: string | undefined): string {
   const address = configured?.trim();

@@ -127,10 +127,16 @@ export class Session extends EventEmitter<Events> {
   #network?: Promise<Proxy>;
 
   async #openNetwork(): Promise<Proxy> {
+    // The proxy's thread starts at once, whatever else this one has to do.
+    const proxy = openProxy({ ownHosts: ownHostEnds(), socket: this.#socket });
+    const [opened] = await Promise.all([proxy, this.#listen()]);
+    return opened;
+  }
+
+  async #listen() {
     await mkdir(this.#profile, { recursive: true, mode: 0o700 });
     await rm(this.#socket, { force: true });
     await this.schemes.listen();
-    return openProxy({ ownHosts: ownHostEnds(), socket: this.#socket });
   }
 
   async #start(): Promise<Running> {

@@ -1,6 +1,7 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
-import { devEnv, IS_PACKAGED } from "../core/origins.ts";
+import { devEnv } from "../core/dev-env.ts";
+import { IS_PACKAGED } from "../core/origins.ts";
 import { folder } from "../platform/identity.ts";
 
 /** The programs and models that come with the application. Whoever lacks one does without it. */

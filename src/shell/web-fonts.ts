@@ -1,8 +1,8 @@
 import { createHash } from "node:crypto";
 import { mkdir, readFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
+import { devEnv } from "../core/dev-env.ts";
 import { faultMessage, scoped } from "../core/log.ts";
-import { devEnv } from "../core/origins.ts";
 import { DESKTOP_APP_SCHEME, DESKTOP_FILES_HOST } from "../core/schemes.ts";
 import { folder } from "../platform/identity.ts";
 import { writeFileWhole } from "../platform/write-file.ts";
