@@ -2,8 +2,8 @@ import { spawn } from "node:child_process";
 import { mkdtempDisposable, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { standInAdapter } from "../test/agent/stand-in.ts";
-import { mediansMs } from "../test/medians.ts";
+import { standInAdapter } from "../tests/agent/stand-in.ts";
+import { mediansMs } from "../tests/medians.ts";
 
 const PIECES = 20_000;
 const ROUNDS = 31;

@@ -5,7 +5,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import { shortHash } from "../src/storage/document-files.ts";
 import { ProjectDocuments } from "../src/storage/project-documents.ts";
 import { ProjectWatch } from "../src/storage/project-watch.ts";
-import { mediansMs } from "../test/medians.ts";
+import { mediansMs } from "../tests/medians.ts";
 
 const CHANGES = 1000;
 const LAST_NOTICE_MS = 10_300;

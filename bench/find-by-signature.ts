@@ -3,7 +3,7 @@ import { mkdtempDisposable, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { LocalMediaRegistry } from "../src/storage/media-registry.ts";
-import { mediansMs } from "../test/medians.ts";
+import { mediansMs } from "../tests/medians.ts";
 
 const FEW = 50;
 const MANY = 50_000;

@@ -1,4 +1,4 @@
-import "../test/own-home.ts";
+import "../tests/own-home.ts";
 import { once } from "node:events";
 import type { AddressInfo } from "node:net";
 import { fileURLToPath } from "node:url";

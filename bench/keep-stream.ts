@@ -14,8 +14,8 @@ import { defaultSession } from "../src/platform/session.ts";
 import { Window } from "../src/platform/windows.ts";
 import { createStorage } from "../src/storage/storage.ts";
 import { registerStorageIpc } from "../src/storage/storage-ipc.ts";
-import { mediansMs } from "../test/medians.ts";
-import { home } from "../test/own-home.ts";
+import { mediansMs } from "../tests/medians.ts";
+import { home } from "../tests/own-home.ts";
 
 const MIB = 1024 ** 2;
 const FILM_BYTES = 1024 * MIB;

@@ -10,8 +10,8 @@ import { setLogLevels } from "../src/platform/log.ts";
 import { defaultSession } from "../src/platform/session.ts";
 import { Window } from "../src/platform/windows.ts";
 import { installMediaProtocol } from "../src/shell/media-scheme.ts";
-import { mediansMs } from "../test/medians.ts";
-import { home } from "../test/own-home.ts";
+import { mediansMs } from "../tests/medians.ts";
+import { home } from "../tests/own-home.ts";
 
 const GIB = 1024 ** 3;
 const FILM_BYTES = 2 * GIB;

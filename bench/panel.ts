@@ -6,7 +6,7 @@ import { join } from "node:path";
 import { promisify } from "node:util";
 import { ProjectFolders } from "../src/storage/project-folders.ts";
 import { createPanel } from "../src/storage/project-panel.ts";
-import { mediansMs } from "../test/medians.ts";
+import { mediansMs } from "../tests/medians.ts";
 
 const FILES = 20_000;
 

@@ -1,8 +1,8 @@
 import { mkdtempDisposable } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { mediansMs } from "../test/medians.ts";
-import { projectWith } from "../test/project-with.ts";
+import { mediansMs } from "../tests/medians.ts";
+import { projectWith } from "../tests/project-with.ts";
 
 const FEW = 200;
 const MANY = 2000;

@@ -2,7 +2,7 @@ import { mkdtempDisposable, rename, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { ProjectFolders } from "../src/storage/project-folders.ts";
-import { mediansMs } from "../test/medians.ts";
+import { mediansMs } from "../tests/medians.ts";
 
 const MIB = 1024 * 1024;
 const ROUNDS = 21;

@@ -6,7 +6,7 @@ import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { ensureDisplay } from "../src/platform/display.ts";
-import { home } from "../test/own-home.ts";
+import { home } from "../tests/own-home.ts";
 
 const START = fileURLToPath(new URL("../start", import.meta.url));
 const AS_ROOT = process.getuid?.() === 0 ? ["--no-sandbox", "--test-type"] : [];

@@ -3,8 +3,8 @@ import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import { setTimeout as wait } from "node:timers/promises";
-import { home } from "../test/own-home.ts";
-import { Studio } from "../test/studio.ts";
+import { home } from "../tests/own-home.ts";
+import { Studio } from "../tests/studio.ts";
 
 const ready = "document.querySelectorAll('section').length > 0";
 

@@ -3,9 +3,9 @@ import { execFileSync } from "node:child_process";
 import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
-import { hands } from "../test/hands.ts";
-import { home } from "../test/own-home.ts";
-import { Studio } from "../test/studio.ts";
+import { hands } from "../tests/hands.ts";
+import { home } from "../tests/own-home.ts";
+import { Studio } from "../tests/studio.ts";
 
 const docs = join(home, "Videos", "Tavren", "Harbour", "docs");
 const scene = join(docs, "Opening scene.md");

@@ -3,10 +3,10 @@ import { execFileSync } from "node:child_process";
 import { existsSync, readdirSync, readlinkSync, renameSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
-import { hands } from "../test/hands.ts";
-import { home } from "../test/own-home.ts";
-import { until } from "../test/processes.ts";
-import { Studio } from "../test/studio.ts";
+import { hands } from "../tests/hands.ts";
+import { home } from "../tests/own-home.ts";
+import { until } from "../tests/processes.ts";
+import { Studio } from "../tests/studio.ts";
 
 const media = join(home, "Videos", "Tavren", "Harbour", "media");
 

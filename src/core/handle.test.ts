@@ -1,4 +1,4 @@
-import "../../test/own-home.ts";
+import "../../tests/own-home.ts";
 import assert from "node:assert/strict";
 import { after, before, test } from "node:test";
 import { fileURLToPath } from "node:url";

@@ -1,4 +1,4 @@
-import "../../test/own-home.ts";
+import "../../tests/own-home.ts";
 import assert from "node:assert/strict";
 import { once } from "node:events";
 import { after, before, beforeEach, test } from "node:test";

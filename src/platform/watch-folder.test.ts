@@ -3,7 +3,7 @@ import { mkdir, mkdtempDisposable, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { test } from "node:test";
-import { until } from "../../test/processes.ts";
+import { until } from "../../tests/processes.ts";
 import { watchFolder } from "./watch-folder.ts";
 
 const replacements: [what: string, script: string][] = [

@@ -3,7 +3,7 @@ import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { join } from "node:path";
 import test from "node:test";
-import { isRunning, until } from "../../test/processes.ts";
+import { isRunning, until } from "../../tests/processes.ts";
 import { forkWorker, type WorkerProcess } from "./worker-process.ts";
 
 const fixture = (name: string) => join(import.meta.dirname, "fixtures", `${name}.ts`);

@@ -3,7 +3,7 @@ import { mkdtempDisposable, readdir, readFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { test } from "node:test";
-import { smallDisk } from "../../test/small-disk.ts";
+import { smallDisk } from "../../tests/small-disk.ts";
 import { writeFileWhole } from "./write-file.ts";
 
 test("of writes at the same time the last one stays, and a reader sees whole texts", async () => {

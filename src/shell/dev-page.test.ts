@@ -4,7 +4,7 @@ import { mkdirSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import { setTimeout as wait } from "node:timers/promises";
-import { home } from "../../test/own-home.ts";
+import { home } from "../../tests/own-home.ts";
 import type { Window } from "../platform/windows.ts";
 
 mkdirSync(join(home, "Tavren"));

@@ -2,8 +2,8 @@ import assert from "node:assert/strict";
 import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { test } from "node:test";
-import { home } from "../../test/own-home.ts";
-import { Studio } from "../../test/studio.ts";
+import { home } from "../../tests/own-home.ts";
+import { Studio } from "../../tests/studio.ts";
 
 test("without a browser the studio says that it can't open, and ends when that was read", async () => {
   const programs = join(home, "programs");

@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { startSite } from "../../test/site/site.ts";
+import { startSite } from "../../tests/site/site.ts";
 import { AppRule } from "./update-rule.ts";
 
 type Stored = ReturnType<ConstructorParameters<typeof AppRule>[0]["stored"]>;

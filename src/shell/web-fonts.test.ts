@@ -3,7 +3,7 @@ import { mkdtempDisposable, readdir } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { test } from "node:test";
-import { startSite } from "../../test/site/site.ts";
+import { startSite } from "../../tests/site/site.ts";
 import { FontCache, type FontRequest, fontRequest } from "./web-fonts.ts";
 
 const addresses: [path: string, request: FontRequest | null][] = [

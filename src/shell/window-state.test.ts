@@ -2,8 +2,8 @@ import assert from "node:assert/strict";
 import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { test } from "node:test";
-import { home } from "../../test/own-home.ts";
-import { Studio } from "../../test/studio.ts";
+import { home } from "../../tests/own-home.ts";
+import { Studio } from "../../tests/studio.ts";
 import { placeWindow } from "./window-state.ts";
 
 const left = { x: 0, y: 25, width: 1440, height: 875 };

@@ -3,7 +3,7 @@ import { mkdtempDisposable, readFile, rm, symlink, utimes, writeFile } from "nod
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { test } from "node:test";
-import { until } from "../../test/processes.ts";
+import { until } from "../../tests/processes.ts";
 import { contentSigForFile } from "./content-signature.ts";
 import { type KeepLookup, LocalMediaRegistry, type OriginalsLookup } from "./media-registry.ts";
 

@@ -13,8 +13,8 @@ import {
 import { tmpdir } from "node:os";
 import { basename, join } from "node:path";
 import { test } from "node:test";
-import { killSaves } from "../../test/kill-saves.ts";
-import { smallDisk } from "../../test/small-disk.ts";
+import { killSaves } from "../../tests/kill-saves.ts";
+import { smallDisk } from "../../tests/small-disk.ts";
 import { ProjectFolders } from "./project-folders.ts";
 
 async function studio(otherDisk?: string) {

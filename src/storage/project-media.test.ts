@@ -14,9 +14,9 @@ import { syncBuiltinESMExports } from "node:module";
 import { join } from "node:path";
 import { test } from "node:test";
 import { setTimeout as sleep } from "node:timers/promises";
-import { type Asset, makeFilm, studio } from "../../test/creator.ts";
-import { until } from "../../test/processes.ts";
-import { smallDisk } from "../../test/small-disk.ts";
+import { type Asset, makeFilm, studio } from "../../tests/creator.ts";
+import { until } from "../../tests/processes.ts";
+import { smallDisk } from "../../tests/small-disk.ts";
 
 const names = (assets: Asset[]) => assets.map(({ assetId, label }) => `${assetId}: ${label}`);
 

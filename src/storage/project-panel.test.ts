@@ -13,7 +13,7 @@ import {
 } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
-import { type Asset, makeFilm, studio } from "../../test/creator.ts";
+import { type Asset, makeFilm, studio } from "../../tests/creator.ts";
 import { createPanel } from "./project-panel.ts";
 
 /** A creator's computer, with the media panel of its one project. */

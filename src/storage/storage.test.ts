@@ -3,8 +3,8 @@ import { readdirSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import { setTimeout as wait } from "node:timers/promises";
-import { home } from "../../test/own-home.ts";
-import { Studio } from "../../test/studio.ts";
+import { home } from "../../tests/own-home.ts";
+import { Studio } from "../../tests/studio.ts";
 import { run } from "../platform/run.ts";
 
 const videos = join(home, "Videos", "Tavren");

@@ -4,9 +4,9 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import test from "node:test";
 import { setImmediate as nextTurn } from "node:timers/promises";
-import type { StandIn } from "../../../test/agent/agent.ts";
-import { inShort, standInAdapter } from "../../../test/agent/stand-in.ts";
-import { isRunning, until } from "../../../test/processes.ts";
+import type { StandIn } from "../../../tests/agent/agent.ts";
+import { inShort, standInAdapter } from "../../../tests/agent/stand-in.ts";
+import { isRunning, until } from "../../../tests/processes.ts";
 import type { AgentEvent, AgentSessionOptions, AgentSpec } from "./records.ts";
 
 const tempFolder = () => mkdtempDisposable(join(tmpdir(), "tavren-agent-"));

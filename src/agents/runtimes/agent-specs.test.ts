@@ -10,7 +10,7 @@ import { antigravitySpec, geminiSpec, workbuddySpec } from "./native-agents.ts";
 import type { AgentSpec } from "./records.ts";
 import { compareRuntimeVersion, parseRuntimeVersion } from "./runtime-choice.ts";
 
-const PROGRAMS = join(import.meta.dirname, "../../../test/agent-programs");
+const PROGRAMS = join(import.meta.dirname, "../../../tests/agent-programs");
 
 /** A home folder where the stand-in programs are found first. */
 async function creatorHome() {

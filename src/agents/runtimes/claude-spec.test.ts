@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import test from "node:test";
-import { studioHome } from "../../../test/agent-programs/studio-home.ts";
+import { studioHome } from "../../../tests/agent-programs/studio-home.ts";
 import { run } from "../../platform/run.ts";
 import { claudeSpec } from "./claude-spec.ts";
 import { ifExists } from "./runtime-choice.ts";

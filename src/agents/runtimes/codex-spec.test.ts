@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import test from "node:test";
-import { studioHome } from "../../../test/agent-programs/studio-home.ts";
+import { studioHome } from "../../../tests/agent-programs/studio-home.ts";
 import { codexSpec } from "./codex-spec.ts";
 
 test("the real Codex runs in its own home, with the sign-in of the creator's", async () => {

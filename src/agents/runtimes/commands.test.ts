@@ -3,7 +3,7 @@ import { mkdtempDisposable, readFile, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import test from "node:test";
-import { isRunning, until } from "../../../test/processes.ts";
+import { isRunning, until } from "../../../tests/processes.ts";
 import { probeVersion, resolveSpawnCommand, runLoginCommand } from "./commands.ts";
 
 const tempFolder = () => mkdtempDisposable(join(tmpdir(), "tavren-commands-"));

@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import test from "node:test";
-import { studioHome } from "../../../test/agent-programs/studio-home.ts";
+import { studioHome } from "../../../tests/agent-programs/studio-home.ts";
 import { tavrenSpec } from "./tavren-spec.ts";
 
 const part = (text: string) => Buffer.from(text).toString("base64url");

@@ -1,6 +1,6 @@
 /**
  * Stands in for the product's web site, on this computer only. Tests start their own. By hand,
- * `node test/site/site.ts` serves a development build of the studio; with the word "refuse" behind
+ * `node tests/site/site.ts` serves a development build of the studio; with the word "refuse" behind
  * it, the site wants a newer version.
  */
 import { once } from "node:events";
