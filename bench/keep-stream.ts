@@ -36,11 +36,8 @@ export default async function keepStream(): Promise<string[]> {
   sockets.on("connection", (socket) => {
     const file = createWriteStream(join(home, "film.mp4"));
     socket.on("message", (data: Buffer, isBinary) => {
-      if (!isBinary) file.end(() => socket.close());
-      else if (!file.write(data)) {
-        socket.pause();
-        file.once("drain", () => socket.resume());
-      }
+      if (isBinary) file.write(data);
+      else file.end(() => socket.close());
     });
   });
   await once(sockets, "listening");
@@ -85,7 +82,13 @@ async function intoKeep(chunks: number, chunkBytes: number) {
     lastModified: 0,
     expectedSize: chunks * chunkBytes,
   });
-  for (let sent = 0; sent < chunks; sent++) await keptMedia.write(id, chunk);
+  let last: unknown;
+  for (let sent = 0; sent < chunks; sent++) {
+    const next = keptMedia.write(id, chunk);
+    await last; // one chunk is on its way while the next one is made
+    last = next;
+  }
+  await last;
   if (!(await keptMedia.finish(id))) throw new Error("the film was not kept");
 }
 

@@ -89,7 +89,7 @@ class App extends EventEmitter<Events> {
       process.on(signal, async () => {
         asked++;
         if (asked === 1) return this.quit();
-        if (asked > 2) return this.exit(1);
+        if (asked > 2) process.exit(1); // the browser notices, and ends too
         await Promise.all(allWindows().map((window) => window.destroy()));
         await this.#end();
       });

@@ -1,7 +1,8 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { existsSync, readlinkSync } from "node:fs";
-import { lstat, mkdir, rm, writeFile } from "node:fs/promises";
+import { existsSync } from "node:fs";
+import { lstat, mkdir, readlink, rm, writeFile } from "node:fs/promises";
+import { connect } from "node:net";
 import { isAbsolute, join } from "node:path";
 import type { Duplex } from "node:stream";
 import { setTimeout as wait } from "node:timers/promises";
@@ -40,8 +41,6 @@ const AS_ROOT = process.getuid?.() === 0 ? ["--no-sandbox", "--test-type"] : [];
 /** An earlier browser ends by itself within two seconds of its main process. */
 const EARLIER_BROWSER_MS = 3000;
 
-export type BrowserEnd = { reason: "clean-exit" | "abnormal-exit" | "killed"; exitCode: number };
-
 export type Browser = {
   version: string;
   userAgent: string;
@@ -51,7 +50,8 @@ export type Browser = {
   session(id: string): DebuggerSession;
   /** Opens a window without address bar; its page arrives as a new target. */
   openWindow(address: string): Promise<void>;
-  ended: Promise<BrowserEnd>;
+  /** Gives its exit code, -1 when it was killed. */
+  ended: Promise<number>;
   close(): Promise<void>;
 };
 
@@ -83,16 +83,13 @@ export async function startBrowser(needs: {
     detached: process.platform !== "win32",
     stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
   });
-  const ended = new Promise<BrowserEnd>((resolve) => {
-    child.on("error", () => resolve({ reason: "abnormal-exit", exitCode: -1 }));
-    child.on("exit", (code, signal) => {
-      const reason = signal ? "killed" : code === 0 ? "clean-exit" : "abnormal-exit";
-      resolve({ reason, exitCode: code ?? -1 });
-    });
+  const ended = new Promise<number>((resolve) => {
+    child.on("error", () => resolve(-1));
+    child.on("exit", (code) => resolve(code ?? -1));
   });
   const pipe = new DebuggerPipe(child.stdio[3] as Duplex, child.stdio[4] as Duplex);
   const { root } = pipe;
-  const failed = ended.then(({ exitCode }) => {
+  const failed = ended.then((exitCode) => {
     throw new Error(`the browser ${program} ended as it started (exit code ${exitCode})`);
   });
   async function openWindow(address: string) {
@@ -109,7 +106,7 @@ export async function startBrowser(needs: {
   const answered = root.call("Browser.getVersion");
   if (needs.firstWindow) {
     const { address, failed } = needs.firstWindow;
-    Promise.race([answered, holdsProfile(needs.profile)])
+    holdsProfile(needs.profile, answered)
       .then(() => openWindow(address))
       .catch(failed);
   }
@@ -141,15 +138,19 @@ function findBrowser(): string {
   throw new Error("no Chromium or Chrome was found: install one of them and start again");
 }
 
-/** From then on a second start finds the running browser. Elsewhere than on Linux nothing shows it. */
-async function holdsProfile(profile: string) {
+/**
+ * From then on a second start finds the running browser. Elsewhere than on Linux nothing shows it
+ * before the browser's first answer.
+ */
+async function holdsProfile(profile: string, answered: Promise<unknown>) {
   const lock = join(profile, "SingletonSocket");
   const isLock = () =>
     lstat(lock).then(
       (file) => file.isSymbolicLink(),
       () => false,
     );
-  while (!(await isLock())) await wait(10, undefined, { ref: false });
+  const aMoment = () => wait(10, "silence", { ref: false });
+  while (!(await isLock()) && (await Promise.race([answered, aMoment()])) === "silence");
 }
 
 /** A new profile begins without what a browser offers its user and a page of ours never needs. */
@@ -169,22 +170,24 @@ async function writePreferences(profile: string) {
 
 /** Only one browser can use a profile: one that a killed main process left behind must go first. */
 async function leaveProfile(profile: string) {
-  const lock = join(profile, "SingletonLock");
-  const holder = () => {
+  const holder = async () => {
     try {
-      const pid = Number(readlinkSync(lock).split("-").at(-1));
-      process.kill(pid, 0);
+      const pid = Number((await readlink(join(profile, "SingletonLock"))).split("-").at(-1));
+      // The number may be another program's by now. Only a living browser takes connections.
+      const socket = connect(await readlink(join(profile, "SingletonSocket")));
+      await once(socket, "connect");
+      socket.destroy();
       return pid;
     } catch {
       return undefined;
     }
   };
   const until = Date.now() + EARLIER_BROWSER_MS;
-  while (holder() && Date.now() < until) await wait(50);
-  const pid = holder();
+  let pid = await holder();
+  for (; pid && Date.now() < until; pid = await holder()) await wait(50);
   if (pid) {
     process.kill(pid, "SIGKILL");
-    while (holder()) await wait(20);
+    while (await holder()) await wait(20);
   }
   for (const name of ["SingletonLock", "SingletonSocket", "SingletonCookie"]) {
     await rm(join(profile, name), { force: true });

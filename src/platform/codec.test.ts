@@ -40,6 +40,13 @@ test("a list of views on one memory, a shared part and a cycle keep their shape"
   assert.equal((arrived.one as typeof shared).bytes.buffer.byteLength, 2);
 });
 
+test("typed arrays arrive out of the middle of what was read from the network", () => {
+  const value = new Float32Array([1.5, -2]);
+  const { text, parts } = encode(value);
+  const read = Buffer.concat([Buffer.alloc(1), ...parts]);
+  assert.deepStrictEqual(decode(text, [read.subarray(1)]), value);
+});
+
 test("what can't travel is refused and named", () => {
   assert.throws(() => encode({ made: new Date() }), /a Date can't be sent/);
   assert.throws(() => encode([() => 1]), /a function can't be sent/);

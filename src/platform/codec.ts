@@ -123,6 +123,7 @@ export function decode(text: string, parts: Uint8Array<ArrayBuffer>[]): unknown 
 function typed(name: ArrayName, part: Uint8Array<ArrayBuffer> | undefined): ArrayBufferView {
   if (!part || !Object.hasOwn(ARRAYS, name)) throw new TypeError("the message is incomplete");
   const Kind = ARRAYS[name];
-  const own = part.byteOffset % Kind.BYTES_PER_ELEMENT === 0 ? part : part.slice();
+  // Node's buffers don't copy when they are sliced.
+  const own = part.byteOffset % Kind.BYTES_PER_ELEMENT === 0 ? part : new Uint8Array(part);
   return new Kind(own.buffer, own.byteOffset, own.byteLength / Kind.BYTES_PER_ELEMENT);
 }

@@ -109,14 +109,11 @@ export class DebuggerSession {
   }
 
   on<E extends keyof Events>(name: E, listener: (params: Events[E][0]) => void): () => void {
-    return this.onAny((method, params) => {
+    const heard: Listener = (method, params) => {
       if (method === name) listener(params as Events[E][0]);
-    });
-  }
-
-  onAny(listener: Listener): () => void {
-    this.#listeners.add(listener);
-    return () => this.#listeners.delete(listener);
+    };
+    this.#listeners.add(heard);
+    return () => this.#listeners.delete(heard);
   }
 
   tell(method: string, params: unknown) {

@@ -106,9 +106,12 @@ function meeting(name: string): PromiseWithResolvers<Link> {
   const known = expected.get(name);
   if (known) return known;
   const link = Promise.withResolvers<Link>();
+  link.promise.catch(() => {});
   expected.set(name, link);
-  const late = setTimeout(() => link.reject(new Error("nobody came")), MEETING_MS).unref();
-  link.promise.catch(() => {}).finally(() => clearTimeout(late));
+  setTimeout(() => {
+    expected.delete(name);
+    link.reject(new Error("nobody came"));
+  }, MEETING_MS).unref();
   return link;
 }
 

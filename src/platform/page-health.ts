@@ -61,7 +61,8 @@ function tellFailedLoads(page: Page, session: DebuggerSession) {
     const answer = await session.call("Runtime.evaluate", reason).catch(() => undefined);
     const description = String(answer?.result.value ?? "ERR_FAILED");
     const code = description.startsWith("HTTP") ? HTTP_FAILURE : (NUMBERS[description] ?? -2);
-    if (!page.isDestroyed) page.emit("did-fail-load", { code, description, url });
+    const isStillShown = hasFailed && !page.isDestroyed;
+    if (isStillShown) page.emit("did-fail-load", { code, description, url });
   });
 }
 

@@ -133,7 +133,6 @@ export class Page extends EventEmitter<Events> {
   #contexts = new Map<number, Protocol.Runtime.ExecutionContextDescription>();
   /** An address that the application itself loads, which needs no leave of the rules. */
   #loading = "";
-  #isLoading = false;
   #loader = "";
   #documents = new Map<string, PromiseWithResolvers<void>>();
   /** A navigation that has begun and may still be stopped by the document that it leaves. */
@@ -159,10 +158,6 @@ export class Page extends EventEmitter<Events> {
     return this.#isDestroyed;
   }
 
-  get isLoading(): boolean {
-    return this.#isLoading;
-  }
-
   /** Settles when the browser has the page. */
   get ready(): Promise<unknown> {
     return this.#target.promise;
@@ -181,16 +176,18 @@ export class Page extends EventEmitter<Events> {
   /** Opens the window that the page begins in. */
   async open(): Promise<Target> {
     const { session, bridge, background } = this.#options;
-    const scripts = scriptsFor(bridge);
+    const opened = session.openWindow(background);
     try {
-      const [target] = await Promise.all([
-        session.openWindow(background),
-        scripts, // are bundled while the window opens
-      ]);
-      await this.#prepare(target, await scripts);
+      // The scripts are bundled while the window opens.
+      const [target, scripts] = await Promise.all([opened, scriptsFor(bridge)]);
+      await this.#prepare(target, scripts);
       this.#target.resolve(target);
       return target;
     } catch (error) {
+      opened.then(
+        ({ info }) => session.closeTarget(info.targetId),
+        () => {},
+      );
       this.#target.reject(error);
       this.#end();
       throw error;
@@ -330,13 +327,9 @@ export class Page extends EventEmitter<Events> {
       const usersReload = { ignoreCache: navigationType === "reloadBypassingCache" };
       this.#leaving = { url, isReload, ...(isReload && { usersReload }) };
     });
-    session.on("Page.frameStartedLoading", ({ frameId }) => {
-      if (frameId === this.#mainFrame) this.#isLoading = true;
-    });
     session.on("Page.frameStoppedLoading", ({ frameId }) => {
       if (frameId !== this.#mainFrame) return;
       this.#leaving = undefined;
-      this.#isLoading = false;
       this.#document(this.#loader).resolve();
     });
 

@@ -3,7 +3,7 @@ import { mkdir, rm } from "node:fs/promises";
 import { join } from "node:path";
 import type { Protocol } from "devtools-protocol";
 import { fromBrowserText, ownHostEnds } from "./addresses.ts";
-import { type Browser, type BrowserEnd, startBrowser } from "./browser.ts";
+import { type Browser, startBrowser } from "./browser.ts";
 import type { DebuggerSession } from "./debugger-pipe.ts";
 import { ensureDisplay } from "./display.ts";
 import { application, folder } from "./identity.ts";
@@ -51,8 +51,6 @@ type Running = { browser: Browser; proxy: Proxy };
 type Events = {
   /** A page that no window waited for. */
   page: [target: Target];
-  /** The browser died; its pages died with it. */
-  "browser-ended": [end: BrowserEnd];
 };
 
 /** What pages share: cookies, storage, the application's own schemes, and the browser they run in. */
@@ -153,7 +151,9 @@ export class Session extends EventEmitter<Events> {
       switches: application.isPackaged ? [] : NO_KEYCHAIN,
     });
     this.userAgent = browser.userAgent;
-    browser.ended.then((end) => this.#isClosing || this.emit("browser-ended", end));
+    browser.ended.then((exitCode) => {
+      if (!this.#isClosing) log.warn(`the browser ended by itself (exit code ${exitCode})`);
+    });
 
     const { root } = browser;
     root.on("Target.attachedToTarget", ({ sessionId, targetInfo, waitingForDebugger }) => {

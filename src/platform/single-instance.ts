@@ -6,7 +6,7 @@ import { text } from "node:stream/consumers";
 import { setTimeout as wait } from "node:timers/promises";
 import { application, folder } from "./identity.ts";
 
-/** The first copy may have only just begun, and listens a moment later. */
+/** The first copy may listen only a moment later, having just begun, or be stuck for good. */
 const FIRST_COPY_MS = 5000;
 
 export type Arrival = { argv: string[]; cwd: string };
@@ -60,8 +60,8 @@ function listen(socket: string, onSecond: (arrival: Arrival) => void): Server {
 
 async function handOver(socket: string): Promise<void> {
   const arrival: Arrival = { argv: process.argv, cwd: process.cwd() };
-  for (const until = Date.now() + FIRST_COPY_MS; Date.now() < until; await wait(50)) {
-    const first = connect({ path: socket, allowHalfOpen: true });
+  for (const signal = AbortSignal.timeout(FIRST_COPY_MS); !signal.aborted; await wait(50)) {
+    const first = connect({ path: socket, allowHalfOpen: true, signal });
     first.on("error", () => {});
     first.end(JSON.stringify(arrival));
     if ((await text(first).catch(() => "")) === "taken") return;

@@ -50,7 +50,9 @@ export class Window extends EventEmitter<Events> {
     super();
     const { session = defaultSession, bridge, background = "#ffffff" } = options;
     this.page = new Page({ session, background, ...(bridge && { bridge }) });
-    this.page.onCloseRequest = () => this.close();
+    this.page.onCloseRequest = () => {
+      this.close().catch((error) => log.warn(`a window stays open: ${error.message}`));
+    };
     this.page.once("first-paint", () => this.emit("ready-to-show"));
     this.page.once("destroyed", () => {
       open.delete(this);

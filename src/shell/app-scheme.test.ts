@@ -96,7 +96,7 @@ test("each path of the UI origin has its answer", async () => {
 });
 
 test("what the editor lacks comes from the site, without anybody's name", async () => {
-  await using place = await start(300);
+  await using place = await start();
   const { site, ask } = place;
   let seen = new Headers();
   site.routes["GET /logo.png"] = ({ headers }) => {
@@ -119,11 +119,14 @@ test("what the editor lacks comes from the site, without anybody's name", async 
   assert.deepEqual([seen.get("accept"), seen.get("origin")], ["a/b", site.origin]);
   for (const name of ["cookie", "referer", "pragma"]) assert.equal(seen.get(name), null, name);
 
-  assert.equal((await ask("/slow.png")).status, 504);
   const leaving = AbortSignal.timeout(50);
   assert.equal((await ask("/slow.png", own, { signal: leaving })).status, 499);
   await site[Symbol.asyncDispose]();
   assert.equal((await ask("/api/echo")).status, 502);
+
+  await using hasty = await start(200);
+  hasty.site.routes["GET /slow.png"] = () => new Promise(() => {});
+  assert.equal((await hasty.ask("/slow.png")).status, 504);
 });
 
 test("a document follows the site's redirects only as far as the site", async () => {

@@ -3,8 +3,8 @@ import { EventEmitter } from "node:events";
 import { mkdirSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
-import { setTimeout as wait } from "node:timers/promises";
 import { home } from "../../tests/own-home.ts";
+import { until } from "../../tests/processes.ts";
 import type { Window } from "../platform/windows.ts";
 
 mkdirSync(join(home, "Tavren"));
@@ -19,6 +19,6 @@ test("the last editor page of a development server is remembered, and no other",
   page.emit("did-navigate-in-page", "http://localhost:5173/en/studio/film");
   page.emit("did-navigate", "data:text/html,offline");
   page.emit("did-navigate", "http://localhost:51730/en/studio");
-  for (let tries = 0; tries < 100 && !lastDevPage()?.endsWith("film"); tries++) await wait(20);
+  await until(() => lastDevPage()?.endsWith("film"));
   assert.equal(lastDevPage(), "http://localhost:5173/en/studio/film");
 });

@@ -2,7 +2,7 @@ import "../../tests/own-home.ts";
 import assert from "node:assert/strict";
 import { once } from "node:events";
 import { after, before, test } from "node:test";
-import { setTimeout as wait } from "node:timers/promises";
+import { until } from "../../tests/processes.ts";
 import { registerIpcHandlers } from "../core/general-handlers.ts";
 import { guardPageContents } from "../core/page-guards.ts";
 import { workEndedFor, workStarted, workToLose } from "../core/running-work.ts";
@@ -21,12 +21,6 @@ let page: Page;
 let isReachable = true;
 let held = Promise.withResolvers<void>();
 
-/** Waits for what the browser does in its own time. */
-async function until(isSo: () => unknown) {
-  for (const end = Date.now() + 20_000; !(await isSo()); await wait(20)) {
-    assert.ok(Date.now() < end, `still not so: ${isSo}`);
-  }
-}
 const untilInPage = (script: string) => until(() => page.run(script).catch(() => false));
 
 async function pressKeys(keys: string) {

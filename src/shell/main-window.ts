@@ -104,7 +104,11 @@ export function showMainWindow(deps: WindowDeps, url?: string): Window {
   if (!mainWindow) return createMainWindow(deps, url);
   const window = mainWindow;
   window.focus().catch((error) => log.warn(`the window stays behind: ${error.message}`));
-  if (url) openInstead(window, url, deps);
+  if (url) {
+    openInstead(window, url, deps).catch((error) =>
+      log.warn(`the page was not left: ${error.message}`),
+    );
+  }
   return window;
 }
 

@@ -35,9 +35,9 @@ export function rescuePage(
     graceMs: HANG_GRACE_MS,
     ask: (signal) => askAboutHang(window, signal),
     stopped() {
-      const path = pageName(page.getURL());
-      log.warn(`the page stopped responding (${path})`);
-      reportProblem("the page stopped responding", { path });
+      const stuck = pageName(page.getURL());
+      log.warn(`the page stopped responding (${stuck})`);
+      reportProblem("the page stopped responding", { page: stuck });
     },
     recovered: (ms) => log.info(`the page responds again after ${Math.round(ms / 1000)} s`),
     reload() {

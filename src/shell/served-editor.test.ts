@@ -2,9 +2,10 @@ import assert from "node:assert/strict";
 import { mkdir, stat, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { after, before, test } from "node:test";
-import { setTimeout as wait } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 import { home } from "../../tests/own-home.ts";
+import { until } from "../../tests/processes.ts";
+import { redirect } from "../../tests/site/routes.ts";
 import { type Site, startSite } from "../../tests/site/site.ts";
 import { registerIpcHandlers } from "../core/general-handlers.ts";
 import { trustPageContents } from "../core/handle.ts";
@@ -34,12 +35,6 @@ let tellUpdate: (state: UpdateState) => void;
 
 const inPage = (script: string) => window.page.run(script);
 
-/** Waits for what the browser does in its own time. */
-async function until(isSo: () => unknown) {
-  for (const end = Date.now() + 20_000; !(await isSo()); await wait(20)) {
-    assert.ok(Date.now() < end, `still not so: ${isSo}`);
-  }
-}
 const untilInPage = (script: string) => until(() => inPage(script).catch(() => false));
 
 before(async () => {
@@ -157,6 +152,16 @@ test("a page of the site opens in the studio, and where it leads away, in the br
 
   await inPage(`document.body.innerHTML = "<iframe src='/auth/elsewhere'></iframe>"; 1`);
   await untilInPage("(() => { try { return !frames[0].document; } catch { return true; } })()");
+
+  await using files = await startSite();
+  files.routes["GET /film"] = () =>
+    new Response("Film", {
+      headers: { "content-type": "text/html", "cache-control": "max-age=600" },
+    });
+  site.routes["GET /api/film"] = () => redirect(`${files.origin}/film`);
+  assert.equal(await inPage("fetch('/api/film').then((answer) => answer.text())"), "Film");
+  await inPage("location.href = '/api/film'; 1");
+  await until(() => leftFor.at(-1) === `${files.origin}/film`);
 
   await inPage("location.href = '/auth/sign-in'; 1");
   await untilInPage("document.body.innerText === 'Signed in'");

@@ -145,8 +145,11 @@ function requestHeaders({ headers }: SchemeRequest, { siteOrigin, rule }: Site, 
   return kept;
 }
 
-function answerHeaders({ headers }: Response, { siteOrigin, uiOrigin }: Site): Headers {
+function answerHeaders({ headers, url }: Response, { siteOrigin, uiOrigin }: Site): Headers {
   const kept = new Headers(headers);
+  // The browser's cache must not turn it into a document either.
+  const isFromElsewhere = url !== "" && new URL(url).origin !== siteOrigin;
+  if (isFromElsewhere) kept.append("vary", "sec-fetch-mode");
   for (const name of RESPONSE_DROPPED) kept.delete(name);
   if (headers.has("content-encoding")) {
     kept.delete("content-encoding"); // the body has arrived decoded

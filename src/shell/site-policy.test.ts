@@ -16,7 +16,7 @@ import {
   packUrlAllowed,
   publicKeyFrom,
   signatureOk,
-  UI_PACK_PUBLIC_KEYS,
+  uiPackKeys,
   uiPackSignedText,
 } from "./ui-pack-signature.ts";
 
@@ -101,7 +101,8 @@ test("a pack's reference counts only when every field does", () => {
 test("a signature holds for what was signed, wherever it lies", async () => {
   const { privateKey, publicKey } = generateKeyPairSync("ed25519");
   const text = publicKey.export({ type: "spki", format: "der" }).subarray(-32).toString("base64");
-  const keys = [...UI_PACK_PUBLIC_KEYS, `${text}\n`].flatMap((key) => publicKeyFrom(key) ?? []);
+  process.env.TAVREN_UI_PACK_KEY = `${text}\n`;
+  const keys = uiPackKeys();
   assert.equal(keys.length, 2);
   assert.equal(publicKeyFrom(Buffer.alloc(33).toString("base64")), null);
 

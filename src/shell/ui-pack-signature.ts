@@ -1,10 +1,11 @@
 import { createHash, createPublicKey, type KeyObject, verify } from "node:crypto";
 import { createReadStream } from "node:fs";
 import { stat } from "node:fs/promises";
+import { devEnv } from "../core/dev-env.ts";
 import type { UiPackRef } from "./site-policy.ts";
 
 /** Who publishes the application names their own key and hosts here. */
-export const UI_PACK_PUBLIC_KEYS = ["526Xmh8/WTtU6RIOxG7jnE3TIX9O5SxBsita+enkp0c="];
+const UI_PACK_PUBLIC_KEYS = ["526Xmh8/WTtU6RIOxG7jnE3TIX9O5SxBsita+enkp0c="];
 const PACK_HOSTS = ["packages.tavren.example", "cdn.tavren.example"];
 const PACK_PATH = "/desktop/ui/";
 
@@ -30,6 +31,12 @@ export function publicKeyFrom(text: string): KeyObject | null {
   } catch {
     return null;
   }
+}
+
+/** Whose signatures count. A development build may add a key. */
+export function uiPackKeys(): KeyObject[] {
+  const texts = [...UI_PACK_PUBLIC_KEYS, devEnv("TAVREN_UI_PACK_KEY") ?? ""];
+  return texts.flatMap((text) => publicKeyFrom(text) ?? []);
 }
 
 export function signatureOk(pack: UiPackRef, keys: KeyObject[]): boolean {

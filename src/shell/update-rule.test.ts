@@ -12,7 +12,7 @@ async function start() {
   const site = await startSite();
   const saved: { lock?: Stored } = {};
   const lines: string[] = [];
-  const startVersion = (version: string) =>
+  const startVersion = (version: string, policyTimeoutMs?: number) =>
     new AppRule({
       version,
       platform: "linux",
@@ -23,7 +23,7 @@ async function start() {
         saved.lock = lock;
       },
       log: (line) => lines.push(line),
-      policyTimeoutMs: 500,
+      ...(policyTimeoutMs && { policyTimeoutMs }),
     });
   const { origin } = site;
   return {
@@ -77,9 +77,7 @@ test("a lock outlives the application, but not its version, and only the site li
 
   const again = startVersion("1.0");
   assert.equal(again.mustUpdate()?.min, "2.0");
-  const silent = () => new Promise<Response>(() => {});
   const odd = [
-    silent,
     () => new Response("gone", { status: 500 }),
     () => new Response("upgrade", { status: 426 }),
     () => new Response("<p>Sign in to this network</p>"),
@@ -91,6 +89,10 @@ test("a lock outlives the application, but not its version, and only the site li
     assert.deepEqual(await again.checkPolicy(), { kind: "unreachable" });
     assert.ok(again.mustUpdate());
   }
+  site.routes["GET /api/desktop/policy"] = () => new Promise(() => {});
+  const hasty = startVersion("1.0", 200);
+  assert.deepEqual(await hasty.checkPolicy(), { kind: "unreachable" });
+  assert.ok(hasty.mustUpdate());
   if (usual) site.routes["GET /api/desktop/policy"] = usual;
 
   const { lock } = saved;

@@ -28,14 +28,14 @@ async function start() {
   const temp = steps.use(await mkdtempDisposable(join(tmpdir(), "tavren-fonts-")));
   const site = steps.use(await startSite());
   const lines: string[] = [];
-  const startRun = () =>
+  const startRun = (silenceMs?: number) =>
     new FontCache({
       dir: temp.path,
       libraryUpstream: `${site.origin}/fonts/`,
       userUpstream: `${site.origin}/users`,
       fetch: (url, init) => fetch(url.replace(/^https:\/\/fonts\.\w+\.com/, site.origin), init),
       log: (line) => lines.push(line),
-      silenceMs: 300,
+      ...(silenceMs && { silenceMs }),
     });
   const ending = steps.move();
   return {
@@ -77,7 +77,7 @@ test("a font is downloaded once and for all, a style sheet once in every run", a
 test("a font that can't be had leaves nothing, and can be asked for again", async () => {
   await using place = await start();
   const { site, dir, lines, startRun } = place;
-  const fonts = startRun();
+  const fonts = startRun(2000);
   const piece = new Uint8Array(1024 * 1024);
   const stream = (pieces: number, isEnding: boolean) =>
     new ReadableStream({

@@ -19,7 +19,7 @@ export type AnyFunction = (...args: any[]) => unknown;
 
 const waiting = new Map<number, PromiseWithResolvers<unknown>>();
 const listeners = new Map<string, Set<Listener>>();
-/** The memory of typed arrays in a received value: it may move on to the page instead of being copied. */
+/** The memory of typed arrays in a reply: it may move on to the page instead of being copied. */
 const memory = new WeakMap<object, ArrayBuffer[]>();
 let lastId = 0;
 let lost = false;
@@ -28,9 +28,9 @@ const document_ = crypto.randomUUID();
 tellShell(JSON.stringify({ hello: document_ } satisfies Word));
 const socket = new WebSocket(`ws://${location.host}${shell.socket}?${document_}`);
 socket.binaryType = "arraybuffer";
-const open = new Promise<void>((resolve) => {
-  socket.onopen = () => resolve();
-});
+/** Also settles when the socket closes before it was open. */
+const opened = Promise.withResolvers<void>();
+socket.onopen = () => opened.resolve();
 
 let header: { text: string; count: number } | undefined;
 let parts: Uint8Array<ArrayBuffer>[] = [];
@@ -45,19 +45,15 @@ socket.onmessage = ({ data }: MessageEvent<string | ArrayBuffer>) => {
   const message = decode(header.text, parts) as
     | ["reply", id: number, done: boolean, value: unknown]
     | ["push", channel: string, payload: unknown];
-  const value = message.at(-1);
-  if (parts.length > 0 && typeof value === "object" && value) {
-    memory.set(
-      value,
-      parts.map((part) => part.buffer),
-    );
-  }
+  const buffers = parts.map((part) => part.buffer);
   header = undefined;
   parts = [];
   if (message[0] === "push") {
     for (const listener of [...(listeners.get(message[1]) ?? [])]) listener(message[2]);
     return;
   }
+  const value = message[3];
+  if (buffers.length > 0 && typeof value === "object" && value) memory.set(value, buffers);
   const call = waiting.get(message[1]);
   waiting.delete(message[1]);
   if (message[2]) call?.resolve(value);
@@ -65,6 +61,7 @@ socket.onmessage = ({ data }: MessageEvent<string | ArrayBuffer>) => {
 };
 socket.onclose = () => {
   lost = true;
+  opened.resolve();
   for (const call of waiting.values()) call.reject(new Error("the application has gone"));
   waiting.clear();
 };
@@ -81,7 +78,7 @@ export async function invoke(channel: string, payload?: unknown): Promise<unknow
   const id = ++lastId;
   const call = Promise.withResolvers<unknown>();
   waiting.set(id, call);
-  if (socket.readyState === WebSocket.CONNECTING) await open;
+  if (socket.readyState === WebSocket.CONNECTING) await opened.promise;
   try {
     post(["call", id, channel, payload]);
   } catch (error) {

@@ -1,0 +1,22 @@
+import assert from "node:assert/strict";
+import { spawn } from "node:child_process";
+import { mkdir, symlink } from "node:fs/promises";
+import { join } from "node:path";
+import { test } from "node:test";
+import { home } from "../../tests/own-home.ts";
+import { startBrowser } from "./browser.ts";
+import { ensureDisplay } from "./display.ts";
+
+test("a lock left from before a restart costs no other program its life", async () => {
+  const profile = join(home, "profile");
+  const other = spawn("sleep", ["60"]);
+  await mkdir(profile);
+  await symlink(`computer-${other.pid}`, join(profile, "SingletonLock"));
+  await symlink(join(home, "gone", "SingletonSocket"), join(profile, "SingletonSocket"));
+
+  await ensureDisplay();
+  const browser = await startBrowser({ profile, proxyPort: 9 });
+  await browser.close();
+  assert.equal(other.signalCode, null);
+  assert.ok(other.kill());
+});
