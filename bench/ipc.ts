@@ -57,19 +57,21 @@ const inPage = `async (port) => {
     socket.send(value);
   });
   const bytes = new Uint8Array(16 * 2 ** 20).fill(7);
+  // The page's clock ticks ten times a millisecond, so short calls are timed by the fifty.
+  const fifty = async (run) => { for (let call = 0; call < 50; call++) await run(); };
   const jobs = [
-    [400, () => studio.echo({ id: 1 })],
-    [400, () => echo('{"id":1}')],
-    [12, () => studio.echo(bytes)],
-    [12, () => echo(bytes)],
+    [40, 50, () => fifty(() => studio.echo({ id: 1 }))],
+    [40, 50, () => fifty(() => echo('{"id":1}'))],
+    [12, 1, () => studio.echo(bytes)],
+    [12, 1, () => echo(bytes)],
   ];
   const times = jobs.map(() => []);
-  for (let round = 0; round < 400; round++) {
-    for (const [job, [rounds, run]] of jobs.entries()) {
+  for (let round = 0; round < 40; round++) {
+    for (const [job, [rounds, calls, run]] of jobs.entries()) {
       if (round >= rounds) continue;
       const start = performance.now();
       await run();
-      times[job].push(performance.now() - start);
+      times[job].push((performance.now() - start) / calls);
     }
   }
   return times.map((all) => all.sort((a, b) => a - b)[all.length >> 1]);

@@ -9,6 +9,7 @@ import { join } from "node:path";
 export const home = mkdtempSync(join(tmpdir(), "tavren-home-"));
 writeFileSync(join(home, "user-dirs.dirs"), `XDG_VIDEOS_DIR="${home}/Videos"\n`);
 process.env.XDG_CONFIG_HOME = home;
+process.env.XDG_CACHE_HOME = join(home, "cache");
 process.env.XDG_DATA_HOME = join(home, "data");
 process.env.TAVREN_EXTERNAL = "log";
 process.env.SHELL = "/bin/sh"; // the user's own shell may have a lot to do as it starts

@@ -272,6 +272,8 @@ export class Page extends EventEmitter<Events> {
   /** Ends the page's process, also when the page is stuck. */
   async forceCrash(): Promise<void> {
     const { debugger: session } = await this.#target.promise;
+    // A navigation that waits for the stuck page would keep it alive.
+    session.call("Page.stopLoading").catch(() => {});
     session.call("Page.crash").catch(() => {}); // what has crashed does not answer
   }
 

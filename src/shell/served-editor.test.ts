@@ -153,16 +153,6 @@ test("a page of the site opens in the studio, and where it leads away, in the br
   await inPage(`document.body.innerHTML = "<iframe src='/auth/elsewhere'></iframe>"; 1`);
   await untilInPage("(() => { try { return !frames[0].document; } catch { return true; } })()");
 
-  await using files = await startSite();
-  files.routes["GET /film"] = () =>
-    new Response("Film", {
-      headers: { "content-type": "text/html", "cache-control": "max-age=600" },
-    });
-  site.routes["GET /api/film"] = () => redirect(`${files.origin}/film`);
-  assert.equal(await inPage("fetch('/api/film').then((answer) => answer.text())"), "Film");
-  await inPage("location.href = '/api/film'; 1");
-  await until(() => leftFor.at(-1) === `${files.origin}/film`);
-
   await inPage("location.href = '/auth/sign-in'; 1");
   await untilInPage("document.body.innerText === 'Signed in'");
   const account = "fetch('/api/me').then((answer) => answer.json()).then(({ user_id }) => user_id)";
@@ -176,6 +166,23 @@ test("a page of the site opens in the studio, and where it leads away, in the br
     `GET ${site.origin}/api/me`,
   ]);
   await window.page.loadURL(`${UI_ORIGIN}/en/studio`);
+});
+
+test("what the site keeps elsewhere never becomes a page of the studio, also from the cache", async () => {
+  await using files = await startSite();
+  const headers = { "content-type": "text/html", "cache-control": "max-age=600" };
+  files.routes["GET /film"] = () => new Response("Film", { headers });
+  site.routes["GET /api/film"] = () => redirect(`${files.origin}/film`);
+  let leftFor = "";
+  window.page.rules.mayNavigate = (url) => {
+    leftFor = url;
+    return isAllowedNavigation(url);
+  };
+  const film = "fetch('/api/film', { cache: 'reload' }).then((answer) => answer.text())";
+  assert.equal(await inPage(film), "Film");
+  await inPage("location.href = '/api/film'; 1");
+  await until(() => leftFor === `${files.origin}/film`);
+  assert.equal(window.page.getURL(), `${UI_ORIGIN}/en/studio`);
 });
 
 test("a film plays to its end, and its pictures can be read", async () => {

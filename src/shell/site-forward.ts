@@ -147,7 +147,7 @@ function requestHeaders({ headers }: SchemeRequest, { siteOrigin, rule }: Site, 
 
 function answerHeaders({ headers, url }: Response, { siteOrigin, uiOrigin }: Site): Headers {
   const kept = new Headers(headers);
-  // The browser's cache must not turn it into a document either.
+  // Scripts may have what another site sent, but the browser's cache must not show it as a page.
   const isFromElsewhere = url !== "" && new URL(url).origin !== siteOrigin;
   if (isFromElsewhere) kept.append("vary", "sec-fetch-mode");
   for (const name of RESPONSE_DROPPED) kept.delete(name);
