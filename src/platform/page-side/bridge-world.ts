@@ -1,5 +1,6 @@
 import { decode, encode } from "../codec.ts";
-import type { Answer, BridgeMessage, Crossing, Member, PageEvent } from "./crossing.ts";
+import type { Answer, Argument, BridgeMessage, Crossing, Member, PageEvent } from "./crossing.ts";
+import { bytesOf } from "./lent-memory.ts";
 import type { Word } from "./words.ts";
 
 /** Given by the main process to every document that the bridge runs in. */
@@ -126,6 +127,8 @@ export function expose(name: string, api: object) {
   const functions = new Map<number, AnyFunction>();
   const answers = new Map<number, PromiseWithResolvers<unknown>>();
   const { port1: port, port2: twin } = new MessageChannel();
+  /** The memory of large arrays in the call that comes next. */
+  const lent: AudioBuffer[] = [];
   let lastNumber = 0;
   const unused = new FinalizationRegistry((forget: number) => send({ forget }));
 
@@ -142,8 +145,9 @@ export function expose(name: string, api: object) {
   const cross = (value: unknown): Crossing =>
     typeof value === "function" ? { function: number(value as AnyFunction) } : { value };
 
-  function arrive(crossing: Crossing): unknown {
+  function arrive(crossing: Argument): unknown {
     if ("value" in crossing) return crossing.value;
+    if ("lentBytes" in crossing) return bytesOf(lent.shift() as AudioBuffer, crossing.lentBytes);
     const invoked = crossing.function;
     const run = (...args: unknown[]) => {
       const as = ++lastNumber;
@@ -177,8 +181,15 @@ export function expose(name: string, api: object) {
     }
   }
 
+  port.addEventListener("lent", (event) => {
+    lent.push((event as OfflineAudioCompletionEvent).renderedBuffer);
+  });
   port.addEventListener("page", (event) => {
-    const { detail } = event as CustomEvent<PageEvent>;
+    const { detail } = event as CustomEvent<PageEvent | null>;
+    if (!detail) {
+      lent.length = 0; // an argument can't be copied, which the page tells its caller
+      return;
+    }
     if ("call" in detail) {
       port.dispatchEvent(new CustomEvent("answer", { detail: run(detail) }));
     } else if ("forget" in detail) {

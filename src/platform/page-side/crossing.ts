@@ -10,9 +10,12 @@ export type Member =
 /** An argument or a result: functions don't cross, so a number stands for each. */
 export type Crossing = { value: unknown } | { function: number };
 
+/** A large array among the arguments: its memory was lent just before, until the call is over. */
+export type Argument = Crossing | { lentBytes: number };
+
 /** From page to bridge, as the detail of an event: the answer comes back before it is over. */
 export type PageEvent =
-  | { call: number; as: number; args: Crossing[] }
+  | { call: number; as: number; args: Argument[] }
   | { answered: number; value?: unknown; error?: string }
   | { forget: number };
 

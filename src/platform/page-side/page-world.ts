@@ -1,4 +1,5 @@
-import type { Answer, BridgeMessage, Crossing, Member, PageEvent } from "./crossing.ts";
+import type { Answer, Argument, BridgeMessage, Crossing, Member, PageEvent } from "./crossing.ts";
+import { giveBack, isLarge, lend } from "./lent-memory.ts";
 
 /** The name of the event by which the bridge hands over its port, unknown to any page script. */
 declare const handover: string;
@@ -9,9 +10,9 @@ declare const handover: string;
  */
 (() => {
   const { defineProperty, freeze, fromEntries } = Object;
-  const { Promise, CustomEvent, Error, FinalizationRegistry } = window;
+  const { Promise, CustomEvent, Error, FinalizationRegistry, OfflineAudioCompletionEvent } = window;
   type AnyFunction = (...args: unknown[]) => unknown;
-  type Caller = { resolve(value: unknown): void; reject(error: Error): void };
+  type Caller = { resolve(value: unknown): void; reject(error: Error): void; lent: AudioBuffer[] };
 
   document.addEventListener(
     handover,
@@ -28,7 +29,13 @@ declare const handover: string;
       const unused = new FinalizationRegistry((forget: number) => tell({ forget }));
       const forget = unused.register.bind(unused);
 
-      function cross(value: unknown): Crossing {
+      function cross(value: unknown, lent: AudioBuffer[]): Argument {
+        if (isLarge(value)) {
+          const renderedBuffer = lend(value);
+          lent[lent.length] = renderedBuffer;
+          dispatch(new OfflineAudioCompletionEvent("lent", { renderedBuffer }));
+          return { lentBytes: value.length };
+        }
         if (typeof value !== "function") return { value };
         functions[++lastId] = value as AnyFunction;
         return { function: lastId };
@@ -45,14 +52,17 @@ declare const handover: string;
         (call: number) =>
         (...given: unknown[]) => {
           const as = ++lastId;
-          const args: Crossing[] = [];
-          for (let at = 0; at < given.length; at++) args[at] = cross(given[at]);
+          const args: Argument[] = [];
+          const lent: AudioBuffer[] = [];
+          for (let at = 0; at < given.length; at++) args[at] = cross(given[at], lent);
           const promise = new Promise((resolve, reject) => {
-            callers[as] = { resolve, reject };
+            callers[as] = { resolve, reject, lent };
           });
+          answer = { thrown: "an argument is of a kind that can't be handed over" };
           tell({ call, as, args });
           if ("promised" in answer) return promise;
           delete callers[as];
+          for (const buffer of lent) giveBack(buffer);
           if ("thrown" in answer) throw new Error(answer.thrown);
           return arrive(answer);
         };
@@ -70,6 +80,7 @@ declare const handover: string;
         if ("settled" in data) {
           const waiting = callers[data.settled];
           delete callers[data.settled];
+          for (const buffer of waiting?.lent ?? []) giveBack(buffer);
           if (data.result) waiting?.resolve(arrive(data.result));
           else waiting?.reject(new Error(data.error));
         } else if ("forget" in data) {
