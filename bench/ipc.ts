@@ -60,13 +60,13 @@ const inPage = `async (port) => {
   // The page's clock ticks ten times a millisecond, so short calls are timed by the fifty.
   const fifty = async (run) => { for (let call = 0; call < 50; call++) await run(); };
   const jobs = [
-    [40, 50, () => fifty(() => studio.echo({ id: 1 }))],
-    [40, 50, () => fifty(() => echo('{"id":1}'))],
+    [150, 50, () => fifty(() => studio.echo({ id: 1 }))],
+    [150, 50, () => fifty(() => echo('{"id":1}'))],
     [12, 1, () => studio.echo(bytes)],
     [12, 1, () => echo(bytes)],
   ];
   const times = jobs.map(() => []);
-  for (let round = 0; round < 40; round++) {
+  for (let round = 0; round < 150; round++) {
     for (const [job, [rounds, calls, run]] of jobs.entries()) {
       if (round >= rounds) continue;
       const start = performance.now();

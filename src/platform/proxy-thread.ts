@@ -82,8 +82,12 @@ function lead(client: Socket, head: string, rest: Buffer) {
     // Cookies don't know ports: on another one, the outside would be told the pages' secrets.
     if (url.port) return answer(client, "404 Not Found");
     const own = connect(socket);
-    if (isTunnel) client.write("HTTP/1.1 200 OK\r\n\r\n");
-    else own.write(head.replace(/^proxy-authorization:.*\r\n/gim, ""), "latin1");
+    if (isTunnel) {
+      client.write("HTTP/1.1 200 OK\r\n\r\n");
+      joinFar(client, own, rest);
+      return;
+    }
+    own.write(head.replace(/^proxy-authorization:.*\r\n/gim, ""), "latin1");
     own.write(rest);
     joinOwn(client, own);
   } else if (isTunnel && hasBridge(url)) {

@@ -132,9 +132,18 @@ export function expose(name: string, api: object) {
   let lastNumber = 0;
   const unused = new FinalizationRegistry((forget: number) => send({ forget }));
 
+  /** Messages on the port that the page has yet to get. */
+  let posted = 0;
+
+  /** An event is there at once. Only the port can move memory, and none may overtake its messages. */
   function send(message: BridgeMessage, value?: unknown) {
     const moved = typeof value === "object" && value ? memory.get(value) : undefined;
+    if (!moved && posted === 0) {
+      port.dispatchEvent(new CustomEvent("bridge", { detail: message }));
+      return;
+    }
     twin.postMessage(message, moved ?? []);
+    posted++;
   }
 
   function number(run: AnyFunction): number {
@@ -167,7 +176,10 @@ export function expose(name: string, api: object) {
     return { record: Object.entries(member).map(([key, inner]) => [key, describe(inner)]) };
   }
 
-  function run({ call, as, args }: Extract<PageEvent, { call: number }>): Answer {
+  const answerNow = (detail: Answer) => port.dispatchEvent(new CustomEvent("answer", { detail }));
+
+  /** Gives the answer, unless that is a promise and comes later. */
+  function run({ call, as, args }: Extract<PageEvent, { call: number }>): Answer | undefined {
     try {
       const result = functions.get(call)?.(...args.map(arrive));
       if (!(result instanceof Promise)) return cross(result);
@@ -175,7 +187,6 @@ export function expose(name: string, api: object) {
         (value) => send({ settled: as, result: cross(value) }, value),
         (error) => send({ settled: as, error: messageOf(error) }),
       );
-      return { promised: true };
     } catch (error) {
       return { thrown: messageOf(error) };
     }
@@ -187,11 +198,11 @@ export function expose(name: string, api: object) {
   port.addEventListener("page", (event) => {
     const { detail } = event as CustomEvent<PageEvent | null>;
     if (!detail) {
-      lent.length = 0; // an argument can't be copied, which the page tells its caller
-      return;
-    }
-    if ("call" in detail) {
-      port.dispatchEvent(new CustomEvent("answer", { detail: run(detail) }));
+      lent.length = 0;
+      answerNow({ thrown: "an argument is of a kind that can't be handed over" });
+    } else if ("call" in detail) {
+      const answer = run(detail);
+      if (answer) answerNow(answer);
     } else if ("forget" in detail) {
       functions.delete(detail.forget);
     } else {
@@ -203,6 +214,10 @@ export function expose(name: string, api: object) {
   });
   const data = { name, api: describe(api) };
   document.dispatchEvent(new MessageEvent(shell.handover, { ports: [port], data }));
+  // After the page's own listener, so that the message has arrived.
+  port.addEventListener("message", () => {
+    posted--;
+  });
 }
 
 const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));

@@ -19,8 +19,8 @@ export type PageEvent =
   | { answered: number; value?: unknown; error?: string }
   | { forget: number };
 
-/** From bridge to page, the answer to a call: a promise settles later by a `BridgeMessage`. */
-export type Answer = Crossing | { promised: true } | { thrown: string };
+/** From bridge to page, the answer to a call. For a promise it is a `BridgeMessage` later. */
+export type Answer = Crossing | { thrown: string };
 
 /** From bridge to page, in the order sent. */
 export type BridgeMessage =

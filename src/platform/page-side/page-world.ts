@@ -23,11 +23,21 @@ declare const handover: string;
       const callers: Record<number, Caller> = { __proto__: null } as never;
       const functions: Record<number, AnyFunction> = { __proto__: null } as never;
       let lastId = 0;
-      let answer: Answer;
+      let given: Answer | undefined;
 
       const tell = (detail: PageEvent) => dispatch(new CustomEvent("page", { detail }));
       const unused = new FinalizationRegistry((forget: number) => tell({ forget }));
       const forget = unused.register.bind(unused);
+
+      /** The answer to a call, unless it comes later. */
+      function ask(call: PageEvent): Answer | undefined {
+        const outer = given; // a function of the page may call from within another call
+        given = undefined;
+        tell(call);
+        const own = given;
+        given = outer;
+        return own;
+      }
 
       function cross(value: unknown, lent: AudioBuffer[]): Argument {
         if (isLarge(value)) {
@@ -50,17 +60,16 @@ declare const handover: string;
 
       const caller =
         (call: number) =>
-        (...given: unknown[]) => {
+        (...values: unknown[]) => {
           const as = ++lastId;
           const args: Argument[] = [];
           const lent: AudioBuffer[] = [];
-          for (let at = 0; at < given.length; at++) args[at] = cross(given[at], lent);
+          for (let at = 0; at < values.length; at++) args[at] = cross(values[at], lent);
           const promise = new Promise((resolve, reject) => {
             callers[as] = { resolve, reject, lent };
           });
-          answer = { thrown: "an argument is of a kind that can't be handed over" };
-          tell({ call, as, args });
-          if ("promised" in answer) return promise;
+          const answer = ask({ call, as, args });
+          if (!answer) return promise;
           delete callers[as];
           for (const buffer of lent) giveBack(buffer);
           if ("thrown" in answer) throw new Error(answer.thrown);
@@ -74,27 +83,34 @@ declare const handover: string;
       }
 
       port.addEventListener("answer", (event) => {
-        answer = (event as CustomEvent<Answer>).detail;
+        given = (event as CustomEvent<Answer>).detail;
       });
-      port.addEventListener("message", async ({ data }: MessageEvent<BridgeMessage>) => {
-        if ("settled" in data) {
-          const waiting = callers[data.settled];
-          delete callers[data.settled];
+      async function hear(message: BridgeMessage) {
+        if ("settled" in message) {
+          const waiting = callers[message.settled];
+          delete callers[message.settled];
           for (const buffer of waiting?.lent ?? []) giveBack(buffer);
-          if (data.result) waiting?.resolve(arrive(data.result));
-          else waiting?.reject(new Error(data.error));
-        } else if ("forget" in data) {
-          delete functions[data.forget];
+          if (message.result) waiting?.resolve(arrive(message.result));
+          else waiting?.reject(new Error(message.error));
+        } else if ("forget" in message) {
+          delete functions[message.forget];
         } else {
           try {
-            const value = await functions[data.invoke]?.(...data.args);
-            tell({ answered: data.as, value });
+            const value = await functions[message.invoke]?.(...message.args);
+            tell({ answered: message.as, value });
           } catch (error) {
-            tell({ answered: data.as, error: error instanceof Error ? error.message : `${error}` });
+            tell({
+              answered: message.as,
+              error: error instanceof Error ? error.message : `${error}`,
+            });
             throw error; // the page's own fault, shown in its console
           }
         }
-      });
+      }
+      port.addEventListener("message", ({ data }: MessageEvent<BridgeMessage>) => hear(data));
+      port.addEventListener("bridge", (event) =>
+        hear((event as CustomEvent<BridgeMessage>).detail),
+      );
       port.start();
       defineProperty(window, data.name, {
         value: freeze(build(data.api)),
