@@ -16,7 +16,7 @@ registerSchemes([
 ]);
 app.quitOnSignals();
 if (acquireSingleInstance()) {
-  app.whenReady().catch(() => {}); // `main` waits for it too, and says what is wrong
+  await app.whenReady().catch(() => {}); // `main` waits for it too, and says what is wrong
   try {
     const { main } = await import("./main.ts");
     const { startupFailed } = await import("./shell/startup-failed.ts");

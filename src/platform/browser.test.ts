@@ -4,7 +4,7 @@ import { mkdir, symlink } from "node:fs/promises";
 import { join } from "node:path";
 import { test } from "node:test";
 import { home } from "../../tests/own-home.ts";
-import { startBrowser } from "./browser.ts";
+import { prepareProfile, startBrowser } from "./browser.ts";
 import { ensureDisplay } from "./display.ts";
 
 test("a lock left from before a restart costs no other program its life", async () => {
@@ -15,6 +15,7 @@ test("a lock left from before a restart costs no other program its life", async 
   await symlink(join(home, "gone", "SingletonSocket"), join(profile, "SingletonSocket"));
 
   await ensureDisplay();
+  await prepareProfile(profile);
   const browser = await startBrowser({ profile, proxyPort: 9 });
   await browser.close();
   assert.equal(other.signalCode, null);

@@ -1,7 +1,7 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { existsSync } from "node:fs";
-import { lstat, mkdir, readlink, rm, writeFile } from "node:fs/promises";
+import { mkdir, readlink, rm, writeFile } from "node:fs/promises";
 import { connect } from "node:net";
 import { isAbsolute, join } from "node:path";
 import type { Duplex } from "node:stream";
@@ -38,6 +38,12 @@ const SWITCHES = [
 /** The user's own browser warns about the first of them in every window without the second. */
 const AS_ROOT = process.getuid?.() === 0 ? ["--no-sandbox", "--test-type"] : [];
 
+/**
+ * From when the browser holds its profile, a second start finds it. Whoever waits for that here may
+ * be busy starting the rest of the application, so a shell does.
+ */
+const WHEN_HELD = 'while [ ! -L "$0" ]; do sleep 0.01; done; exec "$@"';
+
 /** An earlier browser ends by itself within two seconds of its main process. */
 const EARLIER_BROWSER_MS = 3000;
 
@@ -55,7 +61,17 @@ export type Browser = {
   close(): Promise<void>;
 };
 
-/** Starts a browser without any window. It ends by itself soon after this process does. */
+/** Makes a profile's folder ready for a browser, and frees it from an earlier one. */
+export async function prepareProfile(profile: string) {
+  await mkdir(profile, { recursive: true, mode: 0o700 });
+  await leaveProfile(profile);
+  await writePreferences(profile);
+}
+
+/**
+ * Starts a browser without any window, in a profile that is ready. It ends by itself soon after this
+ * process does.
+ */
 export async function startBrowser(needs: {
   /** The folder in which it keeps cookies, page storage and caches. */
   profile: string;
@@ -63,12 +79,11 @@ export async function startBrowser(needs: {
   switches?: string[];
   /** Opens with the browser, which is sooner than `openWindow` can be called. */
   firstWindow?: { address: string; failed(error: Error): void };
+  /** What it is told before anything else, while it still starts. */
+  greet?(root: DebuggerSession, session: Browser["session"]): Promise<unknown>;
 }): Promise<Browser> {
   const program = findBrowser();
-  await mkdir(needs.profile, { recursive: true, mode: 0o700 });
-  await leaveProfile(needs.profile);
   const common = [`--user-data-dir=${needs.profile}`, ...AS_ROOT];
-  await writePreferences(needs.profile);
   const args = [
     ...common,
     ...SWITCHES,
@@ -92,33 +107,38 @@ export async function startBrowser(needs: {
   const failed = ended.then((exitCode) => {
     throw new Error(`the browser ${program} ended as it started (exit code ${exitCode})`);
   });
-  async function openWindow(address: string) {
+  async function openWindow(address: string, before: string[] = []) {
     // A second start hands its window over to the running browser and ends. Should that browser
     // be gone by then, it would become one that nobody knows of.
-    const second = spawn(...endingWithUs(program, [...common, `--app=${address}`]), {
-      stdio: "ignore",
-    });
+    const [first = program, ...args] = [...before, program, ...common, `--app=${address}`];
+    const second = spawn(...endingWithUs(first, args), { stdio: "ignore" });
     ended.then(() => second.kill("SIGKILL"));
     const [code] = await once(second, "exit");
     if (code !== 0) throw new Error(`the browser opened no window (exit code ${code})`);
   }
 
+  const session = (id: string) => pipe.session(id);
   const answered = root.call("Browser.getVersion");
+  const greeted = needs.greet?.(root, session);
+  greeted?.catch(() => {}); // a browser that ended says it below
   if (needs.firstWindow) {
     const { address, failed } = needs.firstWindow;
-    holdsProfile(needs.profile, answered)
-      .then(() => openWindow(address))
-      .catch(failed);
+    const opened =
+      process.platform === "linux"
+        ? openWindow(address, ["sh", "-c", WHEN_HELD, join(needs.profile, "SingletonSocket")])
+        : answered.then(() => openWindow(address));
+    opened.catch(failed);
   }
   const { product, userAgent } = await Promise.race([answered, failed]);
   failed.catch(() => {});
+  await greeted;
 
   return {
     version: product.split("/").at(-1) ?? "",
     userAgent,
     pid: child.pid as number,
     root,
-    session: (id) => pipe.session(id),
+    session,
     openWindow,
     ended,
     async close() {
@@ -136,21 +156,6 @@ function findBrowser(): string {
     if (path) return path;
   }
   throw new Error("no Chromium or Chrome was found: install one of them and start again");
-}
-
-/**
- * From then on a second start finds the running browser. Elsewhere than on Linux nothing shows it
- * before the browser's first answer.
- */
-async function holdsProfile(profile: string, answered: Promise<unknown>) {
-  const lock = join(profile, "SingletonSocket");
-  const isLock = () =>
-    lstat(lock).then(
-      (file) => file.isSymbolicLink(),
-      () => false,
-    );
-  const aMoment = () => wait(10, "silence", { ref: false });
-  while (!(await isLock()) && (await Promise.race([answered, aMoment()])) === "silence");
 }
 
 /** A new profile begins without what a browser offers its user and a page of ours never needs. */

@@ -3,7 +3,7 @@ import { mkdir, rm } from "node:fs/promises";
 import { join } from "node:path";
 import type { Protocol } from "devtools-protocol";
 import { fromBrowserText, ownHostEnds } from "./addresses.ts";
-import { type Browser, startBrowser } from "./browser.ts";
+import { type Browser, prepareProfile, startBrowser } from "./browser.ts";
 import type { DebuggerSession } from "./debugger-pipe.ts";
 import { ensureDisplay } from "./display.ts";
 import { application, folder } from "./identity.ts";
@@ -116,13 +116,15 @@ export class Session extends EventEmitter<Events> {
     return this.#running;
   }
 
-  /** Settles when requests can be answered. The browser goes on starting, and so do its windows. */
+  /** Settles when the browser is starting, and requests and windows can be taken. */
   async open(): Promise<void> {
     this.start().catch(() => {}); // the first window says what is wrong
-    await this.#network;
+    await this.#prepared;
   }
 
   #network?: Promise<Proxy>;
+  /** All that a browser needs before it starts. */
+  #prepared?: Promise<[Proxy, string | undefined, void]>;
 
   async #openNetwork(): Promise<Proxy> {
     // The proxy's thread starts at once, whatever else this one has to do.
@@ -140,39 +142,47 @@ export class Session extends EventEmitter<Events> {
   async #start(): Promise<Running> {
     if (this.#isClosing) throw new Error("the application is closing");
     this.#network ??= this.#openNetwork();
-    const [proxy, display] = await Promise.all([this.#network, ensureDisplay()]);
+    this.#prepared = Promise.all([
+      this.#network,
+      ensureDisplay(),
+      prepareProfile(this.#profile),
+    ]);
+    const [proxy, display] = await this.#prepared;
     if (display) log.info(display);
     const first = this.#expectWindow(proxy);
     this.#firstWindow = first.opened;
     const browser = await startBrowser({
-      firstWindow: first,
       profile: this.#profile,
       proxyPort: proxy.port,
       switches: application.isPackaged ? [] : NO_KEYCHAIN,
+      firstWindow: first,
+      greet: (root, session) => this.#greet(root, session),
     });
     this.userAgent = browser.userAgent;
     browser.ended.then((exitCode) => {
       if (!this.#isClosing) log.warn(`the browser ended by itself (exit code ${exitCode})`);
     });
-
-    const { root } = browser;
-    root.on("Target.attachedToTarget", ({ sessionId, targetInfo, waitingForDebugger }) => {
-      const session = browser.session(sessionId);
-      this.#attached({ info: targetInfo, debugger: session, isHeld: waitingForDebugger });
-    });
-    root.on("Target.detachedFromTarget", ({ sessionId }) => browser.session(sessionId).end());
-    this.#permitted.clear();
-    await Promise.all([
-      ...Object.keys(PERMISSIONS).map((name) =>
-        root.call("Browser.setPermission", { permission: { name }, setting: "denied" }),
-      ),
-      root.call("Target.setAutoAttach", {
-        autoAttach: true,
-        waitForDebuggerOnStart: true,
-        flatten: true,
-      }),
-    ]);
     return { browser, proxy };
+  }
+
+  #greet(root: DebuggerSession, session: Browser["session"]): Promise<unknown> {
+    root.on("Target.attachedToTarget", ({ sessionId, targetInfo, waitingForDebugger }) => {
+      const own = session(sessionId);
+      this.#attached({ info: targetInfo, debugger: own, isHeld: waitingForDebugger });
+    });
+    root.on("Target.detachedFromTarget", ({ sessionId }) => session(sessionId).end());
+    const attached = root.call("Target.setAutoAttach", {
+      autoAttach: true,
+      waitForDebuggerOnStart: true,
+      flatten: true,
+    });
+    this.#permitted.clear();
+    for (const name of Object.keys(PERMISSIONS)) {
+      // Nobody needs to wait: the browser does what it is told in order.
+      const denied = { permission: { name }, setting: "denied" } as const;
+      root.call("Browser.setPermission", denied).catch((error) => log.warn(error.message));
+    }
+    return attached;
   }
 
   #attached(target: Target) {
