@@ -124,7 +124,7 @@ export class Session extends EventEmitter<Events> {
 
   #network?: Promise<Proxy>;
   /** All that a browser needs before it starts. */
-  #prepared?: Promise<[Proxy, string | undefined, void]>;
+  #prepared?: Promise<unknown>;
 
   async #openNetwork(): Promise<Proxy> {
     // The proxy's thread starts at once, whatever else this one has to do.
@@ -142,12 +142,9 @@ export class Session extends EventEmitter<Events> {
   async #start(): Promise<Running> {
     if (this.#isClosing) throw new Error("the application is closing");
     this.#network ??= this.#openNetwork();
-    this.#prepared = Promise.all([
-      this.#network,
-      ensureDisplay(),
-      prepareProfile(this.#profile),
-    ]);
-    const [proxy, display] = await this.#prepared;
+    const prepared = Promise.all([this.#network, ensureDisplay(), prepareProfile(this.#profile)]);
+    this.#prepared = prepared;
+    const [proxy, display] = await prepared;
     if (display) log.info(display);
     const first = this.#expectWindow(proxy);
     this.#firstWindow = first.opened;
