@@ -1,24 +1,13 @@
 import assert from "node:assert/strict";
-import { readdirSync, readFileSync } from "node:fs";
+import { readdirSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import { setTimeout as wait } from "node:timers/promises";
 import { home } from "../tests/own-home.ts";
+import { programsFor } from "../tests/processes.ts";
 import { Studio } from "../tests/studio.ts";
 
 const ready = "document.querySelectorAll('section').length > 0";
-
-/** Programs that have something to do with the studio's folder. */
-function programs(): string[] {
-  return readdirSync("/proc").flatMap((pid) => {
-    try {
-      const command = readFileSync(`/proc/${pid}/cmdline`, "utf8").replaceAll("\0", " ");
-      return /^\d+$/.test(pid) && command.includes(home) ? [command] : [];
-    } catch {
-      return [];
-    }
-  });
-}
 
 test("a studio keeps its language and its page's storage, and leaves nothing running", async () => {
   await using studio = new Studio(home);
@@ -39,7 +28,7 @@ test("a studio keeps its language and its page's storage, and leaves nothing run
 
   again.process.kill("SIGINT");
   assert.deepEqual(await again.ended, [0, null]);
-  assert.deepEqual(programs(), []);
+  assert.deepEqual(programsFor(home), []);
   assert.deepEqual(
     readdirSync(join(home, "Tavren")).filter((name) => name.endsWith(".sock")),
     [],

@@ -15,4 +15,4 @@ process.env.TAVREN_EXTERNAL = "log";
 process.env.SHELL = "/bin/sh"; // the user's own shell may have a lot to do as it starts
 delete process.env.DISPLAY;
 delete process.env.WAYLAND_DISPLAY;
-process.on("exit", () => rmSync(home, { recursive: true, force: true, maxRetries: 5 }));
+process.on("exit", () => rmSync(home, { recursive: true, force: true, maxRetries: 10 }));

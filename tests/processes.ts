@@ -1,4 +1,5 @@
 import { execFileSync } from "node:child_process";
+import { readdirSync, readFileSync } from "node:fs";
 import { setTimeout as wait } from "node:timers/promises";
 
 const PATIENCE_MS = 60_000;
@@ -11,6 +12,18 @@ export function isRunning(pid: number): boolean {
   } catch {
     return false;
   }
+}
+
+/** The commands of running programs that have something to do with a folder. */
+export function programsFor(folder: string): string[] {
+  return readdirSync("/proc").flatMap((pid) => {
+    try {
+      const command = readFileSync(`/proc/${pid}/cmdline`, "utf8").replaceAll("\0", " ");
+      return /^\d+$/.test(pid) && command.includes(folder) ? [command] : [];
+    } catch {
+      return []; // it ended meanwhile
+    }
+  });
 }
 
 /** Waits for what happens soon, however busy the machine is. */

@@ -4,6 +4,7 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
+import { programsFor, until } from "./processes.ts";
 import type { Answer, Request } from "./studio-driver.ts";
 
 const DRIVER = fileURLToPath(new URL("./studio-driver.ts", import.meta.url));
@@ -84,5 +85,7 @@ export class Studio implements AsyncDisposable {
   async [Symbol.asyncDispose]() {
     this.process.kill("SIGKILL");
     await this.ended;
+    // Its browser notices a moment later, and writes to the folder until then.
+    await until(() => programsFor(this.#home).length === 0);
   }
 }
