@@ -40,4 +40,18 @@ test("a value that can't cross is refused, and the next call is not disturbed", 
   const large = "new Uint8Array(300_000)";
   await assert.rejects(page.run(`studio.echo(${large}.fill(1), document)`), /can't be handed over/);
   assert.equal(await page.run(`studio.echo(${large}.fill(2)).then((array) => array[0])`), 2);
+  await assert.rejects(page.run("studio.tools()"), /can't be handed over/);
+});
+
+test("a small answer does not overtake a large one", async () => {
+  const script = `(async () => {
+    const arrived = [];
+    const note = (name) => () => arrived.push(name);
+    for (let round = 0; round < 20; round++) {
+      const large = studio.echo(new Uint8Array(1_000_000)).then(note("large"));
+      await Promise.all([large, studio.echo(1).then(note("small"))]);
+    }
+    return arrived.join();
+  })()`;
+  assert.equal(await page.run(script), Array(20).fill("large,small").join());
 });

@@ -67,6 +67,9 @@ export class Session extends EventEmitter<Events> {
   /** What its pages call themselves to sites, once there is a browser. */
   userAgent?: string;
   #profile: string;
+  #network?: Promise<Proxy>;
+  /** All that a browser needs before it starts. */
+  #prepared?: Promise<unknown>;
   #running?: Promise<Running>;
   #awaited = new Map<string, (target: Target) => void>();
   #firstWindow?: Promise<Target>;
@@ -121,10 +124,6 @@ export class Session extends EventEmitter<Events> {
     this.start().catch(() => {}); // the first window says what is wrong
     await this.#prepared;
   }
-
-  #network?: Promise<Proxy>;
-  /** All that a browser needs before it starts. */
-  #prepared?: Promise<unknown>;
 
   async #openNetwork(): Promise<Proxy> {
     // The proxy's thread starts at once, whatever else this one has to do.

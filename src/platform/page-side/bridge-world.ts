@@ -122,6 +122,8 @@ export async function pathOf(file: File): Promise<string | null> {
   }
 }
 
+const CANT_CROSS = "is of a kind that can't be handed over";
+
 /** Gives the page's world a frozen copy of an object, whose functions run here. */
 export function expose(name: string, api: object) {
   const functions = new Map<number, AnyFunction>();
@@ -139,7 +141,8 @@ export function expose(name: string, api: object) {
   function send(message: BridgeMessage, value?: unknown) {
     const moved = typeof value === "object" && value ? memory.get(value) : undefined;
     if (!moved && posted === 0) {
-      port.dispatchEvent(new CustomEvent("bridge", { detail: message }));
+      const event = new CustomEvent("bridge", { detail: message, cancelable: true });
+      if (!port.dispatchEvent(event)) throw new Error(`the answer ${CANT_CROSS}`);
       return;
     }
     twin.postMessage(message, moved ?? []);
@@ -183,10 +186,9 @@ export function expose(name: string, api: object) {
     try {
       const result = functions.get(call)?.(...args.map(arrive));
       if (!(result instanceof Promise)) return cross(result);
-      result.then(
-        (value) => send({ settled: as, result: cross(value) }, value),
-        (error) => send({ settled: as, error: messageOf(error) }),
-      );
+      result
+        .then((value) => send({ settled: as, result: cross(value) }, value))
+        .catch((error) => send({ settled: as, error: messageOf(error) }));
     } catch (error) {
       return { thrown: messageOf(error) };
     }
@@ -199,7 +201,7 @@ export function expose(name: string, api: object) {
     const { detail } = event as CustomEvent<PageEvent | null>;
     if (!detail) {
       lent.length = 0;
-      answerNow({ thrown: "an argument is of a kind that can't be handed over" });
+      answerNow({ thrown: `an argument ${CANT_CROSS}` });
     } else if ("call" in detail) {
       const answer = run(detail);
       if (answer) answerNow(answer);

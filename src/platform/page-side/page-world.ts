@@ -108,9 +108,11 @@ declare const handover: string;
         }
       }
       port.addEventListener("message", ({ data }: MessageEvent<BridgeMessage>) => hear(data));
-      port.addEventListener("bridge", (event) =>
-        hear((event as CustomEvent<BridgeMessage>).detail),
-      );
+      port.addEventListener("bridge", (event) => {
+        const { detail } = event as CustomEvent<BridgeMessage | null>;
+        if (detail) hear(detail);
+        else event.preventDefault(); // it could not be copied, which the bridge must know
+      });
       port.start();
       defineProperty(window, data.name, {
         value: freeze(build(data.api)),
