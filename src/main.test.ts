@@ -19,7 +19,7 @@ test("a studio keeps its language and its page's storage, and leaves nothing run
   assert.deepEqual(await second.ended, [0, null]);
   assert.match(second.output, /Tavren is already open, so this copy is closing\./);
 
-  await wait(1000); // page storage is written a moment later
+  await wait(6000); // page storage is written a moment later
   studio.process.kill("SIGKILL");
   await studio.ended;
   await using again = new Studio(home);

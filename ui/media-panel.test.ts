@@ -43,9 +43,9 @@ test("a creator puts a project's media in order, and the folder on disk agrees",
 
   await click('li[data-folder="media/Day 1"] button');
   await type("folder", "Night");
+  await click('li[data-folder="media"] button'); // at once: the panel stays there
   await isOnDisk("Night/Sea.webm");
   execFileSync("mv", ["Night/Sea.webm", "Lake.webm"], { cwd: media });
-  await click('li[data-folder="media"] button');
   await click(tile("Lake.webm"));
 
   const moved = join(home, "moved.webm");

@@ -120,7 +120,7 @@ on("[name=make]", "submit", async ({ id, folder: open, text }) => {
 on("[name=folder]", "change", async ({ id, folder: open, text }) => {
   const path = [...groupOf(open).split("/").slice(0, -1), text].join("/");
   await projects.renameGroup(id, groupOf(open), path);
-  folder = `${TOP}/${path}`;
+  if (folder === open) folder = `${TOP}/${path}`; // else the creator has gone on to another
 });
 on("[name=drop-group]", "click", async ({ id, folder: open }) => {
   await projects.removeGroup(id, groupOf(open));
@@ -130,7 +130,7 @@ on("[name=add-folder]", "click", (wish) => pick(wish, true));
 
 on("[name=name]", "change", async ({ id, paths: [from = ""], text }) => {
   const { assetId, path, label } = await projects.renameFile(id, from, text);
-  select(path);
+  if (selected.delete(from)) selected.add(path);
   if (assetId) await takeOver(id, { renamed: { [assetId]: label } });
 });
 on("[name=into]", "change", async ({ id, paths, text }) => {

@@ -26,6 +26,7 @@ const SWITCHES = [
   "--disable-background-networking",
   "--disable-component-update",
   "--disable-sync",
+  "--disable-popup-blocking",
   "--disable-quic",
   "--webrtc-ip-handling-policy=disable_non_proxied_udp",
   "--disable-background-timer-throttling",

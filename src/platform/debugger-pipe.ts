@@ -117,6 +117,14 @@ export class DebuggerSession {
   }
 
   tell(method: string, params: unknown) {
-    for (const listener of [...this.#listeners]) listener(method, params);
+    for (const listener of [...this.#listeners]) {
+      try {
+        listener(method, params);
+      } catch (error) {
+        queueMicrotask(() => {
+          throw error;
+        });
+      }
+    }
   }
 }

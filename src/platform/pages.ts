@@ -203,6 +203,7 @@ export class Page extends EventEmitter<Events> {
     const { errorText, loaderId } = await session.call("Page.navigate", { url: address });
     if (errorText) throw new LoadError(errorText.replace("net::", ""), url);
     if (loaderId) await this.#document(loaderId).promise;
+    if (this.#isDestroyed) throw new LoadError("ERR_ABORTED", url);
     // The empty document that the window began with is no place to go back to.
     if (isFirst) await session.call("Page.resetNavigationHistory");
   }
@@ -319,9 +320,14 @@ export class Page extends EventEmitter<Events> {
     });
     session.on("Inspector.targetCrashed", () => this.#contexts.clear());
 
-    session.on("Page.frameScheduledNavigation", ({ frameId, url, reason }) => {
-      if (frameId === this.#mainFrame) this.#leaving = { url, isReload: reason === "reload" };
-    });
+    for (const event of [
+      "Page.frameScheduledNavigation",
+      "Page.frameRequestedNavigation",
+    ] as const) {
+      session.on(event, ({ frameId, url, reason }) => {
+        if (frameId === this.#mainFrame) this.#leaving = { url, isReload: reason === "reload" };
+      });
+    }
     session.on("Page.frameStartedNavigating", ({ frameId, url, navigationType }) => {
       if (frameId !== this.#mainFrame) return;
       const isReload = navigationType.startsWith("reload");
@@ -347,8 +353,10 @@ export class Page extends EventEmitter<Events> {
       if (name === TELL && frameId) this.#hear(JSON.parse(payload), frameId);
     });
 
-    session.on("Page.javascriptDialogOpening", ({ type }) => {
-      if (type === "beforeunload") this.#decide(session).catch(report);
+    session.on("Page.javascriptDialogOpening", ({ type, frameId }) => {
+      if (type !== "beforeunload") return;
+      if (frameId === this.#mainFrame) this.#decide(session).catch(report);
+      else session.call("Page.handleJavaScriptDialog", { accept: true }).catch(report);
     });
     session.on("Fetch.requestPaused", (event) => {
       this.#request(session, event).catch(report);
@@ -399,12 +407,20 @@ export class Page extends EventEmitter<Events> {
   /** The browser asks whether the page may be left, and shows its own question until it knows. */
   async #decide(session: DebuggerSession) {
     const leaving = this.#leaving;
+    if (leaving && !this.#mayLeaveNow && !/^https?:/.test(leaving.url)) {
+      this.#leaving = undefined;
+      this.#objection = Promise.withResolvers();
+      await session.call("Page.handleJavaScriptDialog", { accept: false });
+      await this.rules.mayNavigate(fromBrowserText(leaving.url));
+      return;
+    }
     const objects = await Promise.race([this.#objection.promise, wait(STUCK_MS, false)]);
     this.#objection = Promise.withResolvers();
     const isFree = !objects && !leaving?.usersReload;
-    const accept = leaving !== undefined && (this.#mayLeaveNow || isFree);
+    const accept = this.#isDestroyed || (leaving !== undefined && (this.#mayLeaveNow || isFree));
     if (!accept) this.#leaving = undefined;
     await session.call("Page.handleJavaScriptDialog", { accept });
+    if (this.#isDestroyed) return;
     if (!leaving) this.onCloseRequest();
     else if (accept) return;
     else if (leaving.usersReload) this.onReloadRequest(leaving.usersReload);

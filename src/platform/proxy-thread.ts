@@ -249,7 +249,7 @@ function carry(asked: IncomingMessage, reply: ServerResponse) {
     if (reply.headersSent) return reply.destroy();
     // The browser takes a document for a failed load only when there is nothing to show.
     const isDocument = asked.headers.accept?.startsWith("text/html");
-    reply.writeHead(502, { "Content-Type": "text/plain" });
+    reply.writeHead(502, "Bad Gateway", { "Content-Type": "text/plain" });
     reply.end(isDocument ? "" : unreachable(url, error));
   });
   reply.on("close", () => request.destroy());

@@ -59,7 +59,7 @@ export class SchemeServer implements AsyncDisposable {
         const [address = ""] = request.url?.split("?") ?? [];
         log.error(`${request.method} ${fromBrowserText(address)} failed: ${error.stack}`);
         if (response.headersSent) response.destroy();
-        else response.writeHead(500).end();
+        else response.writeHead(500, "Internal Server Error").end();
       });
     });
     this.#server.on("upgrade", (request, socket, head) => this.#upgrade(request, socket, head));

@@ -214,6 +214,7 @@ export class Session extends EventEmitter<Events> {
     if (!opened) {
       const next = this.#expectWindow(proxy);
       browser.openWindow(next.address).catch(next.failed);
+      browser.root.ended.then(() => next.failed(new Error("the browser has gone")));
       opened = next.opened;
     }
     const [target] = await Promise.all([opened, cookiesSet]);
@@ -262,8 +263,7 @@ export class Session extends EventEmitter<Events> {
     await running?.browser.close();
     const proxy = await this.#network?.catch(() => undefined);
     await proxy?.[Symbol.asyncDispose]();
-    if (proxy) await this.schemes.close();
-    await rm(this.#socket, { force: true });
+    if (proxy) await this.schemes.close(); // takes its socket's file away
   }
 }
 

@@ -22,7 +22,7 @@ export function claimInstance(onSecond: (arrival: Arrival) => void): Claim {
     process.platform === "win32" ? `\\\\.\\pipe\\${application.name}-copy` : join(own, "copy.sock");
   const lock = new DatabaseSync(join(own, "copy.lock"));
   try {
-    lock.exec("PRAGMA busy_timeout = 0; BEGIN EXCLUSIVE");
+    lock.exec("PRAGMA busy_timeout = 0; PRAGMA journal_mode = MEMORY; BEGIN EXCLUSIVE");
   } catch {
     lock.close();
     return { isFirst: false, handedOver: handOver(socket) };
@@ -45,7 +45,7 @@ function listen(socket: string, onSecond: (arrival: Arrival) => void): Server {
   const server = createServer({ allowHalfOpen: true }, async (second) => {
     second.on("error", () => {});
     try {
-      const { argv, cwd } = JSON.parse(await text(second));
+      const { argv, cwd } = JSON.parse(await text(second.iterator({ destroyOnReturn: false })));
       if (Array.isArray(argv) && typeof cwd === "string") onSecond({ argv: argv.map(String), cwd });
     } catch {
       // whoever that was, it has gone or is no copy of ours

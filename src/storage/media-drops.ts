@@ -3,39 +3,63 @@ import { basename } from "node:path";
 import type { MediaSources } from "./media-deps.ts";
 import { factsOfFile, factsOfLink, newEntry } from "./media-entry.ts";
 import type { MediaFacts } from "./media-facts.ts";
+import type { Seen } from "./media-follow.ts";
 import { ALL_MEDIA_KINDS, type MediaKind } from "./media-kinds.ts";
 import { discover, type WalkItem } from "./media-walk.ts";
 import type { ListedAsset } from "./panel-answers.ts";
 import { kindAt } from "./project-layout.ts";
-import type { MediaBook } from "./project-manifest.ts";
+import type { MediaBook, MediaEntry } from "./project-manifest.ts";
+import { nullIfGone } from "./read-files.ts";
 import { sideBySide } from "./side-by-side.ts";
 import type { WantedMedia } from "./wanted-media.ts";
 
 const FILES_AT_ONCE = 8;
 
+/** Assets that a file may be although the book doesn't have it. */
+export type Claims = {
+  /**
+   * Those that lack a file: a process killed after it made a link leaves such a file, and so does a
+   * creator who brings back what was missing.
+   */
+  waiting?: WantedMedia[];
+  /** Those that a page has heard of and may be about to list. */
+  untaken?: MediaEntry[];
+};
+
 /**
- * Makes assets of the media that came into a project's folder by other means than the editor. One
- * that an asset without a file waits for is that asset's: a process killed after it made a link leaves
- * such a file, and so does a creator who brings back what was missing.
+ * Makes assets of the media that came into a project's folder by other means than the editor. `seen`
+ * tells where the book's files were a moment ago.
  */
 export async function findDrops(
   folder: string,
   book: MediaBook,
+  seen: Map<MediaEntry, Seen>,
   deps: MediaSources,
-  waiting: WantedMedia[] = [],
+  { waiting = [], untaken = [] }: Claims = {},
 ): Promise<ListedAsset[]> {
   const found = await discover(folder, book, deps.now());
+  const places = new Map(Array.from(seen, ([{ entryIno }, { place }]) => [entryIno, place]));
   const waitingBySig = new Map(waiting.map((asset) => [asset.sig, asset]));
-  const adopted = await sideBySide(found, FILES_AT_ONCE, (item) =>
-    adopt(item, waitingBySig, deps).catch(() => null),
-  );
+  const untakenByPath = new Map(untaken.map((entry) => [entry.path, entry]));
+  const take = async (item: WalkItem) => {
+    const former = places.get(item.ino);
+    // The creator has just moved it away from there: the next look follows it.
+    if (former && !(await lstat(former).catch(nullIfGone))) return null;
+    return adopt(item, waitingBySig, untakenByPath.get(item.path), deps);
+  };
+  const adopted = await sideBySide(found, FILES_AT_ONCE, (item) => take(item).catch(() => null));
   return adopted.flatMap((one) => {
     if (one) book.media.push(one.entry);
     return one?.asset ?? [];
   });
 }
 
-async function adopt(item: WalkItem, waiting: Map<string, WantedMedia>, deps: MediaSources) {
+async function adopt(
+  item: WalkItem,
+  waiting: Map<string, WantedMedia>,
+  untaken: MediaEntry | undefined,
+  deps: MediaSources,
+) {
   const file = await deps.register(item.full);
   const kind = file && kindOf(file.mime);
   if (!kind) return null;
@@ -53,7 +77,7 @@ async function adopt(item: WalkItem, waiting: Map<string, WantedMedia>, deps: Me
   waiting.delete(sig);
   if (known) return { entry: newEntry(known, item.path, facts, now) };
 
-  const assetId = deps.newAssetId();
+  const assetId = untaken?.sig === sig ? untaken.assetId : deps.newAssetId();
   const label = basename(item.path);
   const entry = newEntry({ assetId, label, sig, inIndex: true }, item.path, facts, now);
   const shape = shapeOf(kind, await deps.probe(item.full).catch(() => null));

@@ -4,7 +4,15 @@ import { join } from "node:path";
 import { isContentSig } from "./content-signature.ts";
 import { forget } from "./media-book.ts";
 import { lookAt, type WalkItem, walkMedia } from "./media-walk.ts";
-import { inFolder, inMedia, parentOf, placeOf, SETTLED_MS, STAT_BATCH } from "./project-layout.ts";
+import {
+  APP_SETTLED_MS,
+  inFolder,
+  inMedia,
+  parentOf,
+  placeOf,
+  SETTLED_MS,
+  STAT_BATCH,
+} from "./project-layout.ts";
 import type { MediaBook, MediaEntry } from "./project-manifest.ts";
 import { nullIfGone } from "./read-files.ts";
 import { sideBySide } from "./side-by-side.ts";
@@ -37,10 +45,11 @@ export async function follow(folder: string, book: MediaBook, now: number, thoro
   );
   const removed: string[] = [];
   const replaced: Replaced[] = [];
+  const vanished: MediaEntry[] = [];
   const mayHaveMoved = (entry: MediaEntry) =>
     missing.has(entry) || (inMedia(entry) && isOther(seen.get(entry), entry));
   const strays = new Set(thorough || missing.size > 0 ? book.media.filter(mayHaveMoved) : []);
-  if (strays.size === 0) return { seen, removed, replaced };
+  if (strays.size === 0) return { seen, removed, replaced, vanished };
 
   const walk = await walkMedia(folder);
   const items = await lookAt(walk.files);
@@ -65,9 +74,10 @@ export async function follow(folder: string, book: MediaBook, now: number, thoro
     seen.delete(entry);
     removed.push(entry.assetId);
     if (isOccupied) replaced.push({ assetId: entry.assetId, path: entry.path });
+    else vanished.push(entry);
   }
   forget(book, removed);
-  return { seen, removed, replaced };
+  return { seen, removed, replaced, vanished };
 }
 
 /**
@@ -81,18 +91,19 @@ export async function rewritten(
   now: number,
 ): Promise<Replaced[]> {
   const replaced = await sideBySide(book.media, STAT_BATCH, async (entry) => {
-    const { assetId, path, kind, hidden } = entry;
+    const { assetId, path, kind } = entry;
+    const settledMs = inMedia(entry) ? SETTLED_MS : APP_SETTLED_MS;
     const { place, file } = seen.get(entry) ?? {};
-    if (hidden || (kind !== "link" && kind !== "file") || !isContentSig(entry.sig)) return [];
+    if (!isContentSig(entry.sig)) return [];
     // An empty file is one that some program has just begun to write.
     if (!place || !file?.isFile() || file.size === 0 || isSame(file, entry)) return [];
-    if (Math.abs(now - file.mtimeMs) <= SETTLED_MS) return [];
+    if (Math.abs(now - file.mtimeMs) <= settledMs) return [];
     const sig = await sign(place).catch(() => null);
     if (sig === null) return [];
     if (sig !== entry.sig) return [{ assetId, path }];
     entry.size = file.size;
     entry.mtimeMs = file.mtimeMs;
-    if (kind === "file") entry.entryIno = file.ino;
+    if (kind !== "link") entry.entryIno = file.ino;
     return [];
   });
   const assets = replaced.flat();

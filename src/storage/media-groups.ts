@@ -2,7 +2,7 @@ import { lstat, rename } from "node:fs/promises";
 import { tombstone } from "./media-book.ts";
 import type { MediaDeps } from "./media-deps.ts";
 import { isInPlace, moveEntry } from "./media-links.ts";
-import { arrive } from "./media-mirror.ts";
+import { arrive, enter, giveTo } from "./media-mirror.ts";
 import { walkMedia } from "./media-walk.ts";
 import type { GroupsView } from "./panel-answers.ts";
 import {
@@ -50,7 +50,12 @@ async function placeOne(
   group: string,
   deps: MediaDeps,
 ) {
-  const entry = book.media.find(({ assetId }) => assetId === asset.assetId);
+  const spare = book.media.find(({ hidden, sig }) => hidden && sig === asset.sig);
+  const entry = book.media.find(({ assetId }) => assetId === asset.assetId) ?? spare;
+  if (entry?.hidden && entry === spare) {
+    giveTo(asset, entry);
+    Object.assign(entry, { confirmed: false, addedAt: deps.now() });
+  }
   if (entry) {
     const mayMove = inMedia(entry) && groupOf(entry.path) !== group;
     if (mayMove && (await isInPlace(folder, entry))) {
@@ -58,7 +63,7 @@ async function placeOne(
     }
   } else if (asset.sig) {
     const arrived = await arrive(folder, { ...asset, inIndex: true }, group, deps);
-    if (arrived && arrived !== "pending") book.media.push({ ...arrived, confirmed: false });
+    if (arrived && arrived !== "pending") enter(book, { ...arrived, confirmed: false });
   }
 }
 

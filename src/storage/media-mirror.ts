@@ -51,11 +51,10 @@ export async function mirror(
 
   const byId = firstBy("assetId", book.media);
   const bySig = firstBy("sig", book.media);
-  const hidden = firstBy(
-    "sig",
-    book.media.filter((entry) => entry.hidden),
-  );
   const listedIds = new Set(wanted.map(({ assetId }) => assetId));
+  const isSpare = ({ assetId, hidden, found }: MediaEntry) =>
+    hidden || (found && !listedIds.has(assetId));
+  const spare = firstBy("sig", book.media.filter(isSpare));
   const removed = new Set(book.removed);
   let savedAt = performance.now();
 
@@ -67,10 +66,10 @@ export async function mirror(
       else if (!listedIds.has(entry.assetId)) entry.inIndex = false;
       return;
     }
-    const known = inIndex ? hidden.get(sig) : undefined;
+    const known = inIndex ? spare.get(sig) : undefined;
     if (known) {
-      hidden.delete(sig);
-      Object.assign(known, { assetId, label: asset.label, inIndex: true, hidden: undefined });
+      spare.delete(sig);
+      giveTo(asset, known);
       byId.set(assetId, known);
       return;
     }
@@ -78,8 +77,7 @@ export async function mirror(
     const arrived = await arrive(folder, asset, "", deps);
     if (arrived === "pending") return;
     deps.awaited.delete(sig);
-    if (!arrived) return;
-    book.media.push(arrived);
+    if (!arrived || !enter(book, arrived)) return;
     byId.set(assetId, arrived); // the editor may list it twice
     // Copies may take long, and what a killed process leaves should be in the book.
     if (performance.now() - savedAt < SAVE_EVERY_MS) return;
@@ -93,6 +91,23 @@ export async function mirror(
     await provide(asset).catch((error) => deps.failures.push(error));
     if (deps.failures.some(isDiskFull)) break; // more copies would only fill it again
   }
+}
+
+/** Another asset of the same content takes over an entry that nothing else wants. */
+export function giveTo(
+  { assetId, label }: Pick<WantedMedia, "assetId" | "label">,
+  entry: MediaEntry,
+) {
+  const settled = { hidden: undefined, confirmed: undefined, found: undefined };
+  Object.assign(entry, { assetId, label, inIndex: true, ...settled });
+}
+
+/** A file has one asset: with two, a rename or removal of one would take the other along. */
+export function enter(book: MediaBook, entry: MediaEntry): boolean {
+  const there = book.media.find(({ path }) => path === entry.path);
+  if (there && !there.hidden) return false;
+  book.media = [...book.media.filter((one) => one !== there), entry];
+  return true;
 }
 
 /** Clears out what nothing names any more. */

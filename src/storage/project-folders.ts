@@ -56,6 +56,7 @@ import {
 import { readTimeline } from "./project-timeline.ts";
 import type { SoundScan } from "./sound-note.ts";
 import { tidy } from "./tidy-project.ts";
+import { panelEntries } from "./wanted-media.ts";
 
 export const PROJECT_PARTS = ProjectPartRef.shape.part.options;
 const MAX_PART_BYTES = 16 * 1024 * 1024;
@@ -283,8 +284,8 @@ export class ProjectFolders {
       if (!project) return null;
       const { manifest } = project;
       const added = await this.#work(project, async (folder, deps) => {
-        await follow(folder, manifest, deps.now()); // a renamed file is no new one
-        return findDrops(folder, manifest, deps);
+        const { seen } = await follow(folder, manifest, deps.now()); // a renamed file is no new one
+        return findDrops(folder, manifest, seen, deps);
       });
       const groups = await view(project.folder, manifest);
       return added?.length ? { ...groups, added } : groups;
@@ -377,7 +378,13 @@ export class ProjectFolders {
         failed(error);
         return timeline;
       });
-    return readTimeline(project, { tidy: open, log: this.#log, now: this.#sources.now });
+    const stored = async (timeline: Timeline) => {
+      const listed = new Set(panelEntries(timeline).map(({ assetId }) => assetId));
+      const taken = project.manifest.media.filter((one) => one.found && listed.has(one.assetId));
+      for (const entry of taken) Object.assign(entry, { confirmed: undefined, found: undefined });
+      if (taken.length) await this.#index.save(project);
+    };
+    return readTimeline(project, { tidy: open, stored, log: this.#log, now: this.#sources.now });
   }
 
   /** Brings a project's folder, its media book and its timeline into agreement. */

@@ -15,7 +15,8 @@ const MAX_STEM_LENGTH = 80;
 const inTurn = queueByKey();
 
 /** Keeps a look and answers its path in the project. The same look is kept once. */
-export function writeProjectLut(folder: string, name: string, text: string): Promise<string> {
+export function writeProjectLut(folder: string, name: string, given: string): Promise<string> {
+  const text = given.toWellFormed(); // as a file has it: else it would never be found equal
   return inTurn(folder, async () => {
     // Not the project's folder too: it may be on a volume that is away.
     await mkdir(join(folder, LUTS_DIR)).catch(unlessThere);

@@ -92,6 +92,22 @@ test("files that come, go and change are assets that come, go and change", async
   assert.equal(at.manifest().replaced, undefined);
 });
 
+test("a film that is moved while the folder is looked at stays the same", async (t) => {
+  const at = studio();
+  const films = [await at.film("red"), await at.film("blue")];
+  await at.save(films);
+  at.shell(`touch -d '2 minutes ago' "${at.own}/blue.mp4"`); // so that it is read again
+  const { register } = at.registry;
+  const { mock } = t.mock.method(at.registry, "register", (path: string) => {
+    at.shell("mkdir -p Day; mv red.mp4 Day");
+    mock.restore();
+    return register.call(at.registry, path);
+  });
+  await at.open();
+  assert.deepEqual([mock.callCount(), at.files("media/Day")], [1, ["red.mp4"]]);
+  assert.deepEqual(await at.open(), films);
+});
+
 test("a project whose disk is away keeps everything until it is back", async () => {
   const at = studio();
   await at.save([await at.film("red")]);

@@ -65,6 +65,8 @@ test("the panel shows all that lies in the folder, and what came and went meanwh
     [news?.added?.map(({ label }) => label), news?.renamed, news?.removed],
     [["lake.mp4"], { red: "sea.mp4" }, ["gen:made"]],
   );
+  const [lake] = await at.open(); // before the page that was told has listed it
+  assert.equal(lake?.assetId, news?.added?.[0]?.assetId);
   assert.equal(await at.panel.panel("none"), null);
 });
 

@@ -20,6 +20,8 @@ const UNREADABLE_SETTLE_MS = 300;
 type Needs = {
   /** Answers the timeline with what changed in the project's folder; the same one if nothing did. */
   tidy: (timeline: Timeline) => Promise<Timeline>;
+  /** Hears that the timeline is stored with what `tidy` added. */
+  stored: (timeline: Timeline) => Promise<void>;
   log: (line: string) => void;
   now: () => number;
 };
@@ -42,12 +44,14 @@ export async function readTimeline(
   const title = basename(project.folder);
   if (isChanged || split.inline) {
     // The project opens all the same, and the editor's next save stores what this one can't.
-    await store(project, split, needs.log).catch((error: Error) => {
-      const lack = isChanged
-        ? "does not say yet what changed in its folder"
-        : "keeps its transcripts and captions inside";
-      needs.log(`${TIMELINE_FILE} of ${title} ${lack}: ${error.message}`);
-    });
+    await store(project, split, needs.log)
+      .then(() => needs.stored(timeline))
+      .catch((error: Error) => {
+        const lack = isChanged
+          ? "does not say yet what changed in its folder"
+          : "keeps its transcripts and captions inside";
+        needs.log(`${TIMELINE_FILE} of ${title} ${lack}: ${error.message}`);
+      });
   }
   return JSON.stringify({ ...withoutRetired(timeline), id: project.id, title });
 }

@@ -2,7 +2,7 @@ import { isRecord } from "../core/payloads/fields.ts";
 import { noteSwaps, settleSwaps } from "./asset-swaps.ts";
 import { namesFromFinder } from "./media-book.ts";
 import type { MediaDeps } from "./media-deps.ts";
-import { findDrops } from "./media-drops.ts";
+import { type Claims, findDrops } from "./media-drops.ts";
 import { follow, type Replaced, rewritten, type Seen } from "./media-follow.ts";
 import { repoint } from "./media-links.ts";
 import { mirror, prune } from "./media-mirror.ts";
@@ -51,15 +51,22 @@ async function takeChanges(
   deps: MediaDeps,
 ): Promise<FolderChanges> {
   const now = deps.now();
-  const { seen, replaced } = await follow(folder, manifest, now, opening);
+  const { seen, replaced, vanished } = await follow(folder, manifest, now, opening);
   const renamed = opening ? namesFromFinder(manifest) : new Map<string, string>();
   for (const [entry, { place, isLink, file }] of seen) {
     if (entry.kind !== "link" || !isLink || file) continue;
     await repoint(folder, entry, place, deps).catch((error) => deps.failures.push(error));
   }
   if (!opening) return { added: [], renamed };
-  const waiting = withoutFile(manifest, timeline);
-  const { added } = await takeNewContent(folder, manifest, { seen, replaced, now }, deps, waiting);
+  // What no page took over is found again, and then listed.
+  const listed = new Set(panelEntries(timeline).map(({ assetId }) => assetId));
+  const isUntaken = ({ found, hidden, assetId }: MediaEntry) =>
+    found && !hidden && !listed.has(assetId);
+  const untaken = manifest.media.filter(isUntaken);
+  manifest.media = manifest.media.filter((entry) => !isUntaken(entry));
+  const claims = { waiting: withoutFile(manifest, timeline), untaken };
+  const look = { seen, replaced, vanished, now };
+  const { added } = await takeNewContent(folder, manifest, look, deps, claims);
   return { added, renamed };
 }
 
@@ -67,14 +74,24 @@ async function takeChanges(
 export async function takeNewContent(
   folder: string,
   manifest: ProjectManifest,
-  { seen, replaced, now }: { seen: Map<MediaEntry, Seen>; replaced: Replaced[]; now: number },
+  {
+    seen,
+    replaced,
+    vanished,
+    now,
+  }: { seen: Map<MediaEntry, Seen>; replaced: Replaced[]; vanished: MediaEntry[]; now: number },
   deps: MediaDeps,
-  waiting?: WantedMedia[],
+  claims?: Claims,
 ) {
   const sign = async (file: string) => (await deps.register(file))?.contentSig ?? null;
   const changed = await rewritten(manifest, seen, sign, now);
-  const added = await findDrops(folder, manifest, deps, waiting);
-  noteSwaps(manifest, [...replaced, ...changed]);
+  const added = await findDrops(folder, manifest, seen, deps, claims);
+  // A file copied to its new place has another inode, but the same content.
+  const copied = vanished.flatMap(({ assetId, sig }) => {
+    const next = manifest.media.find((entry) => entry.found && entry.sig === sig);
+    return next ? { assetId, path: next.path } : [];
+  });
+  noteSwaps(manifest, [...replaced, ...changed, ...copied]);
   return { added, removed: changed.map(({ assetId }) => assetId) };
 }
 
