@@ -2,9 +2,9 @@ import { mkdir, mkdtempDisposable, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
-import { shortHash } from "../src/storage/document-files.ts";
-import { ProjectDocuments } from "../src/storage/project-documents.ts";
-import { ProjectWatch } from "../src/storage/project-watch.ts";
+import { shortHash } from "../src/storage/documents/document-files.ts";
+import { ProjectDocuments } from "../src/storage/documents/project-documents.ts";
+import { ProjectWatch } from "../src/storage/documents/project-watch.ts";
 import { mediansMs } from "../tests/medians.ts";
 
 const CHANGES = 1000;

@@ -2,7 +2,7 @@ import { hash } from "node:crypto";
 import { mkdtempDisposable, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { LocalMediaRegistry } from "../src/storage/media-registry.ts";
+import { LocalMediaRegistry } from "../src/storage/media/media-registry.ts";
 import { mediansMs } from "../tests/medians.ts";
 
 const FEW = 50;

@@ -1,7 +1,7 @@
 import { mkdtempDisposable, open, truncate, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { contentSigForFile } from "../src/storage/content-signature.ts";
+import { contentSigForFile } from "../src/storage/media/content-signature.ts";
 import { mediansMs } from "../tests/medians.ts";
 
 const FILM_BYTES = 4 * 1024 ** 3;

@@ -32,7 +32,7 @@ import { currentUiDir } from "./shell/ui-files.ts";
 import { createAppRule, startAppRule } from "./shell/update-rule.ts";
 import { createUpdater, registerUpdateHandlers } from "./shell/updater.ts";
 import { fontCache } from "./shell/web-fonts.ts";
-import { extensionsFor, mimeFor } from "./storage/media-kinds.ts";
+import { extensionsFor, mimeFor } from "./storage/media/media-kinds.ts";
 import { createStorage } from "./storage/storage.ts";
 import { registerStorageIpc } from "./storage/storage-ipc.ts";
 

@@ -1,9 +1,9 @@
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { faultMessage, log } from "./core/log.ts";
+import { DAY_MS, GIB_BYTES, pruneFiles } from "./platform/files/prune-files.ts";
 import { folder } from "./platform/identity.ts";
 import type { Window } from "./platform/windows.ts";
-import { DAY_MS, GIB_BYTES, pruneFiles } from "./storage/prune-files.ts";
 import type { Storage } from "./storage/storage.ts";
 
 const MAINTENANCE_FALLBACK_MS = 3000;

@@ -1,5 +1,5 @@
 import type { PublicMediaEntry } from "../src/core/public-media-entry.ts";
-import type { PanelView, Relinked } from "../src/storage/panel-answers.ts";
+import type { PanelView, Relinked } from "../src/storage/project-media/panel-answers.ts";
 import { corner } from "./corner.ts";
 import { mediaTiles } from "./media-tiles.ts";
 import { type Asset, changeTimeline } from "./timeline.ts";

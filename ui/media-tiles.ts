@@ -1,5 +1,5 @@
 import type { PublicMediaEntry } from "../src/core/public-media-entry.ts";
-import type { PanelFile } from "../src/storage/panel-answers.ts";
+import type { PanelFile } from "../src/storage/project-media/panel-answers.ts";
 
 type Find = (sigs: string[]) => Promise<Record<string, PublicMediaEntry | null>>;
 

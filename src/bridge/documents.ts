@@ -5,7 +5,7 @@ import type {
   ListedDocument,
   ProjectDocument,
   WriteResult,
-} from "../storage/document-answers.ts";
+} from "../storage/documents/document-answers.ts";
 import { watchProject } from "./project-watch.ts";
 
 type Created = { path: string } | null;

@@ -9,7 +9,7 @@ import type {
   Removal,
   RenamedFile,
   TranscriptHit,
-} from "../storage/panel-answers.ts";
+} from "../storage/project-media/panel-answers.ts";
 import { localFile, pathsOf } from "./media.ts";
 
 /** What a page does with the files in a project's folder. */

@@ -3,7 +3,7 @@ import { mkdir, mkdtempDisposable, realpath, symlink, writeFile } from "node:fs/
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { test } from "node:test";
-import { LocalMediaRegistry } from "../storage/media-registry.ts";
+import { LocalMediaRegistry } from "../storage/media/media-registry.ts";
 import { mediaHandleOf, registerPaths } from "./public-media.ts";
 
 test("pages get the media files among the paths, each under an address of its own", async () => {

@@ -1,7 +1,7 @@
 import type { PublicMediaEntry } from "../core/public-media-entry.ts";
 import { MEDIA_HOST, MEDIA_SCHEME } from "../core/schemes.ts";
-import { kindFor } from "../storage/media-kinds.ts";
-import type { LocalMediaEntry, LocalMediaRegistry } from "../storage/media-registry.ts";
+import { kindFor } from "../storage/media/media-kinds.ts";
+import type { LocalMediaEntry, LocalMediaRegistry } from "../storage/media/media-registry.ts";
 
 export function toPublic(entry: LocalMediaEntry): PublicMediaEntry {
   const { handle, contentSig = "", name, size, mtimeMs, mime, path } = entry;

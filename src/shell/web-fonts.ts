@@ -4,8 +4,8 @@ import { dirname, join } from "node:path";
 import { devEnv } from "../core/dev-env.ts";
 import { faultMessage, scoped } from "../core/log.ts";
 import { DESKTOP_APP_SCHEME, DESKTOP_FILES_HOST } from "../core/schemes.ts";
+import { writeFileWhole } from "../platform/files/write-file.ts";
 import { folder } from "../platform/identity.ts";
-import { writeFileWhole } from "../platform/write-file.ts";
 import { fontContentType } from "./content-types.ts";
 import type { Fetch } from "./update-rule.ts";
 

@@ -6,9 +6,9 @@ import { onShutdown } from "../core/shutdown.ts";
 import { send } from "../platform/ipc.ts";
 import { type Page, pages } from "../platform/pages.ts";
 import { trash } from "../platform/system.ts";
-import { documentImageFile } from "./document-pictures.ts";
-import { ProjectDocuments } from "./project-documents.ts";
-import { ProjectWatch } from "./project-watch.ts";
+import { documentImageFile } from "./documents/document-pictures.ts";
+import { ProjectDocuments } from "./documents/project-documents.ts";
+import { ProjectWatch } from "./documents/project-watch.ts";
 import type { Storage } from "./storage.ts";
 
 const log = scoped("projects");

@@ -5,8 +5,8 @@ import { IPC } from "../core/ipc-table.ts";
 import { openDialog } from "../platform/dialogs.ts";
 import { openPath, showInFolder } from "../platform/system.ts";
 import { windowOf } from "../platform/windows.ts";
-import { kindFor } from "./media-kinds.ts";
-import { readProjectLut, writeProjectLut } from "./project-luts.ts";
+import { kindFor } from "./media/media-kinds.ts";
+import { readProjectLut, writeProjectLut } from "./project/project-luts.ts";
 import { createPanel } from "./project-panel.ts";
 import type { Storage } from "./storage.ts";
 

@@ -3,17 +3,12 @@ import { realpath, rm } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { isRecord } from "../core/payloads/fields.ts";
 import { ProjectPartRef } from "../core/payloads/projects.ts";
+import { folderSegment } from "../platform/files/file-names.ts";
+import { isDiskFull } from "../platform/files/new-files.ts";
+import { writeFileWhole } from "../platform/files/write-file.ts";
 import { queueByKey } from "../platform/queue.ts";
-import { writeFileWhole } from "../platform/write-file.ts";
-import {
-  type NotePatch,
-  type NoteSources,
-  withBeats,
-  withShots,
-  withSound,
-  withTranscript,
-} from "./asset-notes.ts";
-import type { BeatAnalysis } from "./beats.ts";
+import type { BeatAnalysis } from "./media/beats.ts";
+import type { SoundScan } from "./media/sound-note.ts";
 import {
   type Checkpoint,
   HISTORY_DIR,
@@ -22,27 +17,10 @@ import {
   MAX_CHECKPOINTS,
   pruneCheckpoints,
   readCheckpoint,
-} from "./checkpoints.ts";
-import { folderSegment } from "./file-names.ts";
-import type { MediaDeps, MediaSources } from "./media-deps.ts";
-import { findDrops } from "./media-drops.ts";
-import { follow } from "./media-follow.ts";
-import {
-  createGroup,
-  type Placement,
-  place,
-  removeGroup,
-  renameGroup,
-  view,
-} from "./media-groups.ts";
-import { removeMade } from "./media-links.ts";
-import { copiesIn, mediaUsedBy, originalsIn } from "./media-lookups.ts";
-import { isDiskFull } from "./new-files.ts";
-import { NoteKeeper } from "./note-keeper.ts";
-import type { GroupsView, ListedAsset } from "./panel-answers.ts";
-import { isId, isThere, ProjectIndex } from "./project-index.ts";
-import { isWithin } from "./project-layout.ts";
-import type { MediaBook, Project } from "./project-manifest.ts";
+} from "./project/checkpoints.ts";
+import { isId, isThere, ProjectIndex } from "./project/project-index.ts";
+import { isWithin } from "./project/project-layout.ts";
+import type { MediaBook, Project } from "./project/project-manifest.ts";
 import {
   fullAt,
   LISTING_FILE,
@@ -52,11 +30,33 @@ import {
   storedTimeline,
   type Timeline,
   writeTranscripts,
-} from "./project-parts.ts";
-import { readTimeline } from "./project-timeline.ts";
-import type { SoundScan } from "./sound-note.ts";
-import { tidy } from "./tidy-project.ts";
-import { panelEntries } from "./wanted-media.ts";
+} from "./project/project-parts.ts";
+import { readTimeline } from "./project/project-timeline.ts";
+import {
+  type NotePatch,
+  type NoteSources,
+  withBeats,
+  withShots,
+  withSound,
+  withTranscript,
+} from "./project-media/asset-notes.ts";
+import type { MediaDeps, MediaSources } from "./project-media/media-deps.ts";
+import { findDrops } from "./project-media/media-drops.ts";
+import { follow } from "./project-media/media-follow.ts";
+import {
+  createGroup,
+  type Placement,
+  place,
+  removeGroup,
+  renameGroup,
+  view,
+} from "./project-media/media-groups.ts";
+import { removeMade } from "./project-media/media-links.ts";
+import { copiesIn, mediaUsedBy, originalsIn } from "./project-media/media-lookups.ts";
+import { NoteKeeper } from "./project-media/note-keeper.ts";
+import type { GroupsView, ListedAsset } from "./project-media/panel-answers.ts";
+import { tidy } from "./project-media/tidy-project.ts";
+import { panelEntries } from "./project-media/wanted-media.ts";
 
 export const PROJECT_PARTS = ProjectPartRef.shape.part.options;
 const MAX_PART_BYTES = 16 * 1024 * 1024;

@@ -1,17 +1,17 @@
-import { namesFromFinder } from "./media-book.ts";
-import type { MediaDeps } from "./media-deps.ts";
-import { follow } from "./media-follow.ts";
-import { panelView } from "./media-panel.ts";
-import { linkFiles, relinkFile } from "./outside-files.ts";
-import type { PanelNews, PanelView } from "./panel-answers.ts";
-import { moveFiles, removeFiles, renameFile, trashFiles } from "./panel-changes.ts";
-import { insideProject } from "./panel-paths.ts";
+import { panelView } from "./panel/media-panel.ts";
+import { linkFiles, relinkFile } from "./panel/outside-files.ts";
+import { moveFiles, removeFiles, renameFile, trashFiles } from "./panel/panel-changes.ts";
+import { insideProject } from "./panel/panel-paths.ts";
+import { searchTranscripts } from "./panel/transcript-search.ts";
+import { manifestAt, type Project } from "./project/project-manifest.ts";
+import { storedTimeline } from "./project/project-parts.ts";
 import { noSuchProject, type ProjectFolders } from "./project-folders.ts";
-import { manifestAt, type Project } from "./project-manifest.ts";
-import { storedTimeline } from "./project-parts.ts";
-import { takeNewContent } from "./tidy-project.ts";
-import { searchTranscripts } from "./transcript-search.ts";
-import { mediaShownBy } from "./wanted-media.ts";
+import { namesFromFinder } from "./project-media/media-book.ts";
+import type { MediaDeps } from "./project-media/media-deps.ts";
+import { follow } from "./project-media/media-follow.ts";
+import type { PanelNews, PanelView } from "./project-media/panel-answers.ts";
+import { takeNewContent } from "./project-media/tidy-project.ts";
+import { mediaShownBy } from "./project-media/wanted-media.ts";
 
 /** The media panel: what lies in a project's folder, and what the creator does with it there. */
 export function createPanel(projects: ProjectFolders) {

@@ -4,8 +4,8 @@ import { workEnded, workStarted } from "../core/running-work.ts";
 import { onShutdown } from "../core/shutdown.ts";
 import { showInFolder } from "../platform/system.ts";
 import { answerDocuments } from "./document-ipc.ts";
+import type { ProjectWatch } from "./documents/project-watch.ts";
 import { answerPanel } from "./panel-ipc.ts";
-import type { ProjectWatch } from "./project-watch.ts";
 import type { Storage } from "./storage.ts";
 import { answerVoices, type VoiceLane } from "./voice-ipc.ts";
 

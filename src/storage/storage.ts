@@ -4,12 +4,12 @@ import { scoped } from "../core/log.ts";
 import { folder } from "../platform/identity.ts";
 import { trash } from "../platform/system.ts";
 import { ffprobePath } from "../shell/app-tools.ts";
-import { keptBeats } from "./beats.ts";
-import type { KeptFile, Original } from "./media-deps.ts";
-import { probeWith } from "./media-facts.ts";
-import { keptClass, MediaStore, removeLeftoverParts } from "./media-keep.ts";
-import { LocalMediaRegistry } from "./media-registry.ts";
+import { keptBeats } from "./media/beats.ts";
+import { probeWith } from "./media/media-facts.ts";
+import { keptClass, MediaStore, removeLeftoverParts } from "./media/media-keep.ts";
+import { LocalMediaRegistry } from "./media/media-registry.ts";
 import { ProjectFolders } from "./project-folders.ts";
+import type { KeptFile, Original } from "./project-media/media-deps.ts";
 import { CacheStore } from "./studio-cache.ts";
 
 export type Storage = {

@@ -1,7 +1,7 @@
 import { realpath, stat } from "node:fs/promises";
 import { isAbsolute, join, relative, sep } from "node:path";
-import { documentPath } from "../../storage/document-path.ts";
-import { DOCS_DIR } from "../../storage/project-layout.ts";
+import { documentPath } from "../../storage/documents/document-path.ts";
+import { DOCS_DIR } from "../../storage/project/project-layout.ts";
 
 type Places = {
   /** Where a relative path may start, the likeliest first. */

@@ -1,7 +1,7 @@
 import { cp, lstat, mkdir, readdir, realpath, rename, rm } from "node:fs/promises";
 import { homedir } from "node:os";
 import { dirname, join } from "node:path";
-import { namesIn, nullIfGone } from "../../storage/read-files.ts";
+import { namesIn, nullIfGone } from "../../platform/files/read-files.ts";
 
 /** Where Claude Code keeps its own things. */
 export function claudeConfigHome(): string {

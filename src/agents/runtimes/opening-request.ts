@@ -1,7 +1,7 @@
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
+import { writeFileWhole } from "../../platform/files/write-file.ts";
 import type { Logger } from "../../platform/log.ts";
-import { writeFileWhole } from "../../platform/write-file.ts";
 import type { Offers } from "./agent-runtimes.ts";
 import type { AgentSessionOptions, AgentSpec } from "./records.ts";
 

@@ -1,8 +1,8 @@
 import { createHash } from "node:crypto";
 import { mkdir, readdir, readFile, stat } from "node:fs/promises";
 import { join } from "node:path";
-import { removeEntrySafe } from "../../platform/remove-entry.ts";
-import { writeFileWhole } from "../../platform/write-file.ts";
+import { removeEntrySafe } from "../../platform/files/remove-entry.ts";
+import { writeFileWhole } from "../../platform/files/write-file.ts";
 
 const LAST_ACCOUNT = ".last-account";
 const SIGNED_OUT = "signed-out";

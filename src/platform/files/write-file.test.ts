@@ -1,0 +1,38 @@
+import assert from "node:assert/strict";
+import { mkdtempDisposable, readdir, readFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { test } from "node:test";
+import { smallDisk } from "../../../tests/small-disk.ts";
+import { writeFileWhole } from "./write-file.ts";
+
+test("of writes at the same time the last one stays, and a reader sees whole texts", async () => {
+  await using temp = await mkdtempDisposable(join(tmpdir(), "tavren-write-"));
+  const path = join(temp.path, "notes.json");
+  const texts = ["a", "b", "c", "d"].map((letter) => letter.repeat(1_000_000));
+  await writeFileWhole(path, "the first text");
+  let isWriting = true;
+  const writes = Promise.all(texts.map((text) => writeFileWhole(path, text)));
+  const written = writes.finally(() => {
+    isWriting = false;
+  });
+  while (isWriting) {
+    const text = await readFile(path, "utf8");
+    assert.ok(text === "the first text" || texts.includes(text));
+  }
+  await written;
+  assert.equal(await readFile(path, "utf8"), texts.at(-1));
+  assert.deepEqual(await readdir(temp.path), ["notes.json"]);
+});
+
+test("on a full disk the old file stays, and the next write can succeed", async (t) => {
+  await using disk = await smallDisk(64);
+  if (!disk) return t.skip("needs root on Linux, to mount a small disk");
+  const path = join(disk.path, "notes.json");
+  await writeFileWhole(path, "old");
+  await assert.rejects(writeFileWhole(path, Buffer.alloc(128 * 1024)), { code: "ENOSPC" });
+  assert.equal(await readFile(path, "utf8"), "old");
+  await writeFileWhole(path, "new");
+  assert.equal(await readFile(path, "utf8"), "new");
+  assert.deepEqual(await readdir(disk.path), ["notes.json"]);
+});

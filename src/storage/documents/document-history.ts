@@ -1,0 +1,126 @@
+import { randomBytes } from "node:crypto";
+import { lstat, mkdir, rename, rm } from "node:fs/promises";
+import { join } from "node:path";
+import { z } from "zod";
+import { isRecord } from "../../core/payloads/fields.ts";
+import { nullIfGone, parse, readText } from "../../platform/files/read-files.ts";
+import { writeFileWhole } from "../../platform/files/write-file.ts";
+import type { Author } from "./document-answers.ts";
+import { shortHash } from "./document-files.ts";
+
+/** The folder of a project's state folder that keeps a folder for each document. */
+const DOCUMENT_HISTORY_DIR = "docs";
+const INDEX = "index.json";
+const REVIEW = "review.txt";
+const MAX_DOCUMENT_VERSIONS = 50;
+const COALESCE_MS = 10 * 60_000;
+
+const AUTHORS: Author[] = ["you", "agent", "outside"];
+
+const Version = z.object({
+  id: z.string().regex(/^\d{1,16}-[0-9a-f]{8}$/),
+  at: z.number(),
+  by: z.enum(AUTHORS),
+  size: z.number(),
+  hash: z.string().regex(/^[0-9a-f]{16}$/),
+});
+type Version = z.infer<typeof Version>;
+
+type History = {
+  path: string;
+  /** Whether the creator has yet to look at an agent's changes. */
+  review: boolean;
+  /** Oldest first. */
+  versions: Version[];
+};
+
+// Each function takes the project's state folder and the path of a listed document.
+
+function placeOf(folder: string, path: string, ...names: string[]): string {
+  return join(folder, DOCUMENT_HISTORY_DIR, shortHash(path), ...names);
+}
+
+/** Empty when there is none yet. What merely can't be read now fails: it must not be written over. */
+export async function readHistory(folder: string, path: string): Promise<History> {
+  const kept = parse(await readText(placeOf(folder, path, INDEX)));
+  if (
+    !isRecord(kept) ||
+    ![kept.path, kept.movesTo].includes(path) ||
+    !Array.isArray(kept.versions)
+  ) {
+    return { path, review: false, versions: [] };
+  }
+  const versions = kept.versions.flatMap((entry) => Version.safeParse(entry).data ?? []);
+  return { path, review: kept.review === true, versions };
+}
+
+async function saveHistory(folder: string, path: string, history: History & { movesTo?: string }) {
+  await save(folder, path, INDEX, JSON.stringify(history));
+}
+
+async function save(folder: string, path: string, name: string, content: string | Uint8Array) {
+  await mkdir(placeOf(folder, path), { recursive: true });
+  await writeFileWhole(placeOf(folder, path, name), content);
+}
+
+/** Keeps a text as the newest version. With `merges` it may take the place of the author's last. */
+export async function recordVersion(
+  folder: string,
+  path: string,
+  text: string,
+  { by, at, merges = false }: { by: Author; at: number; merges?: boolean },
+) {
+  const history = await readHistory(folder, path);
+  const { versions } = history;
+  const bytes = Buffer.from(text);
+  const hash = shortHash(bytes);
+  const newest = versions.at(-1);
+  if (newest ? newest.hash === hash : text === "") return;
+
+  const isMerged = merges && newest?.by === by && at - newest.at < COALESCE_MS;
+  const dropped = isMerged ? versions.splice(-1) : [];
+  if (versions.at(-1)?.hash !== hash) {
+    const id = `${Math.floor(at)}-${randomBytes(4).toString("hex")}`;
+    await save(folder, path, `${id}.txt`, bytes);
+    versions.push({ id, at, by, size: bytes.length, hash });
+  }
+  dropped.push(...versions.splice(0, versions.length - MAX_DOCUMENT_VERSIONS));
+  await saveHistory(folder, path, history);
+  for (const { id } of dropped) await rm(placeOf(folder, path, `${id}.txt`), { force: true });
+}
+
+export async function readVersionText(folder: string, path: string, id: string) {
+  const { versions } = await readHistory(folder, path);
+  return versions.some((version) => version.id === id)
+    ? readText(placeOf(folder, path, `${id}.txt`))
+    : null;
+}
+
+/** The text before an agent's changes that the creator has yet to look at; null without such. */
+export async function readReviewBase(folder: string, path: string): Promise<string | null> {
+  const { review } = await readHistory(folder, path);
+  return review ? readText(placeOf(folder, path, REVIEW)) : null;
+}
+
+/** Null ends the review. */
+export async function writeReviewBase(folder: string, path: string, base: string | null) {
+  if (base !== null) await save(folder, path, REVIEW, base);
+  const history = await readHistory(folder, path);
+  if (base === null && !history.review) return;
+  await saveHistory(folder, path, { ...history, review: base !== null });
+  if (base === null) await rm(placeOf(folder, path, REVIEW), { force: true });
+}
+
+/** The document has got a new path; whatever history another had there goes. */
+export async function moveHistory(folder: string, from: string, to: string) {
+  const source = placeOf(folder, from);
+  const target = placeOf(folder, to);
+  const isKept = await lstat(source).catch(nullIfGone);
+  if (from === to || !isKept) return;
+  const history = await readHistory(folder, from);
+  await rm(target, { recursive: true, force: true });
+  // The index is found under both paths, whenever this process may die.
+  await saveHistory(folder, from, { ...history, movesTo: to });
+  await rename(source, target);
+  await saveHistory(folder, to, { ...history, path: to });
+}

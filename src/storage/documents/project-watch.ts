@@ -1,0 +1,168 @@
+import { sep } from "node:path";
+import { PARTIAL } from "../../platform/files/file-names.ts";
+import { watchFolder } from "../../platform/files/watch-folder.ts";
+import { queueByKey } from "../../platform/queue.ts";
+import {
+  DOCS_DIR,
+  GENERATED_DIR,
+  LIBRARY_DIR,
+  LUTS_DIR,
+  MEDIA_DIR,
+  RENDERS_DIR,
+} from "../project/project-layout.ts";
+import { documentPath } from "./document-path.ts";
+
+const WATCHED = [MEDIA_DIR, DOCS_DIR, GENERATED_DIR, LIBRARY_DIR, RENDERS_DIR, LUTS_DIR];
+/**
+ * When the owners hear that a folder has changed, counted from the last change: soon, and a little
+ * after the media book takes up what came in from the creator and from programs.
+ */
+const NOTICES_MS = [250, 2300, 10_300];
+/** How long changed documents are gathered from the first one on. */
+const DOCUMENTS_MS = 150;
+
+type Needs = {
+  folderOf: (id: string) => Promise<string | null>;
+  /** Something in the project's folder has changed. */
+  changed: (id: string, owners: number[]) => void;
+  /** These documents have changed. */
+  documents: (id: string, paths: string[], owners: number[]) => void;
+  started: (id: string) => void;
+  stopped: (id: string) => void;
+  log: (line: string) => void;
+  watch?: typeof watchFolder;
+};
+
+type Watched = {
+  folder: string;
+  /** How often each owner has asked for the watch. */
+  owners: Map<number, number>;
+  watcher: { close(): void };
+  notices: NodeJS.Timeout[];
+  documents: Set<string>;
+  batch?: NodeJS.Timeout;
+};
+
+/** Watches the folders of projects for as long as a page wants that. */
+export class ProjectWatch {
+  #needs: Needs;
+  #inTurn = queueByKey();
+  /** Who has asked and not been answered. Taken out early, a request comes to nothing. */
+  #requests = new Set<{ id: string; owner: number }>();
+  #watched = new Map<string, Watched>();
+
+  constructor(needs: Needs) {
+    this.#needs = needs;
+  }
+
+  /** One more wish of an owner. Answers whether the project is watched now. */
+  async add(id: string, owner: number): Promise<boolean> {
+    const request = { id, owner };
+    this.#requests.add(request);
+    try {
+      return await this.#inTurn(id, async () => {
+        const folder = this.#requests.has(request) ? await this.#needs.folderOf(id) : null;
+        if (!folder || !this.#requests.delete(request)) return false;
+        const owners = this.#watched.get(id)?.owners ?? new Map<number, number>();
+        owners.set(owner, (owners.get(owner) ?? 0) + 1);
+        this.#watch(id, folder, owners);
+        return this.#watched.has(id);
+      });
+    } finally {
+      this.#requests.delete(request);
+    }
+  }
+
+  remove(id: string, owner: number) {
+    for (const request of this.#requests) {
+      if (request.id === id && request.owner === owner) {
+        this.#requests.delete(request);
+        return;
+      }
+    }
+    const owners = this.#watched.get(id)?.owners;
+    const wishes = owners?.get(owner) ?? 0;
+    if (wishes > 1) owners?.set(owner, wishes - 1);
+    else this.#leave(id, owner);
+  }
+
+  removeOwner(owner: number) {
+    for (const request of this.#requests) {
+      if (request.owner === owner) this.#requests.delete(request);
+    }
+    for (const id of this.#watched.keys()) this.#leave(id, owner);
+  }
+
+  /** Goes on in the project's present folder: a new title moves it. */
+  follow(id: string): Promise<void> {
+    return this.#inTurn(id, async () => {
+      const folder = this.#watched.has(id) ? await this.#needs.folderOf(id) : null;
+      const watched = this.#watched.get(id);
+      if (folder && watched) this.#watch(id, folder, watched.owners);
+    });
+  }
+
+  close() {
+    this.#requests.clear();
+    for (const id of this.#watched.keys()) this.#stop(id);
+  }
+
+  #leave(id: string, owner: number) {
+    const watched = this.#watched.get(id);
+    if (watched?.owners.delete(owner) && watched.owners.size === 0) this.#stop(id);
+  }
+
+  #watch(id: string, folder: string, owners: Map<number, number>) {
+    if (this.#watched.get(id)?.folder === folder) return;
+    this.#stop(id);
+    try {
+      const { watch = watchFolder } = this.#needs;
+      const watcher = watch(folder, (path) => this.#hear(id, path));
+      this.#watched.set(id, { folder, owners, watcher, notices: [], documents: new Set() });
+      this.#needs.started(id);
+    } catch (error) {
+      this.#needs.log(`the folder of ${id} cannot be watched: ${(error as Error).message}`);
+    }
+  }
+
+  #stop(id: string) {
+    const watched = this.#watched.get(id);
+    if (!watched) return;
+    for (const timer of [...watched.notices, watched.batch]) clearTimeout(timer);
+    watched.watcher.close();
+    this.#watched.delete(id);
+    this.#needs.stopped(id);
+  }
+
+  #hear(id: string, file?: string) {
+    const watched = this.#watched.get(id);
+    if (!watched) return;
+    const path = file?.split(sep).join("/");
+    if (path === undefined || isWatched(path)) this.#changed(id, watched);
+    const document = path && documentPath(path);
+    if (document) this.#documentChanged(id, watched, document);
+  }
+
+  #changed(id: string, watched: Watched) {
+    for (const notice of watched.notices) clearTimeout(notice);
+    const tell = () => this.#needs.changed(id, [...watched.owners.keys()]);
+    watched.notices = NOTICES_MS.map((ms) => setTimeout(tell, ms).unref());
+  }
+
+  /** The time isn't extended: who writes all the time is heard all the time. */
+  #documentChanged(id: string, watched: Watched, path: string) {
+    watched.documents.add(path);
+    watched.batch ??= setTimeout(() => {
+      const paths = [...watched.documents];
+      watched.documents.clear();
+      watched.batch = undefined;
+      this.#needs.documents(id, paths, [...watched.owners.keys()]);
+    }, DOCUMENTS_MS).unref();
+  }
+}
+
+function isWatched(path: string): boolean {
+  const names = path.split("/");
+  const isHidden = names.some((name) => name.startsWith("."));
+  return WATCHED.includes(names[0] ?? "") && !isHidden && !PARTIAL.test(path);
+}

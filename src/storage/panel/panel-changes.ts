@@ -1,0 +1,181 @@
+import { lstat, rename, rm } from "node:fs/promises";
+import { basename, dirname, extname, join } from "node:path";
+import { folderSegment, nameIn } from "../../platform/files/file-names.ts";
+import { makeUnderFreeName, moveToNew } from "../../platform/files/new-files.ts";
+import { isOwnName } from "../../platform/files/own-name.ts";
+import { nullIfGone } from "../../platform/files/read-files.ts";
+import { kindFor } from "../media/media-kinds.ts";
+import {
+  GENERATED_DIR,
+  LIBRARY_DIR,
+  LUTS_DIR,
+  MEDIA_DIR,
+  makeFolder,
+  mediaPath,
+  parentOf,
+  RENDERS_DIR,
+} from "../project/project-layout.ts";
+import type { MediaBook, MediaEntry } from "../project/project-manifest.ts";
+import { tombstone } from "../project-media/media-book.ts";
+import type { MediaSources } from "../project-media/media-deps.ts";
+import { letGo, moveEntry } from "../project-media/media-links.ts";
+import type { Removal, RenamedFile } from "../project-media/panel-answers.ts";
+import { shown } from "./media-panel.ts";
+import { groupAt, ownPath } from "./panel-paths.ts";
+
+const MOVABLE = ["link", "file", "copy", "generated", "library"];
+const MOVABLE_FROM = [MEDIA_DIR, GENERATED_DIR, LIBRARY_DIR];
+
+type Trash = MediaSources["trash"];
+
+/** Gives a file another name. Its kind of file stays, whatever the creator types. */
+export async function renameFile(
+  folder: string,
+  book: MediaBook,
+  from: string,
+  name: string,
+): Promise<RenamedFile> {
+  const { path, place } = await ownFile(folder, from);
+  if (topOf(path) === LUTS_DIR) throw new Error("a LUT keeps its name");
+  const typed = folderSegment(name, "");
+  if (!typed) throw new Error("not a file name");
+  const extension = extname(path);
+  const isSameKind = extname(typed).toLowerCase() === extension.toLowerCase();
+  const label = isSameKind ? typed : `${typed}${extension}`;
+
+  const entry = shown(book, path);
+  const renamed = { assetId: entry?.assetId ?? null, path: `${parentOf(path)}/${label}`, label };
+  if (renamed.path === path) return renamed;
+  if (await isOwnName(place, label)) {
+    await rename(place, join(dirname(place), label));
+  } else {
+    const there = await nameIn(dirname(place), label);
+    await moveToNew(place, join(dirname(place), there ?? label)).catch(explainTaken);
+  }
+  if (entry) Object.assign(entry, { path: renamed.path, name: label, label });
+  return renamed;
+}
+
+/** Moves files into a media group. What was made or came from the library is the creator's copy there. */
+export async function moveFiles(folder: string, book: MediaBook, paths: string[], into: string) {
+  const group = await groupAt(folder, into);
+  if (group === null) throw new Error("media moves only into the media folder");
+  for (const one of paths) {
+    const { path, place } = await ownFile(folder, one);
+    if (`${parentOf(path)}/` === mediaPath(group, "")) continue;
+    const entry = shown(book, path);
+    if (entry) {
+      if (!MOVABLE.includes(entry.kind)) continue;
+      await moveEntry(folder, entry, group, basename(path));
+      if (entry.kind === "generated" || entry.kind === "library") entry.kind = "copy";
+    } else if (MOVABLE_FROM.includes(topOf(path))) {
+      const target = await makeFolder(folder, mediaPath(group, ""));
+      await makeUnderFreeName(target, basename(path), (free) => moveToNew(place, free));
+    }
+  }
+}
+
+/**
+ * Takes files out of the project. The creator's own files stay on disk, and so do copies of media
+ * `inUse` that have no other file here.
+ */
+export async function removeFiles(
+  folder: string,
+  book: MediaBook,
+  paths: string[],
+  inUse: ReadonlySet<string>,
+  trash: Trash,
+): Promise<Removal> {
+  const removed: string[] = [];
+  const trashed: string[] = [];
+  const isNeeded = ({ sig, assetId }: MediaEntry) =>
+    inUse.has(sig) &&
+    !book.media.some((one) => one.sig === sig && !one.hidden && one.assetId !== assetId);
+  try {
+    for (const one of paths) {
+      const { path, place } = await ownPath(folder, one);
+      const entry = shown(book, path);
+      if (!entry) {
+        const isPlainLink = kindFor(path) === null && (await lookAt(place))?.isSymbolicLink();
+        if (isPlainLink) await rm(place);
+        continue;
+      }
+      if (entry.kind !== "link" && isNeeded(entry)) {
+        Object.assign(entry, { hidden: true, inIndex: false });
+      } else {
+        const noteTrashed = async (file: string) => {
+          await trash(file);
+          trashed.push(path);
+        };
+        const isGone = (await letGo(folder, entry, { trash: noteTrashed })) === "gone";
+        if (isGone) drop(book, entry);
+      }
+      removed.push(entry.assetId);
+    }
+  } finally {
+    tombstone(book, removed); // also before a failure, or they would come back
+  }
+  return { removed, trashed };
+}
+
+/** Moves files to the trash, the creator's own too. Of a link only the link goes. */
+export async function trashFiles(
+  folder: string,
+  book: MediaBook,
+  paths: string[],
+  trash: Trash,
+): Promise<Removal> {
+  const removed: string[] = [];
+  const trashed: string[] = [];
+  try {
+    for (const one of paths) {
+      const { path, place } = await ownPath(folder, one);
+      const file = await lookAt(place);
+      if (file?.isSymbolicLink()) {
+        await rm(place);
+      } else if (file) {
+        await trash(place);
+        trashed.push(path);
+      }
+      const entry = book.media.find((entry) => entry.path === path);
+      if (entry) {
+        drop(book, entry);
+        removed.push(entry.assetId);
+      }
+      if (file && !file.isSymbolicLink()) await trashPageOf(path, place, trash);
+    }
+  } finally {
+    tombstone(book, removed);
+  }
+  return { removed, trashed };
+}
+
+/** A render may have a folder beside it, of its own name, with the page that it was made from. */
+async function trashPageOf(path: string, place: string, trash: Trash) {
+  const extension = extname(place);
+  if (topOf(path) !== RENDERS_DIR || !extension) return;
+  const page = place.slice(0, -extension.length);
+  if ((await lookAt(page))?.isDirectory()) await trash(page);
+}
+
+function drop(book: MediaBook, entry: MediaEntry) {
+  book.media = book.media.filter((one) => one !== entry);
+  if (entry.kind !== "link") tombstone(book, [`sig:${entry.sig}`]);
+}
+
+/** A file that is to be moved: it must be there, and no folder. */
+async function ownFile(folder: string, text: string) {
+  const own = await ownPath(folder, text);
+  const file = await lookAt(own.place);
+  if (!file) throw new Error(`${basename(own.path)} is no longer there: it was moved or deleted`);
+  if (file.isDirectory()) throw new Error("only files can be renamed or moved here, not folders");
+  return own;
+}
+
+const lookAt = (place: string) => lstat(place).catch(nullIfGone);
+
+function explainTaken(error: NodeJS.ErrnoException): never {
+  throw error.code === "EEXIST" ? new Error("a file of that name is there") : error;
+}
+
+const topOf = (path: string) => path.split("/", 1)[0] ?? "";

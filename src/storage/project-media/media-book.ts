@@ -1,0 +1,48 @@
+import { PARTIAL } from "../../platform/files/file-names.ts";
+import { kindFor } from "../media/media-kinds.ts";
+import { inMedia } from "../project/project-layout.ts";
+import type { MediaBook, MediaEntry } from "../project/project-manifest.ts";
+
+const MAX_TOMBSTONES = 1000;
+
+/** Whether the file is the creator's, so that the book never deletes it. */
+export function keepsFile({ kind }: MediaEntry): boolean {
+  return kind === "file" || kind === "render";
+}
+
+export function isPartialName(name: string): boolean {
+  return PARTIAL.test(name);
+}
+
+export function isMediaName(name: string): boolean {
+  return !isPartialName(name) && kindFor(name) !== null;
+}
+
+/** Notes what must not come back: asset ids, and "sig:" with a signature. */
+export function tombstone(book: MediaBook, marks: string[]) {
+  const latest = new Set(marks.toReversed());
+  const former = book.removed.filter((mark) => !latest.has(mark));
+  book.removed = [...former, ...[...latest].reverse()].slice(-MAX_TOMBSTONES);
+}
+
+/** Drops assets whose files have gone. */
+export function forget(book: MediaBook, assetIds: string[]) {
+  const gone = new Set(assetIds);
+  const dropped = book.media.filter(({ assetId }) => gone.has(assetId));
+  book.media = book.media.filter(({ assetId }) => !gone.has(assetId));
+  const ownBytes = dropped.filter(({ kind }) => kind !== "link" && kind !== "file");
+  tombstone(book, [...assetIds, ...ownBytes.map(({ sig }) => `sig:${sig}`)]);
+}
+
+/** Takes over the names that files got outside. Answers those of assets that the editor lists. */
+export function namesFromFinder(book: MediaBook): Map<string, string> {
+  const renamed = new Map<string, string>();
+  for (const entry of book.media) {
+    const name = entry.path.slice(entry.path.lastIndexOf("/") + 1);
+    if (!inMedia(entry) || entry.hidden || name === entry.name) continue;
+    entry.name = name;
+    entry.label = name;
+    if (entry.inIndex) renamed.set(entry.assetId, name);
+  }
+  return renamed;
+}

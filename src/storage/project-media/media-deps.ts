@@ -1,0 +1,44 @@
+import type { MediaProbe } from "../media/media-facts.ts";
+import type { MediaEntry } from "../project/project-manifest.ts";
+
+/** A creator's file as it is now. */
+export type Original = { path: string; size: number; mtimeMs: number; dev: number; ino: number };
+
+/** A file of the media keep. */
+export type KeptFile = {
+  path: string;
+  name: string;
+  class: "copy" | "generated" | "library";
+  /** The web address that it came from. */
+  source?: string;
+};
+
+type RegisteredFile = { contentSig: string; mime: string; size: number };
+
+/** What work on a project's media asks of others. */
+export type MediaSources = {
+  /** The creator's file with a signature, as far as it is known. */
+  original: (sig: string) => Promise<Original | null>;
+  /** The media keep's file with a signature. */
+  kept: (sig: string) => Promise<KeptFile | null>;
+  /** Makes a file known. Null for one without a signature. */
+  register: (file: string) => Promise<RegisteredFile | null>;
+  probe: MediaProbe;
+  trash: (path: string) => Promise<void>;
+  newAssetId: () => string;
+  now: () => number;
+};
+
+/** One piece of work on a project's media. */
+export type MediaDeps = MediaSources & {
+  /** Whether a link may lead there: not to what the system keeps for itself. */
+  linkable: (path: string) => boolean;
+  /** The entries whose files were made since the book was stored: without it they go again. */
+  made: MediaEntry[];
+  /** Stores the book as it is now. */
+  save: () => Promise<void>;
+  /** The signatures of media that aren't on this computer yet. */
+  awaited: Set<string>;
+  /** What went wrong with single media. */
+  failures: unknown[];
+};

@@ -1,0 +1,193 @@
+import type { Stats } from "node:fs";
+import { lstat, readdir, stat } from "node:fs/promises";
+import { join } from "node:path";
+import { nullIfGone } from "../../platform/files/read-files.ts";
+import { sideBySide } from "../../platform/files/side-by-side.ts";
+import { isContentSig } from "../media/content-signature.ts";
+import {
+  APP_SETTLED_MS,
+  inFolder,
+  inMedia,
+  parentOf,
+  placeOf,
+  SETTLED_MS,
+  STAT_BATCH,
+} from "../project/project-layout.ts";
+import type { MediaBook, MediaEntry } from "../project/project-manifest.ts";
+import { forget } from "./media-book.ts";
+import { lookAt, type WalkItem, walkMedia } from "./media-walk.ts";
+
+/** What lies at an entry's place. Of what can't be read now, nothing is known. */
+export type Seen = {
+  place: string;
+  isLink: boolean;
+  /** The file there, or the one that the link leads to. Null when it leads nowhere. */
+  file: Stats | null;
+};
+
+/** An asset that went because another file took its place. */
+export type Replaced = { assetId: string; path: string };
+
+/** How much later than its entry a file may be born: the clocks of disks are coarse. */
+const BIRTH_SLACK_MS = 1000;
+
+/**
+ * Finds the files again that were moved or renamed inside "media", and drops the assets whose files
+ * have gone. Only a `thorough` look sees that another file took an asset's place: without one,
+ * whatever lies there is still its file. Answers also what lies at the places of the others.
+ */
+export async function follow(folder: string, book: MediaBook, now: number, thorough = false) {
+  const { seen, unreadable } = await lookAtPlaces(folder, book.media);
+  const missing = new Set(
+    book.media.filter(
+      (entry) => !unreadable.has(entry) && seen.get(entry)?.isLink !== (entry.kind === "link"),
+    ),
+  );
+  const removed: string[] = [];
+  const replaced: Replaced[] = [];
+  const vanished: MediaEntry[] = [];
+  const mayHaveMoved = (entry: MediaEntry) =>
+    missing.has(entry) || (inMedia(entry) && isOther(seen.get(entry), entry));
+  const strays = new Set(thorough || missing.size > 0 ? book.media.filter(mayHaveMoved) : []);
+  if (strays.size === 0) return { seen, removed, replaced, vanished };
+
+  const walk = await walkMedia(folder);
+  const items = await lookAt(walk.files);
+  const isWhole = walk.isWhole && items.length === walk.files.length;
+  const taken = new Set(book.media.filter((one) => !strays.has(one)).map(({ path }) => path));
+  const findFile = fileFinder(items, now);
+  const isFree = ({ path }: WalkItem) => !taken.has(path);
+  for (const entry of strays) {
+    const item = inMedia(entry) && findFile(entry, missing.has(entry), isFree);
+    if (!item) continue;
+    entry.path = item.path;
+    seen.set(entry, await lookAtPlace(item.full, item.target !== null));
+    taken.add(item.path);
+    strays.delete(entry);
+  }
+  for (const entry of strays) {
+    const isOccupied = seen.has(entry);
+    const mayStay = isOccupied
+      ? !thorough || (!missing.has(entry) && !taken.has(entry.path))
+      : inMedia(entry) && !isWhole;
+    if (mayStay) continue;
+    seen.delete(entry);
+    removed.push(entry.assetId);
+    if (isOccupied) replaced.push({ assetId: entry.assetId, path: entry.path });
+    else vanished.push(entry);
+  }
+  forget(book, removed);
+  return { seen, removed, replaced, vanished };
+}
+
+/**
+ * Drops the assets whose files got new content, which is another asset. `sign` answers a file's
+ * signature, `now` is when the files were looked at.
+ */
+export async function rewritten(
+  book: MediaBook,
+  seen: Map<MediaEntry, Seen>,
+  sign: (file: string) => Promise<string | null>,
+  now: number,
+): Promise<Replaced[]> {
+  const replaced = await sideBySide(book.media, STAT_BATCH, async (entry) => {
+    const { assetId, path, kind } = entry;
+    const settledMs = inMedia(entry) ? SETTLED_MS : APP_SETTLED_MS;
+    const { place, file } = seen.get(entry) ?? {};
+    if (!isContentSig(entry.sig)) return [];
+    // An empty file is one that some program has just begun to write.
+    if (!place || !file?.isFile() || file.size === 0 || isSame(file, entry)) return [];
+    if (Math.abs(now - file.mtimeMs) <= settledMs) return [];
+    const sig = await sign(place).catch(() => null);
+    if (sig === null) return [];
+    if (sig !== entry.sig) return [{ assetId, path }];
+    entry.size = file.size;
+    entry.mtimeMs = file.mtimeMs;
+    if (kind !== "link") entry.entryIno = file.ino;
+    return [];
+  });
+  const assets = replaced.flat();
+  const assetIds = assets.map(({ assetId }) => assetId);
+  forget(book, assetIds);
+  return assets;
+}
+
+/** Whether what lies at an entry's place is evidently not the file that it had. */
+function isOther(seen: Seen | undefined, entry: MediaEntry): boolean {
+  if (!seen?.file || isSame(seen.file, entry)) return false;
+  return seen.file.ino !== (seen.isLink ? entry.ino : entry.entryIno);
+}
+
+function isSame(file: { size: number; mtimeMs: number }, entry: MediaEntry): boolean {
+  return file.size === entry.size && file.mtimeMs === entry.mtimeMs;
+}
+
+/**
+ * Finds the file that an entry had by its inode, and a link also by what it says. A disk gives the
+ * inode of a deleted file to the next new one, so a file that is too young is not the one.
+ */
+function fileFinder(items: WalkItem[], now: number) {
+  const byInode = Map.groupBy(items, ({ ino }) => ino);
+  const byTarget = Map.groupBy(items, ({ target }) => target);
+
+  return (entry: MediaEntry, mayHaveChanged: boolean, isFree: (item: WalkItem) => boolean) => {
+    const isLink = entry.kind === "link";
+    const changedMs = entry.mtimeMs > now ? 0 : entry.mtimeMs; // a camera's clock may be ahead
+    const latestBirthMs = Math.max(entry.addedAt, changedMs) + BIRTH_SLACK_MS;
+    const isIts = (item: WalkItem) =>
+      (item.target !== null) === isLink &&
+      item.bornMs <= latestBirthMs &&
+      (isLink || mayHaveChanged || isSame(item, entry));
+    const withInode = byInode.get(entry.entryIno ?? 0)?.filter(isIts) ?? [];
+    const withTarget = (isLink && byTarget.get(entry.original ?? "")) || [];
+    const files = [...withInode, ...withTarget].filter(isFree);
+    return files.find(({ path }) => path === entry.path) ?? files[0];
+  };
+}
+
+/** Each folder is read once, and tells how it spells its names. */
+async function lookAtPlaces(folder: string, entries: MediaEntry[]) {
+  const unreadable = new Set<MediaEntry>();
+  const places = new Map<MediaEntry, Pick<Seen, "place" | "isLink">>();
+  for (const [parent, inside] of Map.groupBy(entries, ({ path }) => parentOf(path))) {
+    const names = await namesAt(folder, parent).catch(() => null);
+    for (const entry of inside) {
+      const there = names?.get(entry.path);
+      if (there) places.set(entry, there);
+      else if (!names) unreadable.add(entry);
+    }
+  }
+  const seen = new Map<MediaEntry, Seen>();
+  await sideBySide(places, STAT_BATCH, async ([entry, { place, isLink }]) => {
+    const there = await lookAtPlace(place, isLink).catch(() => null);
+    if (there) seen.set(entry, there);
+    else unreadable.add(entry);
+  });
+  return { seen, unreadable };
+}
+
+async function lookAtPlace(place: string, isLink: boolean): Promise<Seen> {
+  return { place, isLink, file: await stat(place).catch(nullIfGone) };
+}
+
+/** What a folder of the project holds, by paths as the book has them. Null when it can't be told. */
+async function namesAt(folder: string, parent: string) {
+  const place = await placeOf(folder, parent);
+  const items = await readdir(place, { withFileTypes: true }).catch(nullIfGone);
+  if (!items && (await isAway(folder, parent))) return null;
+  const found = new Map<string, { place: string; isLink: boolean }>();
+  for (const item of items ?? []) {
+    const path = `${parent}/${item.name.normalize("NFC")}`;
+    const isExact = path === `${parent}/${item.name}`;
+    if (!isExact && found.has(path)) continue;
+    found.set(path, { place: join(place, item.name), isLink: item.isSymbolicLink() });
+  }
+  return found;
+}
+
+/** Whether a folder is missing because its disk is away: a link there leads nowhere, or all is gone. */
+async function isAway(folder: string, path: string): Promise<boolean> {
+  const found = await lstat(inFolder(folder, path)).catch(nullIfGone);
+  if (found) return found.isSymbolicLink();
+  return path === "" || isAway(folder, parentOf(path));
+}

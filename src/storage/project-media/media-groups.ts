@@ -1,0 +1,118 @@
+import { lstat, rename } from "node:fs/promises";
+import { nullIfGone } from "../../platform/files/read-files.ts";
+import {
+  groupOf,
+  inMedia,
+  makeFolder,
+  mediaPath,
+  normalizeGroup,
+  parentOf,
+  placeOf,
+  under,
+} from "../project/project-layout.ts";
+import type { MediaBook } from "../project/project-manifest.ts";
+import { tombstone } from "./media-book.ts";
+import type { MediaDeps } from "./media-deps.ts";
+import { isInPlace, moveEntry } from "./media-links.ts";
+import { arrive, enter, giveTo } from "./media-mirror.ts";
+import { walkMedia } from "./media-walk.ts";
+import type { GroupsView } from "./panel-answers.ts";
+
+/** An asset of the editor, and the media group that its file shall lie in. */
+export type Placement = { assetId: string; sig: string; label: string; group: string };
+
+export async function view(folder: string, book: MediaBook): Promise<GroupsView> {
+  const { groups } = await walkMedia(folder);
+  const shown = book.media.filter((entry) => inMedia(entry) && !entry.hidden);
+  const assets = Object.fromEntries(shown.map(({ assetId, path }) => [assetId, groupOf(path)]));
+  return { groups, assets };
+}
+
+/** Puts assets of the editor into media groups. Those not on this computer yet come later. */
+export async function place(
+  folder: string,
+  book: MediaBook,
+  items: Placement[],
+  deps: MediaDeps,
+): Promise<void> {
+  const removed = new Set(book.removed);
+  for (const { group: wish, ...asset } of items) {
+    const group = normalizeGroup(wish);
+    if (group === null || removed.has(asset.assetId)) continue;
+    await placeOne(folder, book, asset, group, deps).catch((error) => deps.failures.push(error));
+  }
+}
+
+async function placeOne(
+  folder: string,
+  book: MediaBook,
+  asset: Omit<Placement, "group">,
+  group: string,
+  deps: MediaDeps,
+) {
+  const spare = book.media.find(({ hidden, sig }) => hidden && sig === asset.sig);
+  const entry = book.media.find(({ assetId }) => assetId === asset.assetId) ?? spare;
+  if (entry?.hidden && entry === spare) {
+    giveTo(asset, entry);
+    Object.assign(entry, { confirmed: false, addedAt: deps.now() });
+  }
+  if (entry) {
+    const mayMove = inMedia(entry) && groupOf(entry.path) !== group;
+    if (mayMove && (await isInPlace(folder, entry))) {
+      await moveEntry(folder, entry, group, entry.name);
+    }
+  } else if (asset.sig) {
+    const arrived = await arrive(folder, { ...asset, inIndex: true }, group, deps);
+    if (arrived && arrived !== "pending") enter(book, { ...arrived, confirmed: false });
+  }
+}
+
+export async function createGroup(folder: string, text: string): Promise<string> {
+  const group = groupNamed(text);
+  await makeFolder(folder, mediaPath(group, ""));
+  return group;
+}
+
+export async function renameGroup(
+  folder: string,
+  book: MediaBook,
+  from: string,
+  to: string,
+): Promise<string> {
+  const former = groupNamed(from);
+  const group = groupNamed(to);
+  if (group === former) return group;
+  if (`${group}/`.startsWith(`${former}/`)) throw new Error("a group cannot go inside itself");
+  const target = await placeOf(folder, mediaPath(group, ""));
+  if (await lstat(target).catch(nullIfGone)) throw new Error("a group of that name exists");
+
+  await makeFolder(folder, parentOf(mediaPath("", group)));
+  await rename(await placeOf(folder, mediaPath(former, "")), target);
+  for (const entry of book.media) {
+    if (!under(entry.path, former)) continue;
+    entry.path = mediaPath(group, entry.path.slice(mediaPath(former, "").length));
+  }
+  return group;
+}
+
+/** Moves a group's folder to the trash and answers the assets that went with it. */
+export async function removeGroup(
+  folder: string,
+  book: MediaBook,
+  text: string,
+  trash: (path: string) => Promise<void>,
+): Promise<string[]> {
+  const group = groupNamed(text);
+  const target = await placeOf(folder, mediaPath(group, ""));
+  if (await lstat(target).catch(nullIfGone)) await trash(target);
+  const removed = book.media.filter(({ path }) => under(path, group)).map(({ assetId }) => assetId);
+  book.media = book.media.filter(({ path }) => !under(path, group));
+  tombstone(book, removed);
+  return removed;
+}
+
+function groupNamed(text: string): string {
+  const group = normalizeGroup(text);
+  if (!group) throw new Error("not a group name");
+  return group;
+}

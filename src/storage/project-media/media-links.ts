@@ -1,0 +1,161 @@
+import { link, lstat, rename, rm, symlink } from "node:fs/promises";
+import { basename, dirname, relative } from "node:path";
+import {
+  buildFile,
+  cloneInto,
+  makeUnderFreeName,
+  moveToNew,
+} from "../../platform/files/new-files.ts";
+import { nullIfGone } from "../../platform/files/read-files.ts";
+import {
+  isWithin,
+  KIND_DIRS,
+  kindAt,
+  MEDIA_DIR,
+  makeFolder,
+  mediaPath,
+  pathInside,
+  placeOf,
+} from "../project/project-layout.ts";
+import type { MediaEntry } from "../project/project-manifest.ts";
+import { keepsFile } from "./media-book.ts";
+import type { KeptFile, MediaDeps, Original } from "./media-deps.ts";
+import { type FileFacts, factsOfFile, factsOfLink, linkName, newEntry } from "./media-entry.ts";
+import type { WantedMedia } from "./wanted-media.ts";
+
+/** Where symbolic links aren't allowed, as on Windows, a hard link or a copy takes their place. */
+export async function linkFileOrFallback(
+  source: string,
+  target: string,
+  text = source,
+): Promise<"symlink" | "copy"> {
+  try {
+    await symlink(text, target);
+    return "symlink";
+  } catch (error) {
+    const { code } = error as NodeJS.ErrnoException;
+    if (code !== "EPERM" && code !== "EACCES") throw error;
+  }
+  await link(source, target).catch(() => cloneInto(source, target));
+  return "copy";
+}
+
+/** Brings an original into a media group. */
+export async function makeLink(
+  folder: string,
+  group: string,
+  asset: WantedMedia,
+  original: Original,
+  now: () => number,
+): Promise<MediaEntry> {
+  const place = await makeFolder(folder, mediaPath(group, ""));
+  return makeUnderFreeName(place, linkName(asset.label, original.path), async (path) => {
+    const made = await linkFileOrFallback(original.path, path, linkText(folder, path, original));
+    const facts = await factsOfMade(path, made, original);
+    return newEntry(asset, mediaPath(group, basename(path)), facts, now());
+  });
+}
+
+/** Copies a file of the media keep to the top folder of its kind. */
+export async function makeCopy(
+  folder: string,
+  asset: WantedMedia,
+  kept: KeptFile,
+  now: () => number,
+): Promise<MediaEntry> {
+  const top = kept.class === "copy" ? MEDIA_DIR : KIND_DIRS[kept.class];
+  const place = await makeFolder(folder, top);
+  return makeUnderFreeName(place, linkName(asset.label, kept.name), async (path) => {
+    await cloneInto(kept.path, path);
+    const facts = { ...factsOfFile(kept.class, await lstat(path)), source: kept.source };
+    return newEntry(asset, `${top}/${basename(path)}`, facts, now());
+  });
+}
+
+/** Notes a file that lies in the project already. Null when it lies in no folder of media. */
+export async function noteInside(
+  folder: string,
+  asset: WantedMedia,
+  file: string,
+  now: () => number,
+): Promise<MediaEntry | null> {
+  const path = pathInside(folder, file);
+  const kind = path && kindAt(path);
+  const found = kind && (await lstat(file).catch(nullIfGone));
+  return found ? newEntry(asset, path, factsOfFile(kind, found), now()) : null;
+}
+
+/** Whether something of an entry's kind lies at its path. */
+export async function isInPlace(folder: string, { path, kind }: MediaEntry): Promise<boolean> {
+  const found = await lstat(await placeOf(folder, path)).catch(nullIfGone);
+  return found !== null && found.isSymbolicLink() === (kind === "link");
+}
+
+/** Moves an entry's file into a media group. */
+export async function moveEntry(folder: string, entry: MediaEntry, group: string, name: string) {
+  const from = await placeOf(folder, entry.path);
+  const place = await makeFolder(folder, mediaPath(group, ""));
+  entry.name = await makeUnderFreeName(place, name, async (path) => {
+    await moveToNew(from, path);
+    return basename(path);
+  });
+  entry.path = mediaPath(group, entry.name);
+}
+
+/** Leads a link that is broken to where a file of its content lies now. */
+export async function repoint(folder: string, entry: MediaEntry, place: string, deps: MediaDeps) {
+  const original = await deps.original(entry.sig);
+  if (!original || !(isWithin(folder, original.path) || deps.linkable(original.path))) return;
+  await aim(folder, entry, place, original);
+}
+
+/** Gives a link another original. The old link stays until the new one takes its place. */
+export async function aim(folder: string, entry: MediaEntry, place: string, original: Original) {
+  let made: Made = "symlink";
+  const text = linkText(folder, place, original);
+  const build = async (part: string) => {
+    made = await linkFileOrFallback(original.path, part, text);
+  };
+  await buildFile(place, build, rename);
+  Object.assign(entry, await factsOfMade(place, made, original));
+}
+
+/** Takes an entry's file out of the project. The creator's own files stay, and are only hidden. */
+export async function letGo(
+  folder: string,
+  entry: MediaEntry,
+  deps: Pick<MediaDeps, "trash">,
+): Promise<"gone" | "hidden"> {
+  if (keepsFile(entry)) {
+    entry.hidden = true;
+    entry.inIndex = false;
+    return "hidden";
+  }
+  const place = await placeOf(folder, entry.path);
+  const found = await lstat(place).catch(nullIfGone);
+  if (entry.kind !== "link") {
+    if (found) await deps.trash(place);
+  } else if (found?.isSymbolicLink()) {
+    await rm(place);
+  }
+  return "gone";
+}
+
+/** Removes what was made for entries that the book doesn't get. */
+export async function removeMade(folder: string, entries: MediaEntry[]) {
+  for (const { path } of entries) {
+    await rm(await placeOf(folder, path), { force: true }).catch(() => {});
+  }
+}
+
+type Made = Awaited<ReturnType<typeof linkFileOrFallback>>;
+
+async function factsOfMade(place: string, made: Made, original: Original): Promise<FileFacts> {
+  const own = await lstat(place);
+  return made === "copy" ? factsOfFile("copy", own) : factsOfLink(original, own.ino);
+}
+
+/** Within a project links are relative, so that they outlive its next title. */
+function linkText(folder: string, place: string, { path }: Original): string {
+  return isWithin(folder, path) ? relative(dirname(place), path) : path;
+}

@@ -1,0 +1,122 @@
+import { isRecord } from "../../core/payloads/fields.ts";
+import type { MediaEntry, ProjectManifest } from "../project/project-manifest.ts";
+import type { Timeline } from "../project/project-parts.ts";
+import { noteSwaps, settleSwaps } from "./asset-swaps.ts";
+import { namesFromFinder } from "./media-book.ts";
+import type { MediaDeps } from "./media-deps.ts";
+import { type Claims, findDrops } from "./media-drops.ts";
+import { follow, type Replaced, rewritten, type Seen } from "./media-follow.ts";
+import { repoint } from "./media-links.ts";
+import { mirror, prune } from "./media-mirror.ts";
+import type { ListedAsset } from "./panel-answers.ts";
+import { panelEntries, type WantedMedia, wantedOf } from "./wanted-media.ts";
+
+/** What the creator did in a project's folder, as the editor has to know it. */
+type FolderChanges = {
+  /** The assets made of new files. */
+  added: ListedAsset[];
+  /** The new names of assets. */
+  renamed: Map<string, string>;
+};
+
+/**
+ * Brings a project's folder, its media book and its timeline into agreement. Answers the timeline,
+ * the very one that was given when nothing in it had to change. Only when the project is opened is
+ * everything looked at that the creator may have done in the folder.
+ */
+export async function tidy(
+  folder: string,
+  manifest: ProjectManifest,
+  timeline: Timeline,
+  opening: boolean,
+  deps: MediaDeps,
+): Promise<Timeline> {
+  const changes = await takeChanges(folder, manifest, timeline, opening, deps);
+  const tidied = withChanges(timeline, changes, new Set(manifest.removed));
+  settleSwaps(manifest, tidied);
+  const wanted = wantedOf(tidied);
+  // New files don't count as taken up before a timeline that lists them is stored.
+  const newIds = new Set(changes.added.map(({ assetId }) => assetId));
+  const taken = wanted.filter(({ assetId }) => !newIds.has(assetId));
+  await mirror(folder, manifest, taken, deps);
+  if (opening) await prune(folder, manifest, wanted, deps);
+  return tidied;
+}
+
+async function takeChanges(
+  folder: string,
+  manifest: ProjectManifest,
+  timeline: Timeline,
+  opening: boolean,
+  deps: MediaDeps,
+): Promise<FolderChanges> {
+  const now = deps.now();
+  const { seen, replaced, vanished } = await follow(folder, manifest, now, opening);
+  const renamed = opening ? namesFromFinder(manifest) : new Map<string, string>();
+  for (const [entry, { place, isLink, file }] of seen) {
+    if (entry.kind !== "link" || !isLink || file) continue;
+    await repoint(folder, entry, place, deps).catch((error) => deps.failures.push(error));
+  }
+  if (!opening) return { added: [], renamed };
+  // What no page took over is found again, and then listed.
+  const listed = new Set(panelEntries(timeline).map(({ assetId }) => assetId));
+  const isUntaken = ({ found, hidden, assetId }: MediaEntry) =>
+    found && !hidden && !listed.has(assetId);
+  const untaken = manifest.media.filter(isUntaken);
+  manifest.media = manifest.media.filter((entry) => !isUntaken(entry));
+  const claims = { waiting: withoutFile(manifest, timeline), untaken };
+  const look = { seen, replaced, vanished, now };
+  const { added } = await takeNewContent(folder, manifest, look, deps, claims);
+  return { added, renamed };
+}
+
+/** Makes assets of new files and of files that got new content. `removed` are the assets they were. */
+export async function takeNewContent(
+  folder: string,
+  manifest: ProjectManifest,
+  {
+    seen,
+    replaced,
+    vanished,
+    now,
+  }: { seen: Map<MediaEntry, Seen>; replaced: Replaced[]; vanished: MediaEntry[]; now: number },
+  deps: MediaDeps,
+  claims?: Claims,
+) {
+  const sign = async (file: string) => (await deps.register(file))?.contentSig ?? null;
+  const changed = await rewritten(manifest, seen, sign, now);
+  const added = await findDrops(folder, manifest, seen, deps, claims);
+  // A file copied to its new place has another inode, but the same content.
+  const copied = vanished.flatMap(({ assetId, sig }) => {
+    const next = manifest.media.find((entry) => entry.found && entry.sig === sig);
+    return next ? { assetId, path: next.path } : [];
+  });
+  noteSwaps(manifest, [...replaced, ...changed, ...copied]);
+  return { added, removed: changed.map(({ assetId }) => assetId) };
+}
+
+/** The assets that the editor lists and that have no file in the project yet. */
+function withoutFile({ media, removed }: ProjectManifest, timeline: Timeline): WantedMedia[] {
+  const known = new Set([...removed, ...media.map(({ assetId }) => assetId)]);
+  return panelEntries(timeline).filter(({ assetId }) => !known.has(assetId));
+}
+
+function withChanges(
+  timeline: Timeline,
+  { added, renamed }: FolderChanges,
+  removed: Set<unknown>,
+): Timeline {
+  const { context } = timeline;
+  if (!isRecord(context)) return timeline;
+  const listed: unknown[] = Array.isArray(context.localAssets) ? context.localAssets : [];
+  const kept = listed
+    .filter((asset) => !isRecord(asset) || !removed.has(asset.assetId))
+    .map((asset) => {
+      const label = isRecord(asset) && renamed.get(String(asset.assetId));
+      return !label || label === asset.label ? asset : { ...asset, label };
+    });
+  const localAssets = [...added, ...kept];
+  const isSame =
+    localAssets.length === listed.length && localAssets.every((asset, i) => asset === listed[i]);
+  return isSame ? timeline : { ...timeline, context: { ...context, localAssets } };
+}

@@ -1,0 +1,208 @@
+import { lstat, mkdir, realpath, rename, stat } from "node:fs/promises";
+import { basename, join } from "node:path";
+import { projectId } from "../../core/payloads/fields.ts";
+import { folderSegment, freeFolder } from "../../platform/files/file-names.ts";
+import { namesIn, nullIfGone } from "../../platform/files/read-files.ts";
+import { queueByKey } from "../../platform/queue.ts";
+import { migrateLegacy } from "./legacy-projects.ts";
+import { MEDIA_DIR } from "./project-layout.ts";
+import {
+  keepOldManifest,
+  manifestAt,
+  type Project,
+  type ProjectManifest,
+  writeManifest,
+} from "./project-manifest.ts";
+
+/** The queue of folder names. */
+const NAMING = "folder names";
+/** How old the index may be for a look across all projects: one pass asks for thousands of media. */
+const RECENT_MS = 1000;
+
+type Needs = {
+  /** Where the creator sees a folder for each project. */
+  root: string;
+  /** Where the system keeps a state folder for each project, named by its id. */
+  dataRoot: string;
+  log: (line: string) => void;
+  now: () => number;
+  newId: () => string;
+};
+
+/** Which projects there are, each with its folder and its manifest. */
+export class ProjectIndex {
+  #needs: Needs;
+  #inTurn = queueByKey();
+  /** Also the projects whose folder was deleted or is on a volume that is away. */
+  #projects = new Map<string, Project>();
+  #scanning: Promise<string[]> | null = null;
+  #scannedAt = Number.NEGATIVE_INFINITY;
+
+  constructor(needs: Needs) {
+    this.#needs = needs;
+  }
+
+  get ids(): string[] {
+    return [...this.#projects.keys()];
+  }
+
+  /** Makes the index anew and answers the ids of the projects whose manifest can't be read. */
+  scan(): Promise<string[]> {
+    this.#scanning ??= this.#rescan().finally(() => {
+      this.#scanning = null;
+    });
+    return this.#scanning;
+  }
+
+  /** All projects, as they were a moment ago at the earliest. */
+  async recent(): Promise<Project[]> {
+    if (performance.now() - this.#scannedAt > RECENT_MS) await this.scan();
+    return [...this.#projects.values()];
+  }
+
+  /** Finds a project by its manifest, for a job in the project's queue. */
+  async locate(id: string): Promise<Project | null> {
+    const known = this.#projects.has(id) ? await this.#open(id) : null;
+    if (known) return known;
+    await this.scan();
+    return this.#open(id);
+  }
+
+  async create(id: string, title: unknown): Promise<Project> {
+    return this.#inTurn(NAMING, async () => {
+      const folder = await this.#freeFolder(id, title);
+      const stateFolder = join(this.#needs.dataRoot, id);
+      const manifest: ProjectManifest = {
+        format: "tavren-project",
+        version: 1,
+        id,
+        kind: "studio",
+        createdAt: this.#needs.now(),
+        folder: basename(folder),
+        media: [],
+        removed: [],
+      };
+      await keepOldManifest(stateFolder, this.#needs.now());
+      const project = { id, folder, stateFolder, manifest };
+      await this.save(project);
+      await mkdir(join(folder, MEDIA_DIR), { recursive: true });
+      return project;
+    });
+  }
+
+  /** Gives a project's folder the name that goes with a title. */
+  async retitle(project: Project, title: string): Promise<Project> {
+    return this.#inTurn(NAMING, async () => {
+      const folder = await this.#freeFolder(project.id, title, project.folder);
+      const { folder: name, movedFrom = name } = project.manifest;
+      if (basename(folder) === name) return project;
+      const manifest = { ...project.manifest, folder: basename(folder), movedFrom };
+      await this.save({ ...project, folder, manifest });
+      if (await isThere(project.folder)) await rename(project.folder, folder);
+      return this.#finishMove({ ...project, folder, manifest });
+    });
+  }
+
+  /**
+   * The real path of a project's folder. One that was deleted is made anew with an empty book. Null
+   * while its volume is away: then nothing tells which files there are.
+   */
+  async visit(project: Project): Promise<string | null> {
+    const found = await realpath(project.folder).catch(nullIfGone);
+    if (found) return found;
+    const isLink = await isThere(project.folder);
+    if (isLink || !(await stat(this.#needs.root).catch(nullIfGone))) return null;
+    if (project.manifest.media.length) {
+      await keepOldManifest(project.stateFolder, this.#needs.now());
+      project.manifest.media = [];
+      await this.save(project); // first, or the new folder would say that every asset was deleted
+    }
+    await mkdir(join(project.folder, MEDIA_DIR), { recursive: true });
+    return realpath(project.folder);
+  }
+
+  /** Stores a project's manifest. */
+  async save(project: Project) {
+    await writeManifest(project.stateFolder, project.manifest);
+    await this.#settled();
+    this.#projects.set(project.id, project);
+  }
+
+  async forget(id: string) {
+    await this.#settled();
+    this.#projects.delete(id);
+  }
+
+  /** A scan under way would bring back what was before. */
+  async #settled() {
+    await this.#scanning?.catch(() => {});
+  }
+
+  /** A killed process, a folder in use or a volume that is away may have cut a move short. */
+  async #finishMove(project: Project): Promise<Project> {
+    const { movedFrom, ...manifest } = project.manifest;
+    if (movedFrom === undefined || !(await isThere(this.#needs.root))) return project;
+    const former = join(this.#needs.root, movedFrom);
+    // Without "media", what has the new name is not the project's folder.
+    const isMoved = await isThere(join(project.folder, MEDIA_DIR));
+    if (!isMoved && (await isThere(former))) {
+      try {
+        await rename(former, project.folder);
+      } catch {
+        return { ...project, folder: former };
+      }
+    }
+    await writeManifest(project.stateFolder, manifest);
+    return { ...project, manifest };
+  }
+
+  #freeFolder(id: string, title: unknown, own?: string): Promise<string> {
+    const name = folderSegment(typeof title === "string" ? title : "", "project");
+    const others = [...this.#projects.values()].filter((project) => project.id !== id);
+    const isTaken = (path: string) =>
+      // A folder that couldn't be moved yet keeps its next name, too.
+      others.some(({ folder, manifest }) => path === folder || basename(path) === manifest.folder);
+    return freeFolder(this.#needs.root, name, { own, isTaken });
+  }
+
+  async #open(id: string): Promise<Project | null> {
+    const project = await this.#projectAt(id);
+    return project && this.#finishMove(project);
+  }
+
+  async #projectAt(id: string): Promise<Project | null> {
+    const stateFolder = join(this.#needs.dataRoot, id);
+    const manifest = await manifestAt(stateFolder);
+    if (manifest?.id !== id || manifest.folder === undefined) return null;
+    return { id, folder: join(this.#needs.root, manifest.folder), stateFolder, manifest };
+  }
+
+  async #rescan(): Promise<string[]> {
+    await migrateLegacy(this.#needs).catch((error: Error) =>
+      this.#needs.log(`legacy projects were not moved into app data: ${error.message}`),
+    );
+    const projects = new Map<string, Project>();
+    const unreadable: string[] = [];
+    for (const id of await namesIn(this.#needs.dataRoot)) {
+      if (!isId(id)) continue;
+      try {
+        const project = await this.#projectAt(id);
+        if (project) projects.set(id, project);
+      } catch (error) {
+        this.#needs.log(`project ${id} cannot be read: ${(error as Error).message}`);
+        unreadable.push(id);
+      }
+    }
+    this.#projects = projects;
+    this.#scannedAt = performance.now();
+    return unreadable;
+  }
+}
+
+export function isId(id: string): boolean {
+  return projectId.safeParse(id).success;
+}
+
+export async function isThere(path: string): Promise<boolean> {
+  return (await lstat(path).catch(nullIfGone)) !== null;
+}

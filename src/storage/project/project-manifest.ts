@@ -1,0 +1,120 @@
+import { mkdir } from "node:fs/promises";
+import { join } from "node:path";
+import { z } from "zod";
+import { projectId } from "../../core/payloads/fields.ts";
+import { isSafeFolderName } from "../../platform/files/file-names.ts";
+import { parse, readText } from "../../platform/files/read-files.ts";
+import { writeFileWhole } from "../../platform/files/write-file.ts";
+import { kindAt } from "./project-layout.ts";
+
+export const MANIFEST_FILE = "project.json";
+
+const nfc = (text: string) => text.normalize("NFC");
+
+/** One file of a project's media book, its fields in the order in which they are stored. */
+const MediaEntry = z
+  .looseObject({
+    assetId: z.string(),
+    /** "link", "file", "copy", "generated", "library" or "render". */
+    kind: z.string().catch("link"),
+    path: z.string().refine(isMediaPath).transform(nfc),
+    /** The file's name as last seen: another one in `path` was given outside. */
+    name: z.string().transform(nfc).catch(""),
+    label: z.string().catch(""),
+    sig: z.string(),
+    /** Links only: where the creator's file lies. */
+    original: z.string().optional().catch(undefined),
+    /** The web address that it came from. */
+    source: z.string().optional().catch(undefined),
+    /** Of the original for a link, like the next three. */
+    size: z.number().catch(0),
+    mtimeMs: z.number().catch(0),
+    dev: z.number().optional().catch(undefined),
+    ino: z.number().optional().catch(undefined),
+    /** The inode of the entry itself: by it a file is found again under another name. */
+    entryIno: z.number().nullable().catch(null),
+    /** Whether the editor lists the asset. If not, a timeline or document names it. */
+    inIndex: z.boolean().catch(true),
+    addedAt: z.number().catch(0),
+    /** No longer of the project, though the file stays. */
+    hidden: z.literal(true).optional().catch(undefined),
+    /** Not yet taken up by the editor. */
+    confirmed: z.literal(false).optional().catch(undefined),
+    /** Not yet taken up, and the creator's: it came into the folder from outside. */
+    found: z.literal(true).optional().catch(undefined),
+  })
+  .refine((entry) => entry.kind !== "link" || entry.original !== undefined);
+
+const Swap = z
+  .object({ from: z.string().min(1), to: z.string().min(1) })
+  .refine(({ from, to }) => from !== to);
+
+/** The items of a list that pass, whatever else it holds; none when it is no list. */
+function listOf<T>(item: z.ZodType<T>) {
+  return z
+    .array(z.unknown())
+    .catch([])
+    .transform((items) => items.flatMap((one) => item.safeParse(one).data ?? []));
+}
+
+const Manifest = z.looseObject({
+  format: z.literal("tavren-project"),
+  version: z.literal(1).catch(1),
+  id: projectId,
+  kind: z
+    .literal("studio")
+    .nullish()
+    .transform(() => "studio" as const),
+  createdAt: z.number().catch(0),
+  /** The name of the project's folder. */
+  folder: z.string().refine(isSafeFolderName).optional(),
+  /** The folder's former name, while it is being moved. */
+  movedFrom: z.string().refine(isSafeFolderName).optional().catch(undefined),
+  media: listOf(MediaEntry),
+  /** What must not come back: asset ids, and "sig:" with a signature; oldest first. */
+  removed: listOf(z.string()),
+  /** Assets whose file got new content, and the assets that took their place. */
+  replaced: listOf(Swap)
+    .transform((swaps) => (swaps.length ? swaps : undefined))
+    .optional(),
+});
+
+export type MediaEntry = z.infer<typeof MediaEntry>;
+export type ProjectManifest = z.infer<typeof Manifest>;
+export type MediaBook = Pick<ProjectManifest, "media" | "removed">;
+
+export type Project = {
+  id: string;
+  /** The creator's folder. It may be missing. */
+  folder: string;
+  /** Where the system keeps what it knows about the project. */
+  stateFolder: string;
+  manifest: ProjectManifest;
+};
+
+function isMediaPath(path: string): boolean {
+  const segments = path.split("/");
+  return (
+    segments.length > 1 &&
+    segments.every((segment) => !["", ".", ".."].includes(segment) && !/[\\\0]/.test(segment)) &&
+    kindAt(path) !== null
+  );
+}
+
+/** Null when there is none or it isn't valid. One that can't be read is a failure: it may be there. */
+export async function manifestAt(folder: string): Promise<ProjectManifest | null> {
+  const value = parse(await readText(join(folder, MANIFEST_FILE)));
+  return Manifest.safeParse(value).data ?? null;
+}
+
+export async function writeManifest(stateFolder: string, manifest: ProjectManifest) {
+  await mkdir(stateFolder, { recursive: true });
+  const text = `${JSON.stringify(manifest, null, 2)}\n`;
+  await writeFileWhole(join(stateFolder, MANIFEST_FILE), text);
+}
+
+/** Keeps a copy of the manifest that lies there, whatever it holds, before a new one takes its place. */
+export async function keepOldManifest(stateFolder: string, now: number) {
+  const text = await readText(join(stateFolder, MANIFEST_FILE));
+  if (text !== null) await writeFileWhole(join(stateFolder, `project.kept-${now}.json`), text);
+}

@@ -1,0 +1,84 @@
+import { readFile } from "node:fs/promises";
+import { basename, join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
+import { isRecord } from "../../core/payloads/fields.ts";
+import { nullIfGone, parse, readText } from "../../platform/files/read-files.ts";
+import { writeFileWhole } from "../../platform/files/write-file.ts";
+import { HISTORY_DIR, listCheckpoints, readCheckpoint } from "./checkpoints.ts";
+import type { Project } from "./project-manifest.ts";
+import {
+  mergeTimeline,
+  splitTimeline,
+  store,
+  TIMELINE_FILE,
+  type Timeline,
+  withoutRetired,
+} from "./project-parts.ts";
+
+const UNREADABLE_SETTLE_MS = 300;
+
+type Needs = {
+  /** Answers the timeline with what changed in the project's folder; the same one if nothing did. */
+  tidy: (timeline: Timeline) => Promise<Timeline>;
+  /** Hears that the timeline is stored with what `tidy` added. */
+  stored: (timeline: Timeline) => Promise<void>;
+  log: (line: string) => void;
+  now: () => number;
+};
+
+/** The timeline as the editor opens it, or null when there is none. */
+export async function readTimeline(
+  project: Project,
+  needs: Needs,
+  isRecovery = false,
+): Promise<string | null> {
+  const text = await readText(join(project.stateFolder, TIMELINE_FILE));
+  if (text === null) return null;
+  const stored = parse(text);
+  if (!isRecord(stored)) return isRecovery ? text : recoverTimeline(project, needs, text);
+
+  const full = await mergeTimeline(project, stored, needs.log);
+  const timeline = await needs.tidy(full);
+  const isChanged = timeline !== full;
+  const split = splitTimeline(isChanged ? { ...stored, context: timeline.context } : stored);
+  const title = basename(project.folder);
+  if (isChanged || split.inline) {
+    // The project opens all the same, and the editor's next save stores what this one can't.
+    await store(project, split, needs.log)
+      .then(() => needs.stored(timeline))
+      .catch((error: Error) => {
+        const lack = isChanged
+          ? "does not say yet what changed in its folder"
+          : "keeps its transcripts and captions inside";
+        needs.log(`${TIMELINE_FILE} of ${title} ${lack}: ${error.message}`);
+      });
+  }
+  return JSON.stringify({ ...withoutRetired(timeline), id: project.id, title });
+}
+
+/** Some other program may be writing it. If not, the newest checkpoint takes its place. */
+async function recoverTimeline(
+  project: Project,
+  needs: Needs,
+  unreadable: string,
+): Promise<string | null> {
+  await sleep(UNREADABLE_SETTLE_MS);
+  const file = join(project.stateFolder, TIMELINE_FILE);
+  const bytes = await readFile(file).catch(nullIfGone);
+  if (!bytes || isRecord(parse(bytes.toString()))) return readTimeline(project, needs, true);
+
+  const keptAs = `timeline.unreadable-${needs.now()}.json`;
+  await writeFileWhole(join(project.stateFolder, keptAs), bytes);
+  const history = join(project.stateFolder, HISTORY_DIR);
+  const newest = (await listCheckpoints(history)).at(-1);
+  const timeline = newest && (await readCheckpoint(history, newest.id));
+  const what = `${TIMELINE_FILE} of ${basename(project.folder)}`;
+  if (!timeline) {
+    needs.log(`${what} cannot be read and has no earlier version; it is kept as ${keptAs}`);
+    return unreadable;
+  }
+  await store(project, splitTimeline(timeline), needs.log);
+  const outcome = "and the project opens at its last kept version";
+  needs.log(`${what} could not be read; it is kept as ${keptAs} ${outcome}`);
+  return readTimeline(project, needs, true);
+}
