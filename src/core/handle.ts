@@ -1,3 +1,4 @@
+import { explainDiskFault } from "../platform/files/disk-faults.ts";
 import * as ipc from "../platform/ipc.ts";
 import type { Page } from "../platform/pages.ts";
 import { IPC } from "./ipc-table.ts";
@@ -81,7 +82,7 @@ export function handle<Channel extends Invocation>(
       return await fn(call, checked.data as Payload<Channel>);
     } catch (error) {
       handlerFailed(channel, error);
-      throw error;
+      throw explainDiskFault(error);
     }
   });
 }

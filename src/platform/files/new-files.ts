@@ -62,8 +62,3 @@ export async function makeUnderFreeName<T>(
     }
   }
 }
-
-export function isDiskFull(error: unknown): boolean {
-  const { code } = error as NodeJS.ErrnoException;
-  return code === "ENOSPC" || code === "EDQUOT";
-}

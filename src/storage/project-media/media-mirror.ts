@@ -1,4 +1,4 @@
-import { isDiskFull } from "../../platform/files/new-files.ts";
+import { isDiskFull } from "../../platform/files/disk-faults.ts";
 import { groupOf, inMedia, isWithin, UNCONFIRMED_MS } from "../project/project-layout.ts";
 import type { MediaBook, MediaEntry } from "../project/project-manifest.ts";
 import { keepsFile } from "./media-book.ts";

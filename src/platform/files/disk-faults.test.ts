@@ -1,0 +1,31 @@
+import assert from "node:assert/strict";
+import { constants } from "node:fs";
+import { copyFile, mkdtempDisposable, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { test } from "node:test";
+import { smallDisk } from "../../../tests/small-disk.ts";
+import { explainDiskFault } from "./disk-faults.ts";
+
+/** A file that even root may not write. */
+const REFUSING = "/proc/sys/kernel/version";
+
+test("what the disk refuses is said in words, and what else fails stays as it is", async (t) => {
+  await using folder = await mkdtempDisposable(join(tmpdir(), "disk-faults-"));
+  const file = join(folder.path, "film");
+  await writeFile(file, "");
+  const taken = await copyFile(file, file, constants.COPYFILE_EXCL).catch((error) => error);
+  assert.equal(explainDiskFault(taken), taken);
+  assert.equal(explainDiskFault("a text"), "a text");
+
+  const refused = await writeFile(REFUSING, "x").catch((error) => error);
+  const said = explainDiskFault(refused) as NodeJS.ErrnoException;
+  assert.match(said.message, /refuses access at "\/proc\/.*": allow/);
+  assert.equal(said.code, refused.code);
+  assert.equal(explainDiskFault(said), said);
+
+  await using disk = await smallDisk(64);
+  if (!disk) return t.skip("no small disk can be mounted here");
+  const full = await writeFile(join(disk.path, "a"), Buffer.alloc(2 ** 20)).catch((error) => error);
+  assert.match((explainDiskFault(full) as Error).message, /the disk is full: free some space/);
+});
