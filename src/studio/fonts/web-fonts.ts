@@ -1,0 +1,238 @@
+type WebFont = {
+  /** What stands behind "web:" in a font id. */
+  id: string;
+  /** The CSS name its faces are declared under. */
+  family: string;
+  label: { zh: string; en: string; "zh-TW"?: string };
+  category: "sans" | "serif" | "display" | "handwriting";
+  license: "OFL" | "free-commercial";
+  source: string;
+  scripts: readonly ("latin" | "zh-Hans" | "zh-Hant" | "ja" | "ko")[];
+  weights: readonly number[];
+  /** To be shown where the font is used. */
+  notice?: string;
+};
+
+const BASE_WEB_FONTS: readonly WebFont[] = [
+  {
+    id: "smiley-sans",
+    family: "Smiley Sans",
+    label: { zh: "得意黑", en: "Smiley Sans" },
+    category: "sans",
+    license: "OFL",
+    source: "the type studio's repository smiley-sans",
+    scripts: ["latin", "zh-Hans", "ja"],
+    weights: [400],
+  },
+  {
+    id: "ximaiti",
+    family: "Ximaiti",
+    label: { zh: "喜脉体", en: "Ximaiti" },
+    category: "display",
+    license: "free-commercial",
+    source: "字制区喜脉体 (公益字体)",
+    scripts: ["latin", "zh-Hans"],
+    weights: [400],
+  },
+  {
+    id: "zcool-kuaile",
+    family: "ZCOOL KuaiLe",
+    label: { zh: "站酷快乐体", en: "ZCOOL KuaiLe" },
+    category: "display",
+    license: "OFL",
+    source: "google/fonts ofl/zcoolkuaile",
+    scripts: ["latin", "zh-Hans"],
+    weights: [400],
+  },
+  {
+    id: "zcool-xiaowei",
+    family: "ZCOOL XiaoWei",
+    label: { zh: "站酷小薇 LOGO 体", en: "ZCOOL XiaoWei" },
+    category: "serif",
+    license: "OFL",
+    source: "google/fonts ofl/zcoolxiaowei",
+    scripts: ["latin", "zh-Hans"],
+    weights: [400],
+  },
+  {
+    id: "zcool-qingke-huangyou",
+    family: "ZCOOL QingKe HuangYou",
+    label: { zh: "站酷庆科黄油体", en: "ZCOOL QingKe HuangYou" },
+    category: "display",
+    license: "OFL",
+    source: "google/fonts ofl/zcoolqingkehuangyou",
+    scripts: ["latin", "zh-Hans"],
+    weights: [400],
+  },
+  {
+    id: "text-kai",
+    family: "Text Kai",
+    label: { zh: "正文楷体", en: "Text Kai" },
+    category: "handwriting",
+    license: "OFL",
+    source: "the designer's own repository",
+    scripts: ["latin", "zh-Hans", "zh-Hant", "ja", "ko"],
+    weights: [400],
+  },
+  {
+    id: "brush-kai",
+    family: "Brush Kai",
+    label: { zh: "毛笔楷书", en: "Brush Kai" },
+    category: "handwriting",
+    license: "OFL",
+    source: "google/fonts ofl",
+    scripts: ["latin", "zh-Hans"],
+    weights: [400],
+  },
+  {
+    id: "brush-running",
+    family: "Brush Running",
+    label: { zh: "毛笔行书", en: "Brush Running" },
+    category: "handwriting",
+    license: "OFL",
+    source: "google/fonts ofl",
+    scripts: ["latin", "zh-Hans"],
+    weights: [400],
+  },
+  {
+    id: "long-cang",
+    family: "Long Cang",
+    label: { zh: "龙藏体", en: "Long Cang" },
+    category: "handwriting",
+    license: "OFL",
+    source: "google/fonts ofl/longcang",
+    scripts: ["latin", "zh-Hans"],
+    weights: [400],
+  },
+  {
+    id: "brush-cursive",
+    family: "Brush Cursive",
+    label: { zh: "毛笔草书", en: "Brush Cursive" },
+    category: "handwriting",
+    license: "OFL",
+    source: "google/fonts ofl",
+    scripts: ["latin", "zh-Hans"],
+    weights: [400],
+  },
+  {
+    id: "douyin-sans",
+    family: "Douyin Sans",
+    label: { zh: "抖音美好体", en: "Douyin Sans" },
+    category: "sans",
+    license: "OFL",
+    source: "bytedance/fonts DouyinSans",
+    scripts: ["latin", "zh-Hans", "ja"],
+    weights: [700],
+  },
+  {
+    id: "qingsong-handwriting-1",
+    family: "Qingsong Handwriting 1",
+    label: { zh: "清松手写体1", en: "Qingsong Handwriting 1" },
+    category: "handwriting",
+    license: "OFL",
+    source: "the font maker's own repository",
+    scripts: ["latin", "zh-Hans", "zh-Hant"],
+    weights: [400],
+  },
+  {
+    id: "xiangcui-zero-hei",
+    family: "Xiangcui Zero Hei",
+    label: { zh: "香萃零度黑", en: "Xiangcui Zero Hei" },
+    category: "sans",
+    license: "OFL",
+    source: "the designer's repository Xiangcui-ZeroHei",
+    scripts: ["latin", "zh-Hans", "zh-Hant", "ja"],
+    weights: [400],
+  },
+  {
+    id: "xiangcui-jixue-song",
+    family: "Xiangcui Jixue Song",
+    label: { zh: "香萃积雪宋", en: "Xiangcui Jixue Song" },
+    category: "serif",
+    license: "OFL",
+    source: "the designer's repository Xiangcui-Jixuesong",
+    scripts: ["latin", "zh-Hans", "ja"],
+    weights: [400],
+  },
+  {
+    id: "plain-sans",
+    family: "Plain Sans",
+    label: { zh: "素黑体", en: "Plain Sans" },
+    category: "sans",
+    license: "free-commercial",
+    source: "作者声明永久免费商用",
+    scripts: ["latin", "zh-Hans"],
+    weights: [400],
+  },
+  {
+    id: "plain-handwriting",
+    family: "Plain Handwriting",
+    label: { zh: "素手写体", en: "Plain Handwriting" },
+    category: "handwriting",
+    license: "free-commercial",
+    source: "作者声明免费商用",
+    scripts: ["latin", "zh-Hans"],
+    weights: [400],
+  },
+  {
+    id: "alimama-fangyuan",
+    family: "Alimama FangYuan Ti",
+    label: { zh: "阿里妈妈方圆体", en: "Alimama FangYuan Ti" },
+    category: "sans",
+    license: "free-commercial",
+    source: "阿里妈妈 © Alimama (永久免费商用, 需标注版权所有人)",
+    scripts: ["latin", "zh-Hans"],
+    weights: [200, 700],
+  },
+  {
+    id: "harmonyos-sans-sc",
+    family: "HarmonyOS Sans SC",
+    label: { zh: "鸿蒙黑体", en: "HarmonyOS Sans SC" },
+    category: "sans",
+    license: "free-commercial",
+    source:
+      "the maker's developer site, HarmonyOS Sans (HarmonyOS Sans Fonts License Agreement, unmodified files)",
+    scripts: ["latin", "zh-Hans", "zh-Hant", "ja"],
+    weights: [400, 700],
+    notice: "HarmonyOS Sans Fonts are used. Copyright 2021 Huawei Device Co., Ltd.",
+  },
+  {
+    id: "misans",
+    family: "MiSans",
+    label: { zh: "MiSans", en: "MiSans" },
+    category: "sans",
+    license: "free-commercial",
+    source:
+      "the maker's font site, MiSans (free commercial use, embedded with notice, unmodified files)",
+    scripts: ["latin", "zh-Hans", "zh-Hant", "ja"],
+    weights: [400, 700],
+    notice: "MiSans fonts are used. © Xiaomi Inc.",
+  },
+];
+
+const WEB_FONT_LABELS_ZH_TW = new Map([
+  ["smiley-sans", "得意黑"],
+  ["ximaiti", "喜脈體"],
+  ["zcool-kuaile", "站酷快樂體"],
+  ["zcool-xiaowei", "站酷小薇 LOGO 體"],
+  ["zcool-qingke-huangyou", "站酷慶科黃油體"],
+  ["text-kai", "正文楷體"],
+  ["brush-kai", "毛筆楷書"],
+  ["brush-running", "毛筆行書"],
+  ["long-cang", "龍藏體"],
+  ["brush-cursive", "毛筆草書"],
+  ["douyin-sans", "抖音美好體"],
+  ["qingsong-handwriting-1", "清松手寫體 1"],
+  ["xiangcui-zero-hei", "香萃零度黑"],
+  ["xiangcui-jixue-song", "香萃積雪宋"],
+  ["plain-sans", "素黑體"],
+  ["plain-handwriting", "素手寫體"],
+  ["alimama-fangyuan", "阿里媽媽方圓體"],
+  ["harmonyos-sans-sc", "鴻蒙黑體"],
+  ["misans", "MiSans"],
+]);
+
+export const WEB_FONTS: readonly WebFont[] = BASE_WEB_FONTS.map((font) => {
+  const label = WEB_FONT_LABELS_ZH_TW.get(font.id);
+  return label ? { ...font, label: { ...font.label, "zh-TW": label } } : font;
+});
