@@ -6,7 +6,7 @@ import { connect } from "node:net";
 import { isAbsolute, join } from "node:path";
 import type { Duplex } from "node:stream";
 import { setTimeout as wait } from "node:timers/promises";
-import { DebuggerPipe, type DebuggerSession } from "./debugger-pipe.ts";
+import { type DebuggerConnection, DebuggerPipe } from "./debugger-pipe.ts";
 import { endingWithUs, findProgram } from "./programs.ts";
 
 const PROGRAMS = [
@@ -53,8 +53,8 @@ export type Browser = {
   userAgent: string;
   pid: number;
   /** The debugger's connection to the browser itself. */
-  root: DebuggerSession;
-  session(id: string): DebuggerSession;
+  root: DebuggerConnection;
+  connection(id: string): DebuggerConnection;
   /** Opens a window without address bar; its page arrives as a new target. */
   openWindow(address: string): Promise<void>;
   /** Gives its exit code, -1 when it was killed. */
@@ -81,7 +81,7 @@ export async function startBrowser(needs: {
   /** Opens with the browser, which is sooner than `openWindow` can be called. */
   firstWindow?: { address: string; failed(error: Error): void };
   /** What it is told before anything else, while it still starts. */
-  greet?(root: DebuggerSession, session: Browser["session"]): Promise<unknown>;
+  greet?(root: DebuggerConnection, connection: Browser["connection"]): Promise<unknown>;
 }): Promise<Browser> {
   const program = findBrowser();
   const common = [`--user-data-dir=${needs.profile}`, ...AS_ROOT];
@@ -118,9 +118,9 @@ export async function startBrowser(needs: {
     if (code !== 0) throw new Error(`the browser opened no window (exit code ${code})`);
   }
 
-  const session = (id: string) => pipe.session(id);
+  const connection = (id: string) => pipe.connection(id);
   const answered = root.call("Browser.getVersion");
-  const greeted = needs.greet?.(root, session);
+  const greeted = needs.greet?.(root, connection);
   greeted?.catch(() => {}); // a browser that ended says it below
   if (needs.firstWindow) {
     const { address, failed } = needs.firstWindow;
@@ -139,7 +139,7 @@ export async function startBrowser(needs: {
     userAgent,
     pid: child.pid as number,
     root,
-    session,
+    connection,
     openWindow,
     ended,
     async close() {

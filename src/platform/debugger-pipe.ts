@@ -11,24 +11,24 @@ type Message = {
   params?: unknown;
   sessionId?: string;
 };
-type Call = { method: string; session: DebuggerSession } & PromiseWithResolvers<unknown>;
+type Call = { method: string; connection: DebuggerConnection } & PromiseWithResolvers<unknown>;
 type Listener = (method: string, params: unknown) => void;
 
 /** The browser's debugger protocol over its pipe: JSON messages, each ended by a NUL byte. */
 export class DebuggerPipe {
-  readonly root: DebuggerSession;
+  readonly root: DebuggerConnection;
   #out: Writable;
-  #sessions = new Map<string, DebuggerSession>();
+  #connections = new Map<string, DebuggerConnection>();
   #calls = new Map<number, Call>();
   #lastId = 0;
   #isGone = false;
 
   constructor(out: Writable, into: Readable) {
     this.#out = out;
-    this.root = this.session("");
+    this.root = this.connection("");
     const end = () => {
       this.#isGone = true;
-      for (const session of this.#sessions.values()) session.end();
+      for (const connection of this.#connections.values()) connection.end();
     };
     out.on("error", end);
     into.on("error", end);
@@ -47,35 +47,35 @@ export class DebuggerPipe {
   }
 
   /** One page, frame or worker that the debugger is attached to. */
-  session(id: string): DebuggerSession {
-    const known = this.#sessions.get(id);
+  connection(id: string): DebuggerConnection {
+    const known = this.#connections.get(id);
     if (known) return known;
-    const session = new DebuggerSession(id, this);
-    this.#sessions.set(id, session);
-    session.ended.then(() => {
-      this.#sessions.delete(id);
+    const connection = new DebuggerConnection(id, this);
+    this.#connections.set(id, connection);
+    connection.ended.then(() => {
+      this.#connections.delete(id);
       for (const [number, call] of this.#calls) {
-        if (call.session !== session) continue;
+        if (call.connection !== connection) continue;
         this.#calls.delete(number);
         call.reject(new Error(`${call.method}: the page has gone`));
       }
     });
-    return session;
+    return connection;
   }
 
-  call(session: DebuggerSession, method: string, params: unknown): Promise<unknown> {
+  call(connection: DebuggerConnection, method: string, params: unknown): Promise<unknown> {
     if (this.#isGone) return Promise.reject(new Error(`${method}: the browser has gone`));
     const id = ++this.#lastId;
-    const call = { method, session, ...Promise.withResolvers<unknown>() };
+    const call = { method, connection, ...Promise.withResolvers<unknown>() };
     this.#calls.set(id, call);
-    const target = session.id ? { sessionId: session.id } : {};
+    const target = connection.id ? { sessionId: connection.id } : {};
     this.#out.write(`${JSON.stringify({ id, method, params, ...target })}\0`);
     return call.promise;
   }
 
   #receive({ id, result, error, method, params, sessionId = "" }: Message) {
     if (id === undefined) {
-      if (method) this.#sessions.get(sessionId)?.tell(method, params);
+      if (method) this.#connections.get(sessionId)?.tell(method, params);
       return;
     }
     const call = this.#calls.get(id);
@@ -85,7 +85,7 @@ export class DebuggerPipe {
   }
 }
 
-export class DebuggerSession {
+export class DebuggerConnection {
   readonly id: string;
   /** Settles when the page has gone; whoever waits for an answer is told so. */
   readonly ended: Promise<void>;

@@ -16,10 +16,10 @@ import { SchemeServer } from "./schemes.ts";
 const UI = "own-app://ui";
 
 /** A page of a browser, which learns the proxy's credentials with its first address. */
-async function openPage({ root, session }: Browser, { username, password }: Proxy, url: string) {
+async function openPage({ root, connection }: Browser, { username, password }: Proxy, url: string) {
   const { targetId } = await root.call("Target.createTarget", { url: "about:blank" });
   const { sessionId } = await root.call("Target.attachToTarget", { targetId, flatten: true });
-  const page = session(sessionId);
+  const page = connection(sessionId);
   page.on("Fetch.requestPaused", ({ requestId }) => {
     page.call("Fetch.continueRequest", { requestId });
   });

@@ -1,4 +1,4 @@
-import type { DebuggerSession } from "./debugger-pipe.ts";
+import type { DebuggerConnection } from "./debugger-pipe.ts";
 import type { Session } from "./session.ts";
 
 /**
@@ -8,7 +8,7 @@ import type { Session } from "./session.ts";
 export class PageDebugger {
   #targetId: () => Promise<string>;
   #session: Session;
-  #attached?: Promise<DebuggerSession>;
+  #attached?: Promise<DebuggerConnection>;
 
   constructor(targetId: () => Promise<string>, session: Session) {
     this.#targetId = targetId;
@@ -26,22 +26,22 @@ export class PageDebugger {
     const forget = () => {
       if (this.#attached === attached) this.#attached = undefined;
     };
-    attached.then((session) => session.ended.then(forget), forget);
+    attached.then((connection) => connection.ended.then(forget), forget);
     await attached;
   }
 
   async detach(): Promise<void> {
-    const session = await this.#attached;
+    const connection = await this.#attached;
     this.#attached = undefined;
-    if (session) await this.#session.detach(session);
+    if (connection) await this.#session.detach(connection);
   }
 
-  async send<M extends Parameters<DebuggerSession["call"]>[0]>(
+  async send<M extends Parameters<DebuggerConnection["call"]>[0]>(
     method: M,
-    params?: Parameters<typeof DebuggerSession.prototype.call<M>>[1],
-  ): ReturnType<typeof DebuggerSession.prototype.call<M>> {
-    const session = await this.#attached;
-    if (!session) throw new Error("the page's debugger is not attached");
-    return session.call(method, params);
+    params?: Parameters<typeof DebuggerConnection.prototype.call<M>>[1],
+  ): ReturnType<typeof DebuggerConnection.prototype.call<M>> {
+    const connection = await this.#attached;
+    if (!connection) throw new Error("the page's debugger is not attached");
+    return connection.call(method, params);
   }
 }

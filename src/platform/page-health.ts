@@ -1,5 +1,5 @@
 import { setTimeout as wait } from "node:timers/promises";
-import type { DebuggerSession } from "./debugger-pipe.ts";
+import type { DebuggerConnection } from "./debugger-pipe.ts";
 import type { Page } from "./pages.ts";
 import type { Target } from "./session.ts";
 
@@ -34,9 +34,9 @@ export type ProcessEnd = {
 };
 
 /** Notices what goes wrong with a page, and lets the page tell of it. */
-export async function watchHealth(page: Page, { info, debugger: session }: Target) {
-  tellFailedLoads(page, session);
-  tellStuckScripts(page, session);
+export async function watchHealth(page: Page, { info, debugger: connection }: Target) {
+  tellFailedLoads(page, connection);
+  tellStuckScripts(page, connection);
 
   const { root } = (await page.session.start()).browser;
   const stopListening = root.on("Target.targetCrashed", ({ targetId, status, errorCode }) => {
@@ -44,21 +44,21 @@ export async function watchHealth(page: Page, { info, debugger: session }: Targe
     const reason = PROCESS_ENDS[status as keyof typeof PROCESS_ENDS] ?? "crashed";
     page.emit("process-gone", { reason, exitCode: errorCode });
   });
-  session.ended.then(stopListening);
+  connection.ended.then(stopListening);
   await root.call("Target.setDiscoverTargets", { discover: true, filter: [{ type: "page" }] });
 }
 
-function tellFailedLoads(page: Page, session: DebuggerSession) {
+function tellFailedLoads(page: Page, connection: DebuggerConnection) {
   let hasFailed = false;
-  session.on("Page.frameNavigated", ({ frame }) => {
+  connection.on("Page.frameNavigated", ({ frame }) => {
     if (!frame.parentId) hasFailed = frame.unreachableUrl !== undefined;
   });
-  session.on("Page.domContentEventFired", async () => {
+  connection.on("Page.domContentEventFired", async () => {
     if (!hasFailed) return;
     const url = page.getURL();
     // The browser's error page knows why it is there.
     const reason = { expression: "loadTimeDataRaw.errorCode" };
-    const answer = await session.call("Runtime.evaluate", reason).catch(() => undefined);
+    const answer = await connection.call("Runtime.evaluate", reason).catch(() => undefined);
     const description = String(answer?.result.value ?? "ERR_FAILED");
     const code = description.startsWith("HTTP") ? HTTP_FAILURE : (NUMBERS[description] ?? -2);
     const isStillShown = hasFailed && !page.isDestroyed;
@@ -67,7 +67,7 @@ function tellFailedLoads(page: Page, session: DebuggerSession) {
 }
 
 /** The browser keeps it to itself that a page is stuck, so the page is asked for signs of life. */
-async function tellStuckScripts(page: Page, session: DebuggerSession) {
+async function tellStuckScripts(page: Page, connection: DebuggerConnection) {
   // A page that waits for the user's answer, or has no process, is silent too.
   let isExcused = false;
   const excuses = [
@@ -77,7 +77,7 @@ async function tellStuckScripts(page: Page, session: DebuggerSession) {
     ["Inspector.targetReloadedAfterCrash", false],
   ] as const;
   for (const [event, begins] of excuses) {
-    session.on(event, () => {
+    connection.on(event, () => {
       isExcused = begins;
     });
   }
@@ -86,7 +86,7 @@ async function tellStuckScripts(page: Page, session: DebuggerSession) {
   let isStuck = false;
   while (!page.isDestroyed) {
     await forAWhile();
-    const sign = session.call("Runtime.evaluate", { expression: "0" }).then(
+    const sign = connection.call("Runtime.evaluate", { expression: "0" }).then(
       () => "life",
       () => "end",
     );

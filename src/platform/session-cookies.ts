@@ -1,6 +1,6 @@
 import { isDeepStrictEqual } from "node:util";
 import type { Protocol } from "devtools-protocol";
-import type { DebuggerSession } from "./debugger-pipe.ts";
+import type { DebuggerConnection } from "./debugger-pipe.ts";
 import { logger } from "./log.ts";
 
 type Cookie = Protocol.Network.Cookie;
@@ -9,8 +9,8 @@ type Listener = (change: CookieChange) => void;
 
 type Needs = {
   /** Starts the browser, which keeps the cookies, when it doesn't run. */
-  browser(): Promise<DebuggerSession>;
-  runningBrowser(): Promise<DebuggerSession | undefined>;
+  browser(): Promise<DebuggerConnection>;
+  runningBrowser(): Promise<DebuggerConnection | undefined>;
 };
 
 const LOOK_EVERY_MS = 1000;
@@ -90,7 +90,7 @@ function loadRules() {
   return import("./cookie-rules.ts");
 }
 
-async function readAll(browser: DebuggerSession): Promise<Cookie[]> {
+async function readAll(browser: DebuggerConnection): Promise<Cookie[]> {
   return (await browser.call("Storage.getCookies")).cookies;
 }
 

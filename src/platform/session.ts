@@ -4,7 +4,7 @@ import { join } from "node:path";
 import type { Protocol } from "devtools-protocol";
 import { fromBrowserText, ownHostEnds } from "./addresses.ts";
 import { type Browser, prepareProfile, startBrowser } from "./browser.ts";
-import type { DebuggerSession } from "./debugger-pipe.ts";
+import type { DebuggerConnection } from "./debugger-pipe.ts";
 import { ensureDisplay } from "./display.ts";
 import { application, folder } from "./identity.ts";
 import { logger } from "./log.ts";
@@ -21,7 +21,7 @@ const NO_KEYCHAIN = ["--use-mock-keychain", "--password-store=basic"];
 /** A page, worker or other part of the browser that the debugger has just been attached to. */
 export type Target = {
   info: Protocol.Target.TargetInfo;
-  debugger: DebuggerSession;
+  debugger: DebuggerConnection;
   /** It does nothing until it is resumed. */
   isHeld: boolean;
 };
@@ -152,7 +152,7 @@ export class Session extends EventEmitter<Events> {
       proxyPort: proxy.port,
       switches: application.isPackaged ? [] : NO_KEYCHAIN,
       firstWindow: first,
-      greet: (root, session) => this.#greet(root, session),
+      greet: (root, connectionOf) => this.#greet(root, connectionOf),
     });
     this.userAgent = browser.userAgent;
     browser.ended.then((exitCode) => {
@@ -161,12 +161,12 @@ export class Session extends EventEmitter<Events> {
     return { browser, proxy };
   }
 
-  #greet(root: DebuggerSession, session: Browser["session"]): Promise<unknown> {
+  #greet(root: DebuggerConnection, connectionOf: Browser["connection"]): Promise<unknown> {
     root.on("Target.attachedToTarget", ({ sessionId, targetInfo, waitingForDebugger }) => {
-      const own = session(sessionId);
+      const own = connectionOf(sessionId);
       this.#attached({ info: targetInfo, debugger: own, isHeld: waitingForDebugger });
     });
-    root.on("Target.detachedFromTarget", ({ sessionId }) => session(sessionId).end());
+    root.on("Target.detachedFromTarget", ({ sessionId }) => connectionOf(sessionId).end());
     const attached = root.call("Target.setAutoAttach", {
       autoAttach: true,
       waitForDebuggerOnStart: true,
@@ -244,13 +244,13 @@ export class Session extends EventEmitter<Events> {
   }
 
   /** A further connection to a page that is open already. */
-  async attach(targetId: string): Promise<DebuggerSession> {
+  async attach(targetId: string): Promise<DebuggerConnection> {
     const { browser } = await this.start();
     const given = await browser.root.call("Target.attachToTarget", { targetId, flatten: true });
-    return browser.session(given.sessionId);
+    return browser.connection(given.sessionId);
   }
 
-  async detach({ id, end }: DebuggerSession): Promise<void> {
+  async detach({ id, end }: DebuggerConnection): Promise<void> {
     const { browser } = await this.start();
     await browser.root.call("Target.detachFromTarget", { sessionId: id }).catch(() => {});
     end();
@@ -270,8 +270,8 @@ export class Session extends EventEmitter<Events> {
 /** The session of the application's own windows. */
 export const defaultSession = new Session("browser");
 
-export function resume({ debugger: session, isHeld }: Target) {
-  if (isHeld) session.call("Runtime.runIfWaitingForDebugger").catch(() => {});
+export function resume({ debugger: connection, isHeld }: Target) {
+  if (isHeld) connection.call("Runtime.runIfWaitingForDebugger").catch(() => {});
 }
 
 const emptyDocument = `<!doctype html><title>${application.name}</title><link rel="icon" href="data:,"><body>`;
