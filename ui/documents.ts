@@ -3,7 +3,7 @@ import type {
   DocumentVersion,
   ProjectDocument,
   WriteResult,
-} from "../src/storage/documents/document-answers.ts";
+} from "../src/core/answers/documents.ts";
 import { changedLines } from "./changed-lines.ts";
 import { corner, onSubmit } from "./corner.ts";
 

@@ -1,5 +1,5 @@
-import type { PublicMediaEntry } from "../src/core/public-media-entry.ts";
-import type { PanelView, Relinked } from "../src/storage/project-media/panel-answers.ts";
+import type { PublicMediaEntry } from "../src/core/answers/media.ts";
+import type { PanelView, Relinked } from "../src/core/answers/panel.ts";
 import { corner } from "./corner.ts";
 import { mediaTiles } from "./media-tiles.ts";
 import { type Asset, changeTimeline } from "./timeline.ts";

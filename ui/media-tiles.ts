@@ -1,5 +1,5 @@
-import type { PublicMediaEntry } from "../src/core/public-media-entry.ts";
-import type { PanelFile } from "../src/storage/project-media/panel-answers.ts";
+import type { PublicMediaEntry } from "../src/core/answers/media.ts";
+import type { PanelFile } from "../src/core/answers/panel.ts";
 
 type Find = (sigs: string[]) => Promise<Record<string, PublicMediaEntry | null>>;
 

@@ -1,4 +1,4 @@
-import type { PublicMediaEntry } from "../src/core/public-media-entry.ts";
+import type { PublicMediaEntry } from "../src/core/answers/media.ts";
 import { corner, onSubmit } from "./corner.ts";
 
 const studio = window.tavrenDesktop;

@@ -1,41 +1,27 @@
 import { IPC } from "../core/ipc-table.ts";
-import { invoke } from "../platform/page-side/bridge-world.ts";
-import type {
-  DocumentVersion,
-  ListedDocument,
-  ProjectDocument,
-  WriteResult,
-} from "../storage/documents/document-answers.ts";
+import { invoke } from "./invoke.ts";
 import { watchProject } from "./project-watch.ts";
-
-type Created = { path: string } | null;
 
 export const documents = {
   /** Documents of the kind "table" can be made. */
   tables: true,
-  list: (id: string) => invoke(IPC.projectDocumentsList, { id }) as Promise<ListedDocument[]>,
-  read: (id: string, path: string) =>
-    invoke(IPC.projectDocumentsRead, { id, path }) as Promise<ProjectDocument | null>,
+  list: (id: string) => invoke(IPC.projectDocumentsList, { id }),
+  read: (id: string, path: string) => invoke(IPC.projectDocumentsRead, { id, path }),
   write: (id: string, path: string, text: string, base: string | null) =>
-    invoke(IPC.projectDocumentsWrite, { id, path, text, base }) as Promise<WriteResult>,
+    invoke(IPC.projectDocumentsWrite, { id, path, text, base }),
   create: (id: string, title?: string, kind?: "doc" | "table") =>
-    invoke(IPC.projectDocumentsCreate, { id, title, kind }) as Promise<Created>,
+    invoke(IPC.projectDocumentsCreate, { id, title, kind }),
   rename: (id: string, path: string, title: string) =>
-    invoke(IPC.projectDocumentsRename, { id, path, title }) as Promise<Created>,
-  remove: (id: string, path: string) =>
-    invoke(IPC.projectDocumentsRemove, { id, path }) as Promise<boolean>,
-  review: (id: string, path: string) =>
-    invoke(IPC.projectDocumentsReview, { id, path }) as Promise<{ base: string } | null>,
+    invoke(IPC.projectDocumentsRename, { id, path, title }),
+  remove: (id: string, path: string) => invoke(IPC.projectDocumentsRemove, { id, path }),
+  review: (id: string, path: string) => invoke(IPC.projectDocumentsReview, { id, path }),
   setReview: (id: string, path: string, base: string | null) =>
     invoke(IPC.projectDocumentsSetReview, { id, path, base }),
-  versions: (id: string, path: string) =>
-    invoke(IPC.projectDocumentsVersions, { id, path }) as Promise<DocumentVersion[]>,
+  versions: (id: string, path: string) => invoke(IPC.projectDocumentsVersions, { id, path }),
   version: (id: string, path: string, version: string) =>
-    invoke(IPC.projectDocumentsVersion, { id, path, version }) as Promise<string | null>,
+    invoke(IPC.projectDocumentsVersion, { id, path, version }),
   images: (id: string, path: string, srcs: string[]) =>
-    invoke(IPC.projectDocumentsImages, { id, path, srcs }) as Promise<
-      Record<string, string | null>
-    >,
+    invoke(IPC.projectDocumentsImages, { id, path, srcs }),
   watch: (id: string, change: (paths: string[]) => void) =>
     watchProject<{ id: string; paths: string[] }>(id, IPC.projectDocumentsChanged, ({ paths }) =>
       change(paths),

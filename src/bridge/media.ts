@@ -1,7 +1,7 @@
 import { IPC } from "../core/ipc-table.ts";
-import type { PublicMediaEntry } from "../core/public-media-entry.ts";
 import { FILE_TICKET_ATTRIBUTE } from "../core/schemes.ts";
-import { invoke, pathOf } from "../platform/page-side/bridge-world.ts";
+import { pathOf } from "../platform/page-side/bridge-world.ts";
+import { invoke } from "./invoke.ts";
 
 type PickOptions = {
   multiple?: boolean;
@@ -10,18 +10,16 @@ type PickOptions = {
 };
 
 export const media = {
-  pickLocalMedia: (options?: PickOptions) =>
-    invoke(IPC.mediaPick, options) as Promise<PublicMediaEntry[]>,
+  pickLocalMedia: (options?: PickOptions) => invoke(IPC.mediaPick, options),
 
   async registerLocalFiles(files: File[], options?: { anyFile?: boolean }) {
     const paths = await pathsOf(files);
     if (!paths.length) return [];
     const anyFile = options?.anyFile === true;
-    return invoke(IPC.mediaRegister, { paths, anyFile }) as Promise<PublicMediaEntry[]>;
+    return invoke(IPC.mediaRegister, { paths, anyFile });
   },
 
-  resolveLocalMediaBySig: (sigs: string[]) =>
-    invoke(IPC.mediaResolveBySig, { sigs }) as Promise<Record<string, PublicMediaEntry | null>>,
+  resolveLocalMediaBySig: (sigs: string[]) => invoke(IPC.mediaResolveBySig, { sigs }),
 
   localFile,
 };
@@ -35,7 +33,7 @@ export async function localFile(sig: string) {
   input.setAttribute(FILE_TICKET_ATTRIBUTE, ticket);
   document.documentElement.append(input);
   try {
-    const media = (await invoke(IPC.mediaFile, { sig, ticket })) as PublicMediaEntry | null;
+    const media = await invoke(IPC.mediaFile, { sig, ticket });
     if (!media) return null;
     const file = input.files?.[0];
     if (!file) throw new Error("the app could not hand the file to the page");

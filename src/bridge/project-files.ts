@@ -1,77 +1,45 @@
 import { IPC } from "../core/ipc-table.ts";
 import type { ProjectPlaceMedia } from "../core/payloads/projects.ts";
-import { invoke } from "../platform/page-side/bridge-world.ts";
-import type {
-  GroupsView,
-  PanelNews,
-  PanelView,
-  Relinked,
-  Removal,
-  RenamedFile,
-  TranscriptHit,
-} from "../storage/project-media/panel-answers.ts";
+import { invoke } from "./invoke.ts";
 import { localFile, pathsOf } from "./media.ts";
 
 /** What a page does with the files in a project's folder. */
 export const projectFiles = {
-  groups: (id: string) => invoke(IPC.projectsGroups, { id }) as Promise<GroupsView | null>,
-  createGroup: (id: string, group: string) =>
-    invoke(IPC.projectsCreateGroup, { id, group }) as Promise<GroupsView>,
+  groups: (id: string) => invoke(IPC.projectsGroups, { id }),
+  createGroup: (id: string, group: string) => invoke(IPC.projectsCreateGroup, { id, group }),
   renameGroup: (id: string, from: string, to: string) =>
-    invoke(IPC.projectsRenameGroup, { id, from, to }) as Promise<GroupsView>,
-  removeGroup: (id: string, group: string) =>
-    invoke(IPC.projectsRemoveGroup, { id, group }) as Promise<{
-      view: GroupsView;
-      removed: string[];
-    }>,
+    invoke(IPC.projectsRenameGroup, { id, from, to }),
+  removeGroup: (id: string, group: string) => invoke(IPC.projectsRemoveGroup, { id, group }),
   placeMedia: (id: string, items: ProjectPlaceMedia["items"]) =>
-    invoke(IPC.projectsPlaceMedia, { id, items }) as Promise<GroupsView>,
+    invoke(IPC.projectsPlaceMedia, { id, items }),
 
   writeLut: (id: string, name: string, text: string) =>
-    invoke(IPC.projectsWriteLut, { id, name, text }) as Promise<string | null>,
-  readLut: (id: string, file: string) =>
-    invoke(IPC.projectsReadLut, { id, file }) as Promise<string | null>,
+    invoke(IPC.projectsWriteLut, { id, name, text }),
+  readLut: (id: string, file: string) => invoke(IPC.projectsReadLut, { id, file }),
 
-  panel: (id: string) =>
-    invoke(IPC.projectsPanel, { id }) as Promise<(PanelView & PanelNews) | null>,
+  panel: (id: string) => invoke(IPC.projectsPanel, { id }),
   renameFile: (id: string, path: string, name: string) =>
-    invoke(IPC.projectsRenameFile, { id, path, name }) as Promise<PanelView & RenamedFile>,
+    invoke(IPC.projectsRenameFile, { id, path, name }),
   moveFiles: (id: string, paths: string[], folder: string) =>
-    invoke(IPC.projectsMoveFiles, { id, paths, folder }) as Promise<PanelView>,
+    invoke(IPC.projectsMoveFiles, { id, paths, folder }),
   removeFiles: (id: string, paths: string[], inUse?: string[]) =>
-    invoke(IPC.projectsRemoveFiles, { id, paths, inUse }) as Promise<PanelView & Removal>,
-  trashFiles: (id: string, paths: string[]) =>
-    invoke(IPC.projectsTrashFiles, { id, paths }) as Promise<PanelView & Removal>,
-  relinkFile: (id: string, path: string) =>
-    invoke(IPC.projectsRelinkFile, { id, path }) as Promise<{
-      result: Relinked;
-      view: PanelView;
-    } | null>,
-  searchFiles: (id: string, query: string) =>
-    invoke(IPC.projectsSearchFiles, { id, query }) as Promise<TranscriptHit[]>,
-  revealFile: (id: string, path: string) =>
-    invoke(IPC.projectsRevealFile, { id, path }) as Promise<boolean>,
-  openFile: (id: string, path: string) =>
-    invoke(IPC.projectsOpenFile, { id, path }) as Promise<boolean>,
+    invoke(IPC.projectsRemoveFiles, { id, paths, inUse }),
+  trashFiles: (id: string, paths: string[]) => invoke(IPC.projectsTrashFiles, { id, paths }),
+  relinkFile: (id: string, path: string) => invoke(IPC.projectsRelinkFile, { id, path }),
+  searchFiles: (id: string, query: string) => invoke(IPC.projectsSearchFiles, { id, query }),
+  revealFile: (id: string, path: string) => invoke(IPC.projectsRevealFile, { id, path }),
+  openFile: (id: string, path: string) => invoke(IPC.projectsOpenFile, { id, path }),
 
   /** Null when none of the files lies on disk. */
   async addFiles(id: string, files: File[], folder: string) {
     const paths = await pathsOf(files);
-    return paths.length
-      ? (invoke(IPC.projectsAddFiles, { id, paths, folder }) as Promise<{
-          view: PanelView;
-          added: string[];
-        }>)
-      : null;
+    return paths.length ? invoke(IPC.projectsAddFiles, { id, paths, folder }) : null;
   },
 
   /** Lets the creator choose files. Media are handed over, and all else is linked already. */
   async pickFiles(id: string, folder: string, folders?: boolean) {
     const options = folders ? { folders: true } : {};
-    const picked = (await invoke(IPC.projectsPickFiles, { id, folder, ...options })) as {
-      sigs: string[];
-      linked: number;
-    } | null;
+    const picked = await invoke(IPC.projectsPickFiles, { id, folder, ...options });
     if (!picked) return null;
     const files: File[] = [];
     for (const sig of picked.sigs) {

@@ -1,6 +1,6 @@
 import { IPC } from "../core/ipc-table.ts";
 import { on } from "../platform/page-side/bridge-world.ts";
-import { forget } from "./system.ts";
+import { forget } from "./invoke.ts";
 
 /** Hears the pushes of a channel that are about one project, until the answered function is called. */
 export function watchProject<Push extends { id: string }>(

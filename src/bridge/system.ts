@@ -1,11 +1,7 @@
 import { IPC } from "../core/ipc-table.ts";
 import type { Locale } from "../core/locales.ts";
-import { invoke, on } from "../platform/page-side/bridge-world.ts";
-
-/** For members whose caller does not wait, and could do nothing about a failure. */
-export function forget(channel: string, payload?: unknown) {
-  invoke(channel, payload).catch(() => {});
-}
+import { on } from "../platform/page-side/bridge-world.ts";
+import { forget, invoke } from "./invoke.ts";
 
 export const system = {
   getUpdateState: () => invoke(IPC.updateGet),

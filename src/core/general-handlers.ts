@@ -3,9 +3,10 @@ import { answerNow } from "../platform/ipc.ts";
 import type { DesktopInfo } from "./desktop-info.ts";
 import { handle } from "./handle.ts";
 import { IPC } from "./ipc-table.ts";
-import { isExternalOpenable, openInBrowser, scoped } from "./log.ts";
+import { scoped } from "./log.ts";
 import { SITE_ORIGIN, UI_ORIGIN } from "./origins.ts";
-import { allowSleep, preventSleep } from "./page-guards.ts";
+import { allowSleep, preventSleep } from "./sleep-blockers.ts";
+import { isExternalOpenable, openInBrowser } from "./system-browser.ts";
 
 /** Answers what pages ask of the application itself. */
 export function registerIpcHandlers(services: { agentsReady: () => boolean }) {

@@ -1,6 +1,7 @@
 import { explainDiskFault } from "../platform/files/disk-faults.ts";
 import * as ipc from "../platform/ipc.ts";
 import type { Page } from "../platform/pages.ts";
+import type { Answer } from "./answers/answers.ts";
 import { IPC } from "./ipc-table.ts";
 import { faultMessage, looksLikeBug, plainAddress, scoped } from "./log.ts";
 import { isUiOrigin } from "./navigation.ts";
@@ -62,7 +63,7 @@ export function assertTrusted({ page, frame }: ipc.Caller, channel: string) {
 /** Answers a channel for the application's own pages, with a payload that its schema has passed. */
 export function handle<Channel extends Invocation>(
   channel: Channel,
-  fn: (call: Call, payload: Payload<Channel>) => unknown,
+  fn: (call: Call, payload: Payload<Channel>) => Answer<Channel> | Promise<Answer<Channel>>,
 ) {
   ipc.handle(channel, async (caller, raw) => {
     assertTrusted(caller, channel);

@@ -7,8 +7,7 @@ import { join } from "node:path";
 import { text } from "node:stream/consumers";
 import { after, test } from "node:test";
 import { folder } from "../platform/identity.ts";
-import { setLogLevels } from "../platform/log.ts";
-import { catchFaults, looksLikeBug, openInBrowser, plainAddress } from "./log.ts";
+import { catchFaults, looksLikeBug, plainAddress } from "./log.ts";
 
 const home = mkdtempSync(join(tmpdir(), "core-log-"));
 process.env.HOME = process.env.XDG_CONFIG_HOME = process.env.APPDATA = home;
@@ -99,19 +98,3 @@ const addresses: [string, string][] = [
 for (const [address, plain] of addresses) {
   test(`in the log, ${address} is ${plain}`, () => assert.equal(plainAddress(address), plain));
 }
-
-test("only web addresses reach the system's browser", async () => {
-  process.env.TAVREN_EXTERNAL = "log";
-  rmSync(logFile, { force: true });
-  setLogLevels({ console: "off", file: "info" });
-  for (const address of ["mailto:a@b.example", "file:///etc/passwd", "no address"]) {
-    await openInBrowser(address);
-  }
-  await openInBrowser("HTTPS://site.example/a?code=1");
-  const refused = "warn (browser) refused to open external URL with unsupported scheme";
-  const lines = readFileSync(logFile, "utf8").trim().split("\n");
-  assert.deepEqual(
-    lines.map((line) => line.slice(line.indexOf(" ") + 1)),
-    [refused, refused, refused, "info (browser) would open in the browser: https://site.example/a"],
-  );
-});

@@ -1,6 +1,4 @@
 import { type Logger, logger, setLogLevels } from "../platform/log.ts";
-import { openExternal } from "../platform/system.ts";
-import { devEnv } from "./dev-env.ts";
 import { WORK_SCHEME } from "./schemes.ts";
 
 const BROKEN_PIPE = new Set(["EPIPE", "ERR_STREAM_DESTROYED", "ERR_STREAM_WRITE_AFTER_END"]);
@@ -84,22 +82,4 @@ export function plainAddress(address: string): string {
   }
   const plain = url?.href ?? address.replace(/[?#].*/s, "").replace(/\/\/[^/]*@/, "//");
   return plain.replace(WORK_TOKEN, "$1<token>");
-}
-
-export function isExternalOpenable(address: string): boolean {
-  const scheme = URL.parse(address)?.protocol;
-  return scheme === "https:" || scheme === "http:";
-}
-
-const browserLog = scoped("browser");
-
-/** Opens a web address in the system's browser. Any other address is refused without an error. */
-export async function openInBrowser(address: string): Promise<void> {
-  if (!isExternalOpenable(address)) {
-    browserLog.warn("refused to open external URL with unsupported scheme");
-  } else if (devEnv("TAVREN_EXTERNAL") === "log") {
-    browserLog.info(`would open in the browser: ${plainAddress(address)}`);
-  } else {
-    await openExternal(address);
-  }
 }

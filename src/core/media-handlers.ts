@@ -1,9 +1,9 @@
 import { openDialog } from "../platform/dialogs.ts";
 import { windowOf } from "../platform/windows.ts";
+import type { PublicMediaEntry } from "./answers/media.ts";
 import { handFileToPage } from "./file-handover.ts";
 import { handle } from "./handle.ts";
 import { IPC } from "./ipc-table.ts";
-import type { PublicMediaEntry } from "./public-media-entry.ts";
 import { shellLanguage } from "./settings.ts";
 import { shellText } from "./shell-messages.ts";
 

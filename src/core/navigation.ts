@@ -1,6 +1,6 @@
-import { isExternalOpenable } from "./log.ts";
 import { isWorkbenchPage, isWorkbenchPath, SITE_ORIGIN, UI_ORIGIN } from "./origins.ts";
 import { DESKTOP_APP_SCHEME, MEDIA_SCHEME, WORK_SCHEME } from "./schemes.ts";
+import { isExternalOpenable } from "./system-browser.ts";
 
 /** Node reports no origin for the application's own schemes, though they have one. */
 const STANDARD_SCHEMES = [DESKTOP_APP_SCHEME, MEDIA_SCHEME, WORK_SCHEME].map((name) => `${name}:`);

@@ -1,4 +1,4 @@
-import type { PublicMediaEntry } from "../core/public-media-entry.ts";
+import type { PublicMediaEntry } from "../core/answers/media.ts";
 import { MEDIA_HOST, MEDIA_SCHEME } from "../core/schemes.ts";
 import { kindFor } from "../storage/media/media-kinds.ts";
 import type { LocalMediaEntry, LocalMediaRegistry } from "../storage/media/media-registry.ts";

@@ -7,6 +7,7 @@ import { home } from "../../tests/own-home.ts";
 import { until } from "../../tests/processes.ts";
 import { redirect } from "../../tests/site/routes.ts";
 import { type Site, startSite } from "../../tests/site/site.ts";
+import type { UpdateState } from "../core/answers/system.ts";
 import { registerIpcHandlers } from "../core/general-handlers.ts";
 import { trustPageContents } from "../core/handle.ts";
 import { isAllowedNavigation, isUiOrigin } from "../core/navigation.ts";
@@ -22,7 +23,7 @@ import { appFilesHandler } from "./app-files.ts";
 import { installAppProtocol } from "./app-scheme.ts";
 import { installMediaProtocol } from "./media-scheme.ts";
 import { AppRule } from "./update-rule.ts";
-import { registerUpdateHandlers, type UpdateState } from "./updater.ts";
+import { registerUpdateHandlers } from "./updater.ts";
 import { FontCache } from "./web-fonts.ts";
 
 const FILM = "f".repeat(32);

@@ -1,6 +1,6 @@
 import { z } from "zod";
 import type { UpdateRequired } from "../core/handle.ts";
-import { isExternalOpenable } from "../core/log.ts";
+import { isExternalOpenable } from "../core/system-browser.ts";
 
 export const UPDATE_REQUIRED_STATUS = 426;
 export const UPDATE_REQUIRED_ERROR = "app_update_required";

@@ -1,28 +1,10 @@
+import type { UpdateState } from "../core/answers/system.ts";
 import { handle } from "../core/handle.ts";
 import { IPC } from "../core/ipc-table.ts";
 import { scoped } from "../core/log.ts";
 import { application } from "../platform/identity.ts";
 import { send } from "../platform/ipc.ts";
 import { allWindows } from "../platform/windows.ts";
-
-/** How far the application's own update has come. */
-export type UpdateState = {
-  status:
-    | "disabled"
-    | "idle"
-    | "checking"
-    | "available"
-    | "up-to-date"
-    | "downloading"
-    | "downloaded"
-    | "error";
-  channel: "stable" | "beta";
-  version?: string;
-  progress?: { percent: number; transferred: number; total: number; bytesPerSecond: number };
-  error?: string;
-  /** When a check last came to an end, in ms since 1970. */
-  checkedAt?: number;
-};
 
 export type Updater = {
   getState(): UpdateState;

@@ -1,6 +1,7 @@
 import { randomBytes } from "node:crypto";
 import { realpath, rm } from "node:fs/promises";
 import { basename, join } from "node:path";
+import type { GroupsView, ListedAsset } from "../core/answers/panel.ts";
 import { isRecord } from "../core/payloads/fields.ts";
 import { ProjectPartRef } from "../core/payloads/projects.ts";
 import { isDiskFull } from "../platform/files/disk-faults.ts";
@@ -54,7 +55,6 @@ import {
 import { removeMade } from "./project-media/media-links.ts";
 import { copiesIn, mediaUsedBy, originalsIn } from "./project-media/media-lookups.ts";
 import { NoteKeeper } from "./project-media/note-keeper.ts";
-import type { GroupsView, ListedAsset } from "./project-media/panel-answers.ts";
 import { tidy } from "./project-media/tidy-project.ts";
 import { panelEntries } from "./project-media/wanted-media.ts";
 

@@ -1,3 +1,4 @@
+import type { PanelNews, PanelView } from "../core/answers/panel.ts";
 import { panelView } from "./panel/media-panel.ts";
 import { linkFiles, relinkFile } from "./panel/outside-files.ts";
 import { moveFiles, removeFiles, renameFile, trashFiles } from "./panel/panel-changes.ts";
@@ -9,7 +10,6 @@ import { noSuchProject, type ProjectFolders } from "./project-folders.ts";
 import { namesFromFinder } from "./project-media/media-book.ts";
 import type { MediaDeps } from "./project-media/media-deps.ts";
 import { follow } from "./project-media/media-follow.ts";
-import type { PanelNews, PanelView } from "./project-media/panel-answers.ts";
 import { takeNewContent } from "./project-media/tidy-project.ts";
 import { mediaShownBy } from "./project-media/wanted-media.ts";
 

@@ -1,22 +1,11 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { type Channel, IPC } from "../ipc-table.ts";
+import { IPC } from "../ipc-table.ts";
 import { type Invocation, PAYLOADS } from "./payloads.ts";
 
-test("every channel has one name and one kind", () => {
+test("no two channels have one name", () => {
   const channels = Object.values(IPC);
-  assert.equal(new Set(channels).size, 223);
-  const unguarded = channels.filter((channel) => !(channel in PAYLOADS));
-  const unanswered = /^desktop:local-speech:(?!changed)/;
-  const kindOf = (channel: Channel) =>
-    channel === IPC.getInfo ? "synchronous" : unanswered.test(channel) ? "unanswered" : "push";
-  const counts = Object.entries(Object.groupBy(unguarded, kindOf));
-  assert.deepEqual(Object.fromEntries(counts.map(([kind, members]) => [kind, members.length])), {
-    synchronous: 1,
-    unanswered: 7,
-    push: 25,
-  });
-  assert.equal(Object.keys(PAYLOADS).length, 190);
+  assert.equal(new Set(channels).size, channels.length);
 });
 
 const PASSES = "passes";

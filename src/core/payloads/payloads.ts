@@ -227,4 +227,7 @@ export const PAYLOADS = {
 };
 
 export type Invocation = keyof typeof PAYLOADS;
+/** What a page sends. */
+export type Sent<Name extends Invocation> = z.input<(typeof PAYLOADS)[Name]>;
+/** What the handler gets. */
 export type Payload<Name extends Invocation> = z.output<(typeof PAYLOADS)[Name]>;

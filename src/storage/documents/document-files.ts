@@ -14,11 +14,11 @@ import {
   writeFile,
 } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
+import type { ListedDocument, ProjectDocument, WriteResult } from "../../core/answers/documents.ts";
 import { folderSegment, sliceUtf16Safe } from "../../platform/files/file-names.ts";
 import { makeUnderFreeName } from "../../platform/files/new-files.ts";
 import { nullIfGone } from "../../platform/files/read-files.ts";
 import { DOCS_DIR, isWithin, placeOf } from "../project/project-layout.ts";
-import type { ListedDocument, ProjectDocument, WriteResult } from "./document-answers.ts";
 import { DOCUMENT_EXTENSION, documentPath } from "./document-path.ts";
 
 const MAX_DOCUMENT_BYTES = 1024 * 1024;

@@ -2,10 +2,10 @@ import { randomBytes } from "node:crypto";
 import { lstat, mkdir, rename, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { z } from "zod";
+import type { Author } from "../../core/answers/documents.ts";
 import { isRecord } from "../../core/payloads/fields.ts";
 import { nullIfGone, parse, readText } from "../../platform/files/read-files.ts";
 import { writeFileWhole } from "../../platform/files/write-file.ts";
-import type { Author } from "./document-answers.ts";
 import { shortHash } from "./document-files.ts";
 
 /** The folder of a project's state folder that keeps a folder for each document. */

@@ -1,15 +1,15 @@
 import { lstat, rename } from "node:fs/promises";
 import { basename, dirname, extname, join, parse } from "node:path";
-import { makeUnderFreeName, moveToNew } from "../../platform/files/new-files.ts";
-import { isOwnName } from "../../platform/files/own-name.ts";
-import { nullIfGone } from "../../platform/files/read-files.ts";
-import { queueByKey } from "../../platform/queue.ts";
 import type {
   DocumentVersion,
   ListedDocument,
   ProjectDocument,
   WriteResult,
-} from "./document-answers.ts";
+} from "../../core/answers/documents.ts";
+import { makeUnderFreeName, moveToNew } from "../../platform/files/new-files.ts";
+import { isOwnName } from "../../platform/files/own-name.ts";
+import { nullIfGone } from "../../platform/files/read-files.ts";
+import { queueByKey } from "../../platform/queue.ts";
 import {
   createDocument,
   documentStem,

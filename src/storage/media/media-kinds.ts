@@ -1,6 +1,6 @@
 /** What a file name says about its content. No imports: pages use this table too. */
 
-export type MediaKind = "video" | "audio" | "image";
+import type { MediaKind } from "../../core/answers/media.ts";
 
 export const ALL_MEDIA_KINDS: readonly MediaKind[] = ["video", "audio", "image"];
 

@@ -1,6 +1,7 @@
 import type { Stats } from "node:fs";
 import { lstat, stat } from "node:fs/promises";
 import { join } from "node:path";
+import type { PanelFile, PanelView } from "../../core/answers/panel.ts";
 import { sideBySide } from "../../platform/files/side-by-side.ts";
 import { DOCUMENT_EXTENSION } from "../documents/document-path.ts";
 import { kindFor } from "../media/media-kinds.ts";
@@ -9,7 +10,6 @@ import type { MediaBook, MediaEntry } from "../project/project-manifest.ts";
 import { isPartialName } from "../project-media/media-book.ts";
 import type { Seen } from "../project-media/media-follow.ts";
 import { type FoundFile, walkMade, walkMedia } from "../project-media/media-walk.ts";
-import type { PanelFile, PanelView } from "../project-media/panel-answers.ts";
 import { TOP_FOLDERS } from "./panel-paths.ts";
 
 /** The book's entry at a path, unless it is hidden. */

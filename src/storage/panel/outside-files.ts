@@ -1,5 +1,6 @@
 import { lstat, readdir, realpath, stat } from "node:fs/promises";
 import { basename, join } from "node:path";
+import type { Relinked } from "../../core/answers/panel.ts";
 import { folderSegment, freeName } from "../../platform/files/file-names.ts";
 import { makeUnderFreeName } from "../../platform/files/new-files.ts";
 import { nullIfGone } from "../../platform/files/read-files.ts";
@@ -9,7 +10,6 @@ import type { MediaBook } from "../project/project-manifest.ts";
 import { isPartialName } from "../project-media/media-book.ts";
 import type { MediaDeps } from "../project-media/media-deps.ts";
 import { aim, linkFileOrFallback } from "../project-media/media-links.ts";
-import type { Relinked } from "../project-media/panel-answers.ts";
 import { shown } from "./media-panel.ts";
 import { groupAt, ownPath } from "./panel-paths.ts";
 

@@ -1,5 +1,6 @@
 import { lstat, rename, rm } from "node:fs/promises";
 import { basename, dirname, extname, join } from "node:path";
+import type { Removal, RenamedFile } from "../../core/answers/panel.ts";
 import { folderSegment, nameIn } from "../../platform/files/file-names.ts";
 import { makeUnderFreeName, moveToNew } from "../../platform/files/new-files.ts";
 import { isOwnName } from "../../platform/files/own-name.ts";
@@ -19,7 +20,6 @@ import type { MediaBook, MediaEntry } from "../project/project-manifest.ts";
 import { tombstone } from "../project-media/media-book.ts";
 import type { MediaSources } from "../project-media/media-deps.ts";
 import { letGo, moveEntry } from "../project-media/media-links.ts";
-import type { Removal, RenamedFile } from "../project-media/panel-answers.ts";
 import { shown } from "./media-panel.ts";
 import { groupAt, ownPath } from "./panel-paths.ts";
 

@@ -1,6 +1,6 @@
+import type { TranscriptHit } from "../../core/answers/panel.ts";
 import type { MediaBook } from "../project/project-manifest.ts";
 import { transcriptAt } from "../project-media/asset-notes.ts";
-import type { TranscriptHit } from "../project-media/panel-answers.ts";
 
 /** After this many no further file is looked at. */
 const MAX_HITS = 200;

@@ -1,16 +1,17 @@
 import { lstat } from "node:fs/promises";
 import { basename } from "node:path";
+import type { MediaKind } from "../../core/answers/media.ts";
+import type { ListedAsset } from "../../core/answers/panel.ts";
 import { nullIfGone } from "../../platform/files/read-files.ts";
 import { sideBySide } from "../../platform/files/side-by-side.ts";
 import type { MediaFacts } from "../media/media-facts.ts";
-import { ALL_MEDIA_KINDS, type MediaKind } from "../media/media-kinds.ts";
+import { ALL_MEDIA_KINDS } from "../media/media-kinds.ts";
 import { kindAt } from "../project/project-layout.ts";
 import type { MediaBook, MediaEntry } from "../project/project-manifest.ts";
 import type { MediaSources } from "./media-deps.ts";
 import { factsOfFile, factsOfLink, newEntry } from "./media-entry.ts";
 import type { Seen } from "./media-follow.ts";
 import { discover, type WalkItem } from "./media-walk.ts";
-import type { ListedAsset } from "./panel-answers.ts";
 import type { WantedMedia } from "./wanted-media.ts";
 
 const FILES_AT_ONCE = 8;

@@ -1,4 +1,5 @@
 import { lstat, rename } from "node:fs/promises";
+import type { GroupsView } from "../../core/answers/panel.ts";
 import { nullIfGone } from "../../platform/files/read-files.ts";
 import {
   groupOf,
@@ -16,7 +17,6 @@ import type { MediaDeps } from "./media-deps.ts";
 import { isInPlace, moveEntry } from "./media-links.ts";
 import { arrive, enter, giveTo } from "./media-mirror.ts";
 import { walkMedia } from "./media-walk.ts";
-import type { GroupsView } from "./panel-answers.ts";
 
 /** An asset of the editor, and the media group that its file shall lie in. */
 export type Placement = { assetId: string; sig: string; label: string; group: string };

@@ -1,3 +1,4 @@
+import type { ListedAsset } from "../../core/answers/panel.ts";
 import { isRecord } from "../../core/payloads/fields.ts";
 import type { MediaEntry, ProjectManifest } from "../project/project-manifest.ts";
 import type { Timeline } from "../project/project-parts.ts";
@@ -8,7 +9,6 @@ import { type Claims, findDrops } from "./media-drops.ts";
 import { follow, type Replaced, rewritten, type Seen } from "./media-follow.ts";
 import { repoint } from "./media-links.ts";
 import { mirror, prune } from "./media-mirror.ts";
-import type { ListedAsset } from "./panel-answers.ts";
 import { panelEntries, type WantedMedia, wantedOf } from "./wanted-media.ts";
 
 /** What the creator did in a project's folder, as the editor has to know it. */

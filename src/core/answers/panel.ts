@@ -1,5 +1,5 @@
-/** What pages hear about the files in a project's folder. Nothing here runs, so they can read it. */
-import type { MediaKind } from "../media/media-kinds.ts";
+import type { IPC } from "../ipc-table.ts";
+import type { MediaKind } from "./media.ts";
 
 /** A medium as the editor lists it. */
 export type ListedAsset = {
@@ -64,3 +64,27 @@ export type Relinked = "not-linked" | "different" | "relinked";
 
 /** Where a word is said in a project's media, in seconds. */
 export type TranscriptHit = { path: string; at: number; to: number; text: string };
+
+/** About the files in a project's folder. */
+export type PanelAnswers = {
+  [IPC.projectsGroups]: (GroupsView & { added?: ListedAsset[] }) | null;
+  [IPC.projectsCreateGroup]: GroupsView;
+  [IPC.projectsRenameGroup]: GroupsView;
+  [IPC.projectsRemoveGroup]: { view: GroupsView; removed: string[] };
+  [IPC.projectsPlaceMedia]: GroupsView;
+
+  [IPC.projectsWriteLut]: string | null;
+  [IPC.projectsReadLut]: string | null;
+
+  [IPC.projectsPanel]: (PanelView & PanelNews) | null;
+  [IPC.projectsRenameFile]: PanelView & RenamedFile;
+  [IPC.projectsMoveFiles]: PanelView;
+  [IPC.projectsRemoveFiles]: PanelView & Removal;
+  [IPC.projectsTrashFiles]: PanelView & Removal;
+  [IPC.projectsRelinkFile]: { result: Relinked; view: PanelView } | null;
+  [IPC.projectsSearchFiles]: TranscriptHit[];
+  [IPC.projectsRevealFile]: boolean;
+  [IPC.projectsOpenFile]: boolean;
+  [IPC.projectsAddFiles]: { view: PanelView; added: string[] };
+  [IPC.projectsPickFiles]: { sigs: string[]; linked: number } | null;
+};

@@ -1,0 +1,6 @@
+import type { IPC } from "../ipc-table.ts";
+
+export type AgentAnswers = {
+  [IPC.agentCancel]: void;
+  [IPC.agentClose]: void;
+};
