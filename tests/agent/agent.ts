@@ -16,6 +16,8 @@ export type StandIn = {
   signedOut?: boolean;
   modes?: string[];
   configOptions?: ConfigOption[];
+  /** Fails every such request. */
+  refuses?: { method: string; code: number; message: string };
 };
 type ConfigOption = { id: string; currentValue: string; [more: string]: unknown };
 type Session = {
@@ -85,6 +87,8 @@ async function answer(method: string, params: any): Promise<object> {
   if (params.sessionId && !session && method !== "session/load") {
     throw new Refusal(-32602, `no such session: ${params.sessionId}`);
   }
+  const { refuses } = given;
+  if (refuses?.method === method) throw new Refusal(refuses.code, refuses.message);
   switch (method) {
     case "initialize":
       return {
@@ -146,6 +150,7 @@ const orders: Record<string, (about: string, id: string, session: Session) => un
     const chosen = configOptions.map(({ id, currentValue }) => `${id}=${currentValue}`);
     update(id, says("agent_message_chunk", chosen.join(" ")));
   },
+  sessions: (_, id) => update(id, says("agent_message_chunk", `${sessions.size} open`)),
   pictures(size, id) {
     const [count = 0, chars = 0] = size.split("x").map(Number);
     const image = { type: "image", mimeType: "image/png", data: "A".repeat(chars) };

@@ -57,6 +57,38 @@ for (const isolateSessions of [false, true]) {
   });
 }
 
+const CLOSES = { agentCapabilities: { sessionCapabilities: { close: {} } } };
+
+test("a closed session ends its turn and leaves the agent, and others go on", async () => {
+  await using agent = standInAdapter(CLOSES);
+  const { info, prompt, told } = await agent.open();
+  const other = await agent.open();
+  told();
+  const turn = prompt("say begun", "wait");
+  await until(() => info.status === "running");
+  await agent.adapter.closeSession(info.sessionId);
+  assert.equal(await turn, "cancelled");
+  assert.deepEqual(told().slice(-2), ["*cancelled", "closed"]);
+  await assert.rejects(prompt("say more"), /unknown session/);
+  await other.prompt("sessions");
+  assert.ok(other.told().includes("*message_delta 1 open"));
+});
+
+test("a session that can't be opened as asked leaves nothing behind", async () => {
+  const refuses = { method: "session/set_mode", code: -32603, message: "no such mode" };
+  const presents = { ...CLOSES, modes: ["ask", "work"], refuses };
+  const plan = { mode: { plan: "ask", edit: "work" } };
+  await using agent = standInAdapter(presents, { plan });
+  const events: AgentEvent[] = [];
+  const sessionId = "s1";
+  await assert.rejects(agent.open({ sessionId }, events), { message: "no such mode" });
+  assert.deepEqual(events.map(inShort), ["starting", "error: no such mode"]);
+
+  const { prompt, told } = await agent.open({ sessionId, mode: "plan" }); // its id is free again
+  await prompt("sessions");
+  assert.ok(told().includes("*message_delta 1 open"));
+});
+
 test("a turn ends as the agent says, but a message cancelled in time never reaches it", async () => {
   const asked = Promise.withResolvers<void>();
   const stale = () => asked.promise.then(() => null);

@@ -91,11 +91,14 @@ export class AgentRuntimes {
     if (this.#needs.spec.isolateSessions) await this.end(runtime, null);
   }
 
+  hasSessions(): boolean {
+    return this.#needs.hasSessions();
+  }
+
   /** Ends what runs without a session. */
   async endIfIdle() {
-    const { spec, hasSessions } = this.#needs;
-    if (spec.isolateSessions) await this.#endHeld();
-    else if (!hasSessions()) await this.dispose();
+    if (this.#needs.spec.isolateSessions) await this.#endHeld();
+    else if (!this.hasSessions()) await this.dispose();
   }
 
   /** Ends what was started ahead, and with it the sessions that share it. */

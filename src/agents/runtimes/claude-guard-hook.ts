@@ -22,16 +22,19 @@ export const GLOBAL_AGENT_PATHS = [
   ".config/skills",
 ];
 /** In the agent's workspace. */
-export const WORKSPACE_PATHS = [
+export const WORKSPACE_SKILL_PATHS = [
   ".claude/skills",
   ".agents/skills",
   ".codebuddy/skills",
   ".tavren-skills.json",
+];
+const WORKSPACE_PATHS = [
+  ...WORKSPACE_SKILL_PATHS,
   ".claude/settings.json",
   ".claude/settings.local.json",
 ];
 /** In the studio's user-data folder. */
-export const PRIVATE_USER_DATA_PATHS = [
+const PRIVATE_USER_DATA_PATHS = [
   "browser-profiles",
   "connectors",
   "dreamina",

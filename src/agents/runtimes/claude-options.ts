@@ -1,25 +1,10 @@
 import { realpath } from "node:fs/promises";
 import type { ClaudeGuard } from "./claude-guard.ts";
+import { GLOBAL_AGENT_PATHS, WORKSPACE_SKILL_PATHS } from "./claude-guard-hook.ts";
 
 /** Plugins that would bring the studio's tools a second time. */
 const EXTERNAL_TAVREN_PLUGIN_IDS = ["tavren@tavren-marketplace", "tavren@tavren-preview"];
 
-const GLOBAL_AGENT_DENY_PATTERNS = [
-  "~/.claude/**",
-  "~/.claude.json",
-  "~/.agents/**",
-  "~/.codex/**",
-  "~/.codebuddy/**",
-  "~/.gemini/**",
-  "~/.cursor/**",
-  "~/.config/skills/**",
-];
-const WORKSPACE_SKILL_DENY_REL_PATTERNS = [
-  ".claude/skills/**",
-  ".agents/skills/**",
-  ".codebuddy/skills/**",
-  ".tavren-skills.json",
-];
 const CLAUDE_FILE_WRITE_TOOLS = ["Write", "Edit", "NotebookEdit"];
 const CLAUDE_SETTING_SOURCES = ["project"];
 const GUARDED_TOOLS = "Read|Grep|Glob|Write|Edit|MultiEdit|NotebookEdit|Bash|PowerShell";
@@ -52,12 +37,15 @@ export function claudeAbsoluteRulePath(path: string): string {
   return literal.startsWith("/") ? `/${literal}` : `//${literal}`;
 }
 
+/** A file as it is, a folder with all that it holds. */
+const wholeOf = (path: string) => (path.endsWith(".json") ? path : `${path}/**`);
+
 export function claudePermissionDenyRules(workspace: string): string[] {
-  const root = claudeAbsoluteRulePath(workspace);
+  const inWorkspace = WORKSPACE_SKILL_PATHS.map(wholeOf);
   const paths = [
-    ...GLOBAL_AGENT_DENY_PATTERNS,
-    ...WORKSPACE_SKILL_DENY_REL_PATTERNS.map((pattern) => `${root}/${pattern}`),
-    ...WORKSPACE_SKILL_DENY_REL_PATTERNS.map((pattern) => `/${pattern}`),
+    ...GLOBAL_AGENT_PATHS.map((path) => `~/${wholeOf(path)}`),
+    ...inWorkspace.map((path) => `${claudeAbsoluteRulePath(workspace)}/${path}`),
+    ...inWorkspace.map((path) => `/${path}`),
   ];
   return CLAUDE_FILE_WRITE_TOOLS.flatMap((tool) => paths.map((path) => `${tool}(${path})`));
 }
