@@ -1,8 +1,9 @@
+import { escapeHtml } from "../core/escape-html.ts";
 import { scoped } from "../core/log.ts";
 import { startUrl } from "../core/origins.ts";
 import type { Page } from "../platform/pages.ts";
 import { ownText } from "./own-text.ts";
-import { escapeHtml, plainPage } from "./plain-page.ts";
+import { plainPage } from "./plain-page.ts";
 
 const log = scoped("window");
 

@@ -1,3 +1,4 @@
+import { escapeHtml } from "../core/escape-html.ts";
 import { application } from "../platform/identity.ts";
 
 const STYLE = `
@@ -20,16 +21,4 @@ export function plainPage({ policy, content }: { policy: string; content: string
 <meta http-equiv="Content-Security-Policy" content="${escapeHtml(policy)}">
 <title>${application.name}</title><style>${STYLE}</style></head>
 <body>${LOGO}${content}</body></html>`;
-}
-
-const ENTITIES: Record<string, string> = {
-  "&": "&amp;",
-  "<": "&lt;",
-  ">": "&gt;",
-  '"': "&quot;",
-  "'": "&#39;",
-};
-
-export function escapeHtml(text: string): string {
-  return text.replace(/[&<>"']/g, (character) => ENTITIES[character] ?? character);
 }

@@ -1,8 +1,9 @@
 import { createHash } from "node:crypto";
+import { escapeHtml } from "../core/escape-html.ts";
 import type { UpdateRequired } from "../core/handle.ts";
 import type { ShellMessageKey } from "../core/shell-messages/en.ts";
 import { ownText } from "./own-text.ts";
-import { escapeHtml, plainPage } from "./plain-page.ts";
+import { plainPage } from "./plain-page.ts";
 
 /** All that may run on the UI origin while this version must update. */
 const SCRIPT = `
