@@ -1,0 +1,30 @@
+import { CENTRED_COLUMN, FILLING, scopedStyle } from "./scoped-style.ts";
+import type { RenderedGraphic, Slots } from "./template-registry.ts";
+import { escapeHtml, str } from "./text-conversions.ts";
+import { from } from "./timeline.ts";
+
+/** A big number with its meaning under it. */
+export function renderStat(slots: Slots, id: string): RenderedGraphic {
+  const value = escapeHtml(str(slots.value));
+  const label = escapeHtml(str(slots.label));
+  const style = scopedStyle(id, [
+    [".stat-root", FILLING, CENTRED_COLUMN],
+    [
+      ".stat-val",
+      "font-family:var(--font-num);font-weight:800;font-size:280px;line-height:1",
+      "letter-spacing:-0.03em;color:var(--accent);text-shadow:var(--glow)",
+    ],
+    [
+      ".stat-label",
+      "margin-top:28px;font-family:var(--font-head);font-size:48px;font-weight:600;color:var(--fg)",
+    ],
+  ]);
+  const timeline = [
+    from(`#${id} .stat-val`, { autoAlpha: 0, scale: 0.6, duration: 0.4, ease: "back.out(1.8)" }, 0),
+    from(`#${id} .stat-label`, { autoAlpha: 0, y: 24, duration: 0.35 }, 0.18),
+  ];
+  return {
+    innerHtml: `<div class="stat-root"><div class="stat-val" data-edit="value">${value}</div><div class="stat-label" data-edit="label">${label}</div></div>\n${style}`,
+    timelineBody: timeline.join("\n"),
+  };
+}
