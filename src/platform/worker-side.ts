@@ -1,14 +1,18 @@
 import { ProgramFamily } from "./program-family.ts";
 import type { FromWorker } from "./worker-process.ts";
 
-function tell(about: FromWorker) {
-  // Without a callback a message to an owner that has gone would be an uncaught error.
-  if (process.connected) process.send?.(about, undefined, undefined, () => {});
+/** Resolves when it is written, or nobody is there any more to read it. */
+function tell(about: FromWorker): Promise<void> {
+  return new Promise((resolve) => {
+    if (!process.connected) resolve();
+    else process.send?.(about, undefined, undefined, () => resolve());
+  });
 }
 
 /** The way to the process that started this one as its worker; null in any other process. */
 export const parentPort = process.send
   ? {
+      /** A worker that ends before this resolves takes a large message with it. */
       postMessage: (message: unknown) => tell({ message }),
       onMessage(listener: (value: unknown) => void) {
         process.on("message", (told: { message: unknown }) => listener(told.message));
@@ -25,5 +29,5 @@ if (parentPort) {
     process.exit();
   });
   parentPort.unref(); // that listener alone is no reason to stay
-  tell({ started: true });
+  void tell({ started: true });
 }

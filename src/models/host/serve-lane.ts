@@ -1,0 +1,124 @@
+import { readdir } from "node:fs/promises";
+import { delimiter, dirname, isAbsolute } from "node:path";
+import { parentPort } from "../../platform/worker-side.ts";
+import type { ModelLaneProtocol, WorkerConfig } from "../lane-protocol.ts";
+import { loadMediaEngine } from "../runtime/media-engine.ts";
+import { Host, type Run } from "./kinds.ts";
+
+const IDLE_MS = 5 * 60_000;
+const LOOK_EVERY_MS = 30_000;
+const PROGRESS_EVERY_MS = 250;
+const SHUTDOWN_MS = 1500;
+
+type Kinds = Record<string, Run<string>>;
+type MakeKinds = (host: Host) => Kinds;
+type FromWorker = ModelLaneProtocol["fromWorker"];
+type ToWorker = ModelLaneProtocol["toWorker"];
+type Asked = { kind: string; id: number };
+
+/** All that the files of a folder know to answer. */
+export async function kindsIn(folder: URL): Promise<MakeKinds[]> {
+  const names = (await readdir(folder)).filter((name) => /(?<!\.test)\.ts$/.test(name));
+  const modules = await Promise.all(names.map((name) => import(new URL(name, folder).href)));
+  return modules.map(({ kinds }) => kinds);
+}
+
+/** Answers a lane's requests until there have been none for a while, or the lane says so. */
+export async function serveLane(
+  makers: MakeKinds[],
+  { idleMs = IDLE_MS, lookEveryMs = LOOK_EVERY_MS } = {},
+) {
+  const [, , configuration] = process.argv;
+  if (!parentPort || !configuration) {
+    console.error("the model host is started as a worker process with its configuration");
+    process.exit(2);
+  }
+  const port = parentPort;
+  const config: WorkerConfig = JSON.parse(configuration);
+  loadMediaEngine(config.media, console.error);
+  if (isAbsolute(config.ffmpeg)) {
+    process.env.PATH = dirname(config.ffmpeg) + delimiter + process.env.PATH;
+  }
+  const host = new Host(config);
+  const kinds: Kinds = Object.assign({}, ...makers.map((make) => make(host)));
+
+  const running = new Map<number, AbortController>();
+  let inHand = 0;
+  let lastAsked = Date.now();
+  let isLeaving = false;
+
+  function leaveIfFree() {
+    if (isLeaving && inHand === 0) process.exit(0);
+  }
+
+  async function serve(
+    request: Asked,
+    stop: AbortController,
+    answer: (message: FromWorker) => unknown,
+  ) {
+    const { kind, id } = request;
+    inHand++;
+    lastAsked = Date.now();
+    const told = await run(kind, request, {
+      signal: stop.signal,
+      progress: atTimes((progress) => answer({ id, progress })),
+    });
+    // A worker that ends before its answer is written takes the answer with it.
+    await answer({ id, ...told });
+    inHand--;
+    lastAsked = Date.now();
+    leaveIfFree();
+  }
+
+  async function run(kind: string, request: Asked, work: Parameters<Run<string>>[1]) {
+    try {
+      const answers = Object.hasOwn(kinds, kind) && kinds[kind];
+      if (!answers) throw new Error(`this copy of the app can't do that yet (${kind})`);
+      return { result: (await answers(request, work)) ?? null };
+    } catch (error) {
+      return { error: error instanceof Error ? error.message : String(error) };
+    }
+  }
+
+  async function shutDown() {
+    isLeaving = true;
+    for (const stop of running.values()) stop.abort(new Error("the app is closing"));
+    leaveIfFree();
+    // An ordinary exit would wait for a model that is running, and then abort.
+    setTimeout(() => process.kill(process.pid, "SIGKILL"), SHUTDOWN_MS);
+  }
+
+  port.onMessage(async (value) => {
+    const message = value as ToWorker;
+    if (message.kind === "shutdown") {
+      shutDown();
+    } else if (message.kind === "leave") {
+      isLeaving = true;
+      leaveIfFree();
+    } else if (message.kind === "cancel") {
+      running.get(message.target as number)?.abort();
+      port.postMessage({ id: message.id, result: null });
+    } else {
+      const request = message as Asked;
+      const stop = new AbortController();
+      running.set(request.id, stop);
+      await serve(request, stop, port.postMessage);
+      running.delete(request.id);
+    }
+  });
+
+  setInterval(() => {
+    if (inHand === 0 && Date.now() - lastAsked > idleMs) process.exit(0);
+  }, lookEveryMs);
+}
+
+/** Lets through what comes at a readable pace, and the end always. */
+function atTimes(tell: (progress: number) => void): (progress: number) => void {
+  let toldAt = -Infinity;
+  return (progress) => {
+    const now = performance.now();
+    if (progress < 1 && now - toldAt < PROGRESS_EVERY_MS) return;
+    toldAt = now;
+    tell(progress);
+  };
+}

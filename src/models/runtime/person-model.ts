@@ -1,0 +1,65 @@
+import { personModelAvailable } from "./model-files.ts";
+import { ModelSessions } from "./model-sessions.ts";
+import { eachCell, spreadShares } from "./resample.ts";
+
+const PERSON_SIZE = 256;
+const CELLS = PERSON_SIZE * PERSON_SIZE;
+/** The first one is the background. */
+const CLASSES = 6;
+
+/** Finds the people in a picture. */
+export class PersonModel {
+  #path: string | null;
+  #sessions: ModelSessions | null;
+  #input: Float32Array | null = null;
+  #shares: Float32Array | null = null;
+
+  constructor(path: string | null = null, providers: readonly string[] = []) {
+    this.#path = path;
+    this.#sessions = path ? new ModelSessions("person matte", path, providers) : null;
+  }
+
+  get available(): boolean {
+    return personModelAvailable(this.#path);
+  }
+
+  /** One byte for each point of an RGBA picture: 255 is fully a person. */
+  async matte(rgba: Uint8Array, width: number, height: number): Promise<Uint8Array | null> {
+    if (!this.#sessions || !this.available) return null;
+    return this.#sessions.run(async (ort, session) => {
+      this.#input ??= new Float32Array(new SharedArrayBuffer(CELLS * 3 * 4));
+      this.#shares ??= new Float32Array(CELLS);
+      const input = this.#input;
+      const shares = this.#shares;
+      eachCell(rgba, width, height, PERSON_SIZE, (cell, ...colours) => {
+        colours.forEach((colour, channel) => {
+          input[cell * 3 + channel] = (colour * 2) / 255 - 1;
+        });
+      });
+      const [name = ""] = session.inputNames;
+      const [scores = ""] = session.outputNames;
+      const tensor = new ort.Tensor("float32", input, [1, PERSON_SIZE, PERSON_SIZE, 3]);
+      const outputs = await session.run({ [name]: tensor }, [scores]);
+      personShares(outputs[scores]?.data as Float32Array, shares);
+      return spreadShares(shares, PERSON_SIZE, width, height);
+    });
+  }
+
+  close() {
+    this.#sessions?.close();
+    this.#input = null;
+    this.#shares = null;
+  }
+}
+
+/** For each cell, how likely it isn't background. */
+function personShares(scores: Float32Array, shares: Float32Array) {
+  for (let cell = 0; cell < CELLS; cell++) {
+    const [background = 0, ...others] = scores.subarray(cell * CLASSES, (cell + 1) * CLASSES);
+    // Divided by the greatest, no power grows too large.
+    const greatest = Math.max(background, ...others);
+    const nothing = Math.exp(background - greatest);
+    const all = others.reduce((sum, score) => sum + Math.exp(score - greatest), nothing);
+    shares[cell] = 1 - nothing / all;
+  }
+}
