@@ -1,6 +1,7 @@
-import { mkdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync } from "node:fs";
 import { dirname } from "node:path";
 import type { z } from "zod";
+import { writeFileWholeNow } from "../platform/files/write-file.ts";
 
 /** One small record in a JSON file: read once, checked by its schema, replaced whole on a change. */
 export class JsonStore<T extends object> {
@@ -29,11 +30,9 @@ export class JsonStore<T extends object> {
   }
 
   #write() {
-    const part = `${this.#file}.${process.pid}.tmp`;
     try {
       mkdirSync(dirname(this.#file), { recursive: true });
-      writeFileSync(part, JSON.stringify(this.#value, null, 2), { flush: true });
-      renameSync(part, this.#file);
+      writeFileWholeNow(this.#file, JSON.stringify(this.#value, null, 2));
     } catch {
       // The file keeps what it had; the new record holds until the process ends.
     }

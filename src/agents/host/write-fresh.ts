@@ -1,5 +1,5 @@
-import { randomBytes } from "node:crypto";
-import { lstat, readFile, rename, rm, writeFile } from "node:fs/promises";
+import { lstat, readFile, rm, writeFile } from "node:fs/promises";
+import { buildFile } from "../../platform/files/write-file.ts";
 
 /**
  * Makes a path a file of its own that holds this text, whatever was there: a folder, or a link to a
@@ -12,13 +12,5 @@ export async function writeFresh(path: string, text: string, mode = 0o666): Prom
     const bytes = await readFile(path).catch(() => null);
     if (bytes?.equals(Buffer.from(text))) return;
   }
-
-  const part = `${path}.${randomBytes(4).toString("hex")}.tmp`;
-  try {
-    await writeFile(part, text, { flag: "wx", mode });
-    await rename(part, path);
-  } catch (error) {
-    await rm(part, { force: true }).catch(() => {});
-    throw error;
-  }
+  await buildFile(path, (part) => writeFile(part, text, { flag: "wx", mode }));
 }

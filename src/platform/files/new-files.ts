@@ -1,30 +1,8 @@
-import { randomBytes } from "node:crypto";
 import { constants } from "node:fs";
 import { copyFile, mkdir, open, rename, rm } from "node:fs/promises";
-import { basename, dirname, join } from "node:path";
-import { freeName, sliceUtf16Safe } from "./file-names.ts";
-
-const READABLE_LENGTH = 40;
-
-/**
- * Lets `build` make a file beside its place and then `put`s it there, so that it appears whole. The
- * name it has until then is short: with a suffix, a long one would be too long for the disk.
- */
-export async function buildFile(
-  target: string,
-  build: (part: string) => Promise<unknown>,
-  put: (part: string, target: string) => Promise<void>,
-) {
-  const readable = sliceUtf16Safe(basename(target), READABLE_LENGTH);
-  const part = join(dirname(target), `${readable} ${randomBytes(4).toString("hex")}.part`);
-  try {
-    await build(part);
-    await put(part, target);
-  } catch (error) {
-    await rm(part, { force: true }).catch(() => {});
-    throw error;
-  }
-}
+import { dirname, join } from "node:path";
+import { freeName } from "./file-names.ts";
+import { buildFile } from "./write-file.ts";
 
 /** Moves a file to a place where nothing is. A plain rename would replace what came there meanwhile. */
 export async function moveToNew(from: string, to: string) {

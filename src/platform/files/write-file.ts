@@ -1,7 +1,38 @@
+import { randomBytes } from "node:crypto";
+import { renameSync, rmSync, writeFileSync } from "node:fs";
 import { rename, rm, writeFile } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
 import { queueByKey } from "../queue.ts";
+import { sliceUtf16Safe } from "./file-names.ts";
+
+const READABLE_LENGTH = 40;
 
 const inTurn = queueByKey();
+
+/**
+ * Where a file is made before it takes its place. The name is hidden, so that nobody takes it for a
+ * file of the creator's, and short: with a suffix, a long one would be too long for the disk.
+ */
+function placeBeside(path: string): string {
+  const readable = sliceUtf16Safe(basename(path), READABLE_LENGTH);
+  return join(dirname(path), `.${readable}.${randomBytes(4).toString("hex")}.tmp`);
+}
+
+/** Lets `build` make a file beside its place and then `put`s it there, so that it appears whole. */
+export async function buildFile(
+  path: string,
+  build: (part: string) => Promise<unknown>,
+  put: (part: string, path: string) => Promise<void> = rename,
+) {
+  const part = placeBeside(path);
+  try {
+    await build(part);
+    await put(part, path);
+  } catch (error) {
+    await rm(part, { force: true }).catch(() => {});
+    throw error;
+  }
+}
 
 /**
  * Writes a file so that it appears whole or not at all. Writes of one path land in the order of
@@ -12,14 +43,17 @@ export function writeFileWhole(
   data: string | Uint8Array,
   { sync = true }: { sync?: boolean } = {},
 ): Promise<void> {
-  const part = `${path}.${process.pid}.tmp`;
-  return inTurn(path, async () => {
-    try {
-      await writeFile(part, data, { flush: sync });
-      await rename(part, path);
-    } catch (error) {
-      await rm(part, { force: true }).catch(() => {});
-      throw error;
-    }
-  });
+  return inTurn(path, () => buildFile(path, (part) => writeFile(part, data, { flush: sync })));
+}
+
+/** The same at once, for a small file that must be on disk before anything else happens. */
+export function writeFileWholeNow(path: string, data: string) {
+  const part = placeBeside(path);
+  try {
+    writeFileSync(part, data, { flush: true });
+    renameSync(part, path);
+  } catch (error) {
+    rmSync(part, { force: true });
+    throw error;
+  }
 }

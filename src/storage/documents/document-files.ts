@@ -1,4 +1,4 @@
-import { hash, randomBytes } from "node:crypto";
+import { hash } from "node:crypto";
 import type { Stats } from "node:fs";
 import {
   access,
@@ -7,25 +7,23 @@ import {
   mkdir,
   readdir,
   readFile,
-  realpath,
   rename,
-  rm,
   stat,
   writeFile,
 } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import type { ListedDocument, ProjectDocument, WriteResult } from "../../core/answers/documents.ts";
-import { folderSegment, sliceUtf16Safe } from "../../platform/files/file-names.ts";
+import { folderSegment } from "../../platform/files/file-names.ts";
 import { makeUnderFreeName } from "../../platform/files/new-files.ts";
 import { nullIfGone } from "../../platform/files/read-files.ts";
-import { DOCS_DIR, isWithin, placeOf } from "../project/project-layout.ts";
+import { buildFile } from "../../platform/files/write-file.ts";
+import { DOCS_DIR, leadsInto, placeOf } from "../project/project-layout.ts";
 import { DOCUMENT_EXTENSION, documentPath } from "./document-path.ts";
 
 const MAX_DOCUMENT_BYTES = 1024 * 1024;
 /** Folders of listed documents have at most this many names in their path. */
 const MAX_LIST_SEGMENTS = 4;
 const DOCUMENT_BASE_NAME = "Untitled";
-const READABLE_LENGTH = 40;
 
 export const KINDS = {
   doc: { extension: ".md", content: "" },
@@ -55,12 +53,6 @@ export async function findDocument(folder: string, name: string): Promise<Place 
   } catch {
     return null;
   }
-}
-
-/** Whether a place lies below a folder when all links are followed. */
-export async function leadsInto(folder: string, place: string): Promise<boolean> {
-  const [root, real] = await Promise.all([realpath(folder), realpath(place)]);
-  return real !== root && isWithin(root, real);
 }
 
 export async function readDocument(folder: string, path: string): Promise<ProjectDocument | null> {
@@ -97,20 +89,17 @@ export async function writeDocument(
   const place = await findDocument(folder, path);
   if (!place || bytes.length > MAX_DOCUMENT_BYTES) return FAILED;
   const { file, entry } = place;
-  const name = sliceUtf16Safe(basename(file), READABLE_LENGTH); // a long one would become too long
-  const part = join(dirname(file), `.${name}.${randomBytes(4).toString("hex")}.tmp`);
+  const write = (part: string) => writeFile(part, bytes, { flush: true, mode: entry?.mode });
   try {
-    await writeFile(part, bytes, { flag: "wx", flush: true, mode: entry?.mode });
-    // Only now, so that no other program has the time to change it before it is replaced.
-    const refused = await refusal(folder, path, base);
-    if (refused) return refused;
-    await rename(part, file);
+    await buildFile(file, write, async (part) => {
+      // Only now, so that no other program has the time to change it before it is replaced.
+      if (await refusal(folder, path, base)) throw new Error("not the document to replace");
+      await rename(part, file);
+    });
     return { ok: true, version: shortHash(bytes) };
   } catch {
     // Also on a full disk, what others have written comes first.
     return (await refusal(folder, path, base)) ?? FAILED;
-  } finally {
-    await rm(part, { force: true }).catch(() => {});
   }
 }
 

@@ -2,8 +2,7 @@ import { realpath, stat } from "node:fs/promises";
 import { dirname, resolve } from "node:path";
 import { fileURLToPath } from "node:url";
 import { kindFor } from "../media/media-kinds.ts";
-import { inFolder } from "../project/project-layout.ts";
-import { leadsInto } from "./document-files.ts";
+import { inFolder, leadsInto } from "../project/project-layout.ts";
 import { documentPath } from "./document-path.ts";
 
 const MAX_SRC = 4096;

@@ -1,11 +1,9 @@
-import { lstat, realpath } from "node:fs/promises";
 import { dirname } from "node:path";
-import { nullIfGone } from "../../platform/files/read-files.ts";
 import {
   GENERATED_DIR,
-  isWithin,
   LIBRARY_DIR,
   LUTS_DIR,
+  leadsInto,
   MEDIA_DIR,
   mediaPath,
   normalizeGroup,
@@ -39,7 +37,7 @@ export function insideProject(folder: string, path: string): Promise<string> {
 export async function ownPath(folder: string, text: string) {
   const path = checkPanelPath(text);
   const place = await placeOf(folder, path);
-  if (!(await isInside(folder, dirname(place)))) throw new Error(REFUSAL);
+  if (!(await leadsInto(folder, dirname(place)))) throw new Error(REFUSAL);
   return { path, place };
 }
 
@@ -48,17 +46,6 @@ export async function groupAt(folder: string, path: string): Promise<string | nu
   const isMedia = path === MEDIA_DIR || path.startsWith(`${MEDIA_DIR}/`);
   const group = isMedia ? normalizeGroup(path.slice(MEDIA_DIR.length + 1)) : null;
   if (group === null) return null;
-  const isOurs = await isInside(folder, await placeOf(folder, mediaPath(group, "")));
+  const isOurs = await leadsInto(folder, await placeOf(folder, mediaPath(group, "")));
   return isOurs ? group : null;
-}
-
-/** Whether no link leads from a place out of the project. What isn't there yet would be made there. */
-async function isInside(folder: string, place: string): Promise<boolean> {
-  const root = await realpath(folder);
-  for (let at = place; ; at = dirname(at)) {
-    if (await lstat(at).catch(nullIfGone)) {
-      const real = await realpath(at).catch(nullIfGone);
-      return real !== null && isWithin(root, real);
-    }
-  }
 }

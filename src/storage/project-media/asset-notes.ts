@@ -1,10 +1,10 @@
-import { mkdir, readdir, rename, rm, writeFile } from "node:fs/promises";
+import { mkdir, readdir, rm, writeFile } from "node:fs/promises";
 import { dirname } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import { isRecord } from "../../core/payloads/fields.ts";
-import { buildFile } from "../../platform/files/new-files.ts";
 import { parse, readText } from "../../platform/files/read-files.ts";
 import { sideBySide } from "../../platform/files/side-by-side.ts";
+import { buildFile } from "../../platform/files/write-file.ts";
 import type { BeatAnalysis } from "../media/beats.ts";
 import { type MediaFacts, type MediaProbe, thousandths } from "../media/media-facts.ts";
 import { type SoundNote, type SoundScan, soundOf } from "../media/sound-note.ts";
@@ -131,7 +131,7 @@ export async function writeSidecar(stateFolder: string, note: AssetSidecar) {
   const text = `${JSON.stringify(note, null, 2)}\n`;
   const file = inFolder(stateFolder, notePath(note.file));
   await mkdir(dirname(file), { recursive: true });
-  await buildFile(file, (part) => writeFile(part, text), rename);
+  await buildFile(file, (part) => writeFile(part, text));
 }
 
 /** The segments of a transcript as notes have them. */

@@ -1,12 +1,8 @@
-import { link, lstat, rename, rm, symlink } from "node:fs/promises";
+import { link, lstat, rm, symlink } from "node:fs/promises";
 import { basename, dirname, relative } from "node:path";
-import {
-  buildFile,
-  cloneInto,
-  makeUnderFreeName,
-  moveToNew,
-} from "../../platform/files/new-files.ts";
+import { cloneInto, makeUnderFreeName, moveToNew } from "../../platform/files/new-files.ts";
 import { nullIfGone } from "../../platform/files/read-files.ts";
+import { buildFile } from "../../platform/files/write-file.ts";
 import {
   isWithin,
   KIND_DIRS,
@@ -116,7 +112,7 @@ export async function aim(folder: string, entry: MediaEntry, place: string, orig
   const build = async (part: string) => {
     made = await linkFileOrFallback(original.path, part, text);
   };
-  await buildFile(place, build, rename);
+  await buildFile(place, build);
   Object.assign(entry, await factsOfMade(place, made, original));
 }
 

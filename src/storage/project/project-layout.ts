@@ -1,6 +1,7 @@
-import { mkdir, stat } from "node:fs/promises";
-import { join, relative, sep } from "node:path";
+import { lstat, mkdir, realpath, stat } from "node:fs/promises";
+import { dirname, join, relative, sep } from "node:path";
 import { folderSegment, nameIn } from "../../platform/files/file-names.ts";
+import { nullIfGone } from "../../platform/files/read-files.ts";
 
 /** The creator's own files, links to originals and copies; its sub-folders are the media groups. */
 export const MEDIA_DIR = "media";
@@ -105,4 +106,19 @@ export function pathInside(folder: string, file: string): string | null {
 /** Whether a path is a folder's own or leads into it. */
 export function isWithin(folder: string, path: string): boolean {
   return path === folder || path.startsWith(folder.endsWith(sep) ? folder : folder + sep);
+}
+
+/**
+ * Whether a place lies in a project's folder when all links are followed. What isn't there yet would
+ * be made there.
+ */
+export async function leadsInto(folder: string, place: string): Promise<boolean> {
+  const root = await realpath(folder);
+  for (let at = place; at !== folder; at = dirname(at)) {
+    if (await lstat(at).catch(nullIfGone)) {
+      const real = await realpath(at).catch(nullIfGone);
+      return real !== null && real !== root && isWithin(root, real);
+    }
+  }
+  return true;
 }

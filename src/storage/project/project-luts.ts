@@ -1,7 +1,8 @@
 import { lstat, mkdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { numbered, sliceUtf16Safe } from "../../platform/files/file-names.ts";
-import { buildFile, moveToNew } from "../../platform/files/new-files.ts";
+import { moveToNew } from "../../platform/files/new-files.ts";
+import { buildFile } from "../../platform/files/write-file.ts";
 import { queueByKey } from "../../platform/queue.ts";
 import { inFolder, LUTS_DIR } from "./project-layout.ts";
 

@@ -15,7 +15,7 @@ const OLD_CAPTIONS_FILE = "captions.json";
 const FILES_AT_ONCE = 8;
 
 /** What a killed process left of a write to the state folder. */
-const LEFTOVER = /^(project|timeline|listing)\.json\..+\.tmp$/;
+const LEFTOVER = /^\.?(project|timeline|listing)\.json\..+\.tmp$/;
 
 type Json = Record<string, unknown>;
 type Log = (line: string) => void;
