@@ -1,9 +1,10 @@
 import assert from "node:assert/strict";
-import { mkdtempDisposable, readFile, symlink } from "node:fs/promises";
+import { mkdtempDisposable, readdir, readFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { test } from "node:test";
 import { z } from "zod";
+import { smallDisk } from "../../tests/small-disk.ts";
 import { JsonStore } from "./json-store.ts";
 
 const Notes = z.object({ title: z.string(), marks: z.array(z.number()).optional() });
@@ -21,15 +22,15 @@ test("a record is stored whole, and a bad one changes nothing", async () => {
   assert.deepEqual(new JsonStore(file, Notes, { title: "" }).get(), store.get());
 });
 
-test("a full disk leaves the stored record as it was", {
-  skip: process.platform !== "linux" && "needs /dev/full",
-}, async () => {
-  await using temp = await mkdtempDisposable(join(tmpdir(), "json-store-"));
-  const file = join(temp.path, "notes.json");
+test("a full disk leaves the stored record as it was", async (t) => {
+  await using disk = await smallDisk(64);
+  if (!disk) return t.skip("needs root on Linux, to mount a small disk");
+  const file = join(disk.path, "notes.json");
   const store = new JsonStore(file, Notes, { title: "" });
   store.set({ title: "kept" });
-  await symlink("/dev/full", `${file}.${process.pid}.tmp`);
-  store.set({ title: "lost at the end" });
-  assert.deepEqual(store.get(), { title: "lost at the end" });
+  const long = "lost at the end".repeat(10_000);
+  store.set({ title: long });
+  assert.deepEqual(store.get(), { title: long });
   assert.deepEqual(JSON.parse(await readFile(file, "utf8")), { title: "kept" });
+  assert.deepEqual(await readdir(disk.path), ["notes.json"]);
 });
