@@ -22,9 +22,10 @@ class App extends EventEmitter<Events> {
   constructor() {
     super();
     pages.on("created", (page) => {
+      if (page.isHidden) return;
       page.once("destroyed", () => {
         // The page's window hears of it first.
-        queueMicrotask(() => allWindows().length === 0 && this.emit("all-windows-closed"));
+        queueMicrotask(() => visibleWindows().length === 0 && this.emit("all-windows-closed"));
       });
     });
   }
@@ -55,7 +56,7 @@ class App extends EventEmitter<Events> {
   }
 
   async #quit() {
-    for (const window of allWindows()) {
+    for (const window of visibleWindows()) {
       if (!(await window.close())) return;
     }
     await this.#end();
@@ -90,11 +91,15 @@ class App extends EventEmitter<Events> {
         asked++;
         if (asked === 1) return this.quit();
         if (asked > 2) process.exit(1); // the browser notices, and ends too
-        await Promise.all(allWindows().map((window) => window.destroy()));
+        await Promise.all(visibleWindows().map((window) => window.destroy()));
         await this.#end();
       });
     }
   }
+}
+
+function visibleWindows() {
+  return allWindows().filter(({ page }) => !page.isHidden);
 }
 
 export const app = new App();

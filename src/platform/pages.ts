@@ -4,6 +4,7 @@ import type { Protocol } from "devtools-protocol";
 import { fromBrowserText } from "./addresses.ts";
 import { bundle } from "./bundle.ts";
 import type { DebuggerConnection } from "./debugger-pipe.ts";
+import { workUnseen } from "./hidden-pages.ts";
 import { PageDebugger } from "./page-debugger.ts";
 import { type LoadFailure, type ProcessEnd, watchHealth } from "./page-health.ts";
 import { noteGone, PageNavigation, type ReloadOptions } from "./page-navigation.ts";
@@ -57,7 +58,13 @@ export type PageScript = { source: string; world?: string };
 /** Scripts for the pages of one origin. */
 export type Bridge = { origin: string; scripts(): Promise<PageScript[]> };
 
-type PageOptions = { session: Session; background: string; bridge?: Bridge };
+type PageOptions = {
+  session: Session;
+  background: string;
+  bridge?: Bridge;
+  /** For a page that nobody sees: how large it takes its window to be. */
+  hidden?: { width: number; height: number };
+};
 
 class Pages extends EventEmitter<{ created: [page: Page] }> {
   #byId = new Map<number, Page>();
@@ -83,13 +90,23 @@ class Pages extends EventEmitter<{ created: [page: Page] }> {
 /** The pages that exist now. Each is told of before its first navigation. */
 export const pages = new Pages();
 
-let everyDocument: Promise<string> | undefined;
+const bundled = new Map<string, Promise<string>>();
 
-async function scriptsFor(bridge?: Bridge): Promise<PageScript[]> {
-  const file = fileURLToPath(new URL("./page-side/every-document.ts", import.meta.url));
-  everyDocument ??= bundle(file);
-  const [source, own] = await Promise.all([everyDocument, bridge?.scripts() ?? []]);
-  return [{ source, world: WORLD }, ...own];
+function pageSide(name: string): Promise<string> {
+  const file = fileURLToPath(new URL(`./page-side/${name}.ts`, import.meta.url));
+  const source = bundled.get(name) ?? bundle(file);
+  bundled.set(name, source);
+  return source;
+}
+
+async function scriptsFor({ bridge, hidden }: PageOptions): Promise<PageScript[]> {
+  const [everyDocument, silence, own] = await Promise.all([
+    pageSide("every-document"),
+    hidden && pageSide("silence"),
+    bridge?.scripts() ?? [],
+  ]);
+  const before = silence ? [{ source: silence }] : [];
+  return [...before, { source: everyDocument, world: WORLD }, ...own];
 }
 
 /** What a window shows. It exists at once; what is asked of it waits until the browser has it. */
@@ -140,6 +157,11 @@ export class Page extends EventEmitter<Events> {
     return this.#isDestroyed;
   }
 
+  /** Nobody sees it, nor misses it when the windows have closed. */
+  get isHidden(): boolean {
+    return this.#options.hidden !== undefined;
+  }
+
   /** Settles when the browser has the page. */
   get ready(): Promise<unknown> {
     return this.#target.promise;
@@ -157,11 +179,11 @@ export class Page extends EventEmitter<Events> {
 
   /** Opens the window that the page begins in. */
   async open(): Promise<Target> {
-    const { session, bridge, background } = this.#options;
-    const opened = session.openWindow(background);
+    const { session, background } = this.#options;
+    const opened = this.isHidden ? session.openHidden() : session.openWindow(background);
     try {
       // The scripts are bundled while the window opens.
-      const [target, scripts] = await Promise.all([opened, scriptsFor(bridge)]);
+      const [target, scripts] = await Promise.all([opened, scriptsFor(this.#options)]);
       await this.#prepare(target, scripts);
       this.#target.resolve(target);
       return target;
@@ -270,6 +292,7 @@ export class Page extends EventEmitter<Events> {
         }),
       ),
       watchHealth(this, target),
+      this.#options.hidden && workUnseen(connection, this.#options.hidden),
     ]);
     resume(target);
   }

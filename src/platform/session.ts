@@ -73,6 +73,8 @@ export class Session extends EventEmitter<Events> {
   #running?: Promise<Running>;
   #awaited = new Map<string, (target: Target) => void>();
   #firstWindow?: Promise<Target>;
+  /** A window that stays minimised and has the pages that nobody sees as its tabs. */
+  #carrier?: Promise<Target>;
   #cookies: Protocol.Network.CookieParam[] = [];
   /** Targets that have a connection of this layer. */
   #known = new Set<string>();
@@ -106,10 +108,13 @@ export class Session extends EventEmitter<Events> {
     this.#cookies.push({ ...cookie, httpOnly: true, sameSite: "Strict", expires });
   }
 
-  /** Starts the browser when none runs, also after one has died. */
-  start(): Promise<Running> {
+  /**
+   * Starts the browser when none runs, also after one has died. A window that is wanted anyway
+   * opens with it, which is sooner.
+   */
+  start({ withWindow = false } = {}): Promise<Running> {
     if (!this.#running) {
-      const running = this.#start();
+      const running = this.#start(withWindow);
       const forget = () => {
         if (this.#running === running) this.#running = undefined;
       };
@@ -119,9 +124,9 @@ export class Session extends EventEmitter<Events> {
     return this.#running;
   }
 
-  /** Settles when the browser is starting, and requests and windows can be taken. */
+  /** Settles when the browser and a first window are on their way, and requests can be taken. */
   async open(): Promise<void> {
-    this.start().catch(() => {}); // the first window says what is wrong
+    this.start({ withWindow: true }).catch(() => {}); // the first window says what is wrong
     await this.#prepared;
   }
 
@@ -138,20 +143,20 @@ export class Session extends EventEmitter<Events> {
     await this.schemes.listen();
   }
 
-  async #start(): Promise<Running> {
+  async #start(withWindow: boolean): Promise<Running> {
     if (this.#isClosing) throw new Error("the application is closing");
     this.#network ??= this.#openNetwork();
     const prepared = Promise.all([this.#network, ensureDisplay(), prepareProfile(this.#profile)]);
     this.#prepared = prepared;
     const [proxy, display] = await prepared;
     if (display) log.info(display);
-    const first = this.#expectWindow(proxy);
-    this.#firstWindow = first.opened;
+    const first = withWindow ? this.#expectPage(proxy) : undefined;
+    this.#firstWindow = first?.opened;
     const browser = await startBrowser({
       profile: this.#profile,
       proxyPort: proxy.port,
       switches: application.isPackaged ? [] : NO_KEYCHAIN,
-      firstWindow: first,
+      ...(first && { firstWindow: first }),
       greet: (root, connectionOf) => this.#greet(root, connectionOf),
     });
     this.userAgent = browser.userAgent;
@@ -202,17 +207,14 @@ export class Session extends EventEmitter<Events> {
     await running?.browser.root.call("Target.closeTarget", { targetId }).catch(() => {});
   }
 
-  /**
-   * Opens a window on an empty document of ours, where it can be prepared. The first one has been
-   * opening since the browser started.
-   */
+  /** Opens a window on an empty document of ours, where it can be prepared. */
   async openWindow(background: string): Promise<Target> {
-    const { browser, proxy } = await this.start();
-    const cookiesSet = browser.root.call("Storage.setCookies", { cookies: this.#cookies });
+    const { browser, proxy } = await this.start({ withWindow: true });
+    const cookiesSet = this.#setCookies(browser);
     let opened = this.#firstWindow;
     this.#firstWindow = undefined;
     if (!opened) {
-      const next = this.#expectWindow(proxy);
+      const next = this.#expectPage(proxy);
       browser.openWindow(next.address).catch(next.failed);
       browser.root.ended.then(() => next.failed(new Error("the browser has gone")));
       opened = next.opened;
@@ -223,10 +225,49 @@ export class Session extends EventEmitter<Events> {
     return target;
   }
 
-  #expectWindow(proxy: Proxy) {
+  /** Opens a page on the same document that nobody sees. */
+  async openHidden(): Promise<Target> {
+    const { browser } = await this.start();
+    this.#carrier ??= this.#openCarrier();
+    const [target] = await Promise.all([
+      this.#carrier.then(() => this.#createPage({ background: true })),
+      this.#setCookies(browser),
+    ]);
+    return target;
+  }
+
+  /** The page that it opens on stays empty: the one in front is slowed down while it is minimised. */
+  #openCarrier(): Promise<Target> {
+    const carrier = this.#createPage({
+      newWindow: true,
+      background: true,
+      windowState: "minimized",
+    });
+    const forget = () => {
+      if (this.#carrier === carrier) this.#carrier = undefined;
+    };
+    carrier.then((target) => {
+      resume(target);
+      target.debugger.ended.then(forget);
+    }, forget);
+    return carrier;
+  }
+
+  async #createPage(how: Omit<Protocol.Target.CreateTargetRequest, "url">): Promise<Target> {
+    const { browser, proxy } = await this.start();
+    const { address, opened, failed } = this.#expectPage(proxy);
+    browser.root.call("Target.createTarget", { url: address, ...how }).catch(failed);
+    return opened;
+  }
+
+  #setCookies({ root }: Browser): Promise<unknown> {
+    return root.call("Storage.setCookies", { cookies: this.#cookies });
+  }
+
+  #expectPage(proxy: Proxy) {
     const address = proxy.admit(`window${ownHostEnds()[0]}`, emptyDocument);
     const { promise, resolve, reject } = Promise.withResolvers<Target>();
-    promise.catch(() => {}); // whoever asks for the window hears of it
+    promise.catch(() => {}); // whoever asks for the page hears of it
     this.#awaited.set(address, resolve);
     return { address, opened: promise, failed: reject };
   }

@@ -17,7 +17,7 @@ export type Place = Size & {
   isMaximized?: boolean;
 };
 
-export type WindowOptions = (Place | { place: Promise<Place> }) & {
+export type WindowOptions = (Place | { place: Promise<Place> } | ({ hidden: true } & Size)) & {
   /** What the user can't make it smaller than. */
   minimum?: Size;
   background?: string;
@@ -36,7 +36,10 @@ type Events = {
 
 const open = new Set<Window>();
 
-/** A window of the application. It exists at once; the browser's work follows. */
+/**
+ * A window of the application. It exists at once; the browser's work follows. A hidden one has a
+ * page like any other, and neither keeps the application open nor is asked when that quits.
+ */
 export class Window extends EventEmitter<Events> {
   readonly page: Page;
   /** Asked before the window closes, unless it is destroyed. */
@@ -49,7 +52,8 @@ export class Window extends EventEmitter<Events> {
   constructor(options: WindowOptions) {
     super();
     const { session = defaultSession, bridge, background = "#ffffff" } = options;
-    this.page = new Page({ session, background, ...(bridge && { bridge }) });
+    const hidden = "hidden" in options ? { hidden: options } : {};
+    this.page = new Page({ session, background, ...hidden, ...(bridge && { bridge }) });
     this.page.onCloseRequest = () => {
       this.close().catch((error) => log.warn(`a window stays open: ${error.message}`));
     };
@@ -66,6 +70,10 @@ export class Window extends EventEmitter<Events> {
   }
 
   async #open(options: WindowOptions) {
+    if ("hidden" in options) {
+      await this.page.open();
+      return;
+    }
     const [place] = await Promise.all([
       "place" in options ? options.place : options,
       this.page.open(),
@@ -135,6 +143,7 @@ export class Window extends EventEmitter<Events> {
 
   /** Brings the window forward, also when it was minimised. */
   async focus(): Promise<void> {
+    if (this.page.isHidden) return;
     const { bounds, change } = await this.#frame();
     if (bounds.windowState === "minimized") await change({ windowState: "normal" });
     await this.page.bringToFront();

@@ -1,0 +1,20 @@
+import type { DebuggerConnection } from "./debugger-pipe.ts";
+import { noteGone } from "./page-navigation.ts";
+
+/** Lets a page that nobody sees work as if it stood in front of a user. */
+export async function workUnseen(
+  connection: DebuggerConnection,
+  { width, height }: { width: number; height: number },
+) {
+  connection.on("Page.javascriptDialogOpening", ({ type }) => {
+    // It would wait for good, since nobody can answer.
+    const refused = { accept: false };
+    if (type !== "beforeunload")
+      connection.call("Page.handleJavaScriptDialog", refused).catch(noteGone);
+  });
+  const metrics = { width, height, deviceScaleFactor: 1, mobile: false };
+  await Promise.all([
+    connection.call("Emulation.setFocusEmulationEnabled", { enabled: true }),
+    connection.call("Emulation.setDeviceMetricsOverride", metrics),
+  ]);
+}
