@@ -15,3 +15,10 @@ export const invoke = world.invoke as <Channel extends Invocation>(
 export function forget<Channel extends Invocation>(channel: Channel, ...payload: Payload<Channel>) {
   invoke(channel, ...payload).catch(() => {});
 }
+
+/** The fields that say something: absent, empty and false ones are not sent. */
+export function given<Fields extends object>(fields: Fields): Partial<Fields> {
+  const says = (value: unknown) => Boolean(Array.isArray(value) ? value.length : value);
+  const entries = Object.entries(fields).filter(([, value]) => says(value));
+  return Object.fromEntries(entries) as Partial<Fields>;
+}

@@ -21,6 +21,12 @@ export const media = {
 
   resolveLocalMediaBySig: (sigs: string[]) => invoke(IPC.mediaResolveBySig, { sigs }),
 
+  /** A photo that pages can't show, as one that they can. */
+  async stillOf(file: File) {
+    const [path] = await pathsOf([file]);
+    return path === undefined ? null : invoke(IPC.mediaStill, { path });
+  },
+
   localFile,
 };
 
@@ -41,6 +47,16 @@ export async function localFile(sig: string) {
   } finally {
     input.remove();
   }
+}
+
+/** The files of these contents, without those that can't be had any more. */
+export async function filesOf(sigs: string[]): Promise<File[]> {
+  const files: File[] = [];
+  for (const sig of sigs) {
+    const found = await localFile(sig).catch(() => null);
+    if (found) files.push(found.file);
+  }
+  return files;
 }
 
 /** The files that lie on disk; any other is left out. */

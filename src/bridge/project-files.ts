@@ -1,7 +1,7 @@
 import { IPC } from "../core/ipc-table.ts";
 import type { ProjectPlaceMedia } from "../core/payloads/projects.ts";
 import { invoke } from "./invoke.ts";
-import { localFile, pathsOf } from "./media.ts";
+import { filesOf, pathsOf } from "./media.ts";
 
 /** What a page does with the files in a project's folder. */
 export const projectFiles = {
@@ -41,11 +41,6 @@ export const projectFiles = {
     const options = folders ? { folders: true } : {};
     const picked = await invoke(IPC.projectsPickFiles, { id, folder, ...options });
     if (!picked) return null;
-    const files: File[] = [];
-    for (const sig of picked.sigs) {
-      const found = await localFile(sig).catch(() => null);
-      if (found) files.push(found.file);
-    }
-    return { files, linked: picked.linked };
+    return { files: await filesOf(picked.sigs), linked: picked.linked };
   },
 };

@@ -1,3 +1,5 @@
+import type { ModelPackageState } from "./answers/models.ts";
+
 /** What a page learns of the application and this computer as it loads. */
 export type DesktopInfo = {
   uiOrigin: string;
@@ -20,5 +22,5 @@ export type DesktopInfo = {
   videoQuality: ("denoise" | "upscale" | "slow_motion" | "frame_rate")[];
   /** What separates a person from the background here, if anything does. */
   person: "vision" | "app" | null;
-  modelStore: object[] | null;
+  modelStore: ModelPackageState[] | null;
 };

@@ -17,3 +17,6 @@ export const MEDIA_KEEP_MAX_CHUNK = 16 * 1024 * 1024;
 
 /** Marks the file input of a page that waits for a file of this computer; its value is the ticket. */
 export const FILE_TICKET_ATTRIBUTE = "data-tavren-file";
+
+/** The session of the pages that the application's own browser shows. */
+export const BROWSER_PARTITION = "persist:browser";

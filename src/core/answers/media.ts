@@ -21,6 +21,8 @@ export type MediaAnswers = {
   [IPC.mediaStill]: PublicMediaEntry | null;
   [IPC.mediaResolveBySig]: Record<string, PublicMediaEntry | null>;
   [IPC.mediaFile]: PublicMediaEntry | null;
+  /** Content signatures. */
+  [IPC.openFilesTake]: string[];
 
   [IPC.mediaKeepLink]: boolean;
   [IPC.mediaKeepOpen]: string;

@@ -7,13 +7,14 @@ export const BROWSER_MAX_TABS = 50;
 const platform = text(2, 32, /^[a-z][a-z0-9_]+$/);
 const accountId = word(3, 80);
 const tabId = text(1, 100);
-const webContentsId = z.int().positive();
+/** The number of the page that shows the tab. */
+const guestPageId = z.int().positive();
 
 export const ConnectorsList = z.strictObject({ platform: platform.optional() }).nullish();
 
 export const ConnectorsConnect = z.strictObject({
   platform,
-  transport: z.enum(["electron", "chrome-cdp"]).optional(),
+  transport: z.enum(["in-app", "chrome-cdp"]).optional(),
   unattachedAuth: z.boolean().optional(),
 });
 export type ConnectorsConnect = z.infer<typeof ConnectorsConnect>;
@@ -31,7 +32,7 @@ export const WorkbenchHandoffAction = z.strictObject({
 export const BrowserNavigated = z.strictObject({
   requestId: text(1, 100),
   result: z.discriminatedUnion("error", [
-    z.strictObject({ tabId, webContentsId, error: z.undefined().optional() }),
+    z.strictObject({ tabId, guestPageId, error: z.undefined().optional() }),
     z.strictObject({ error: z.enum(["no_browser", "failed"]) }),
   ]),
 });
@@ -43,7 +44,7 @@ export const BrowserTabs = z.strictObject({
     .array(
       z.strictObject({
         tabId,
-        webContentsId: webContentsId.nullable(),
+        guestPageId: guestPageId.nullable(),
         url: text(0, 4000),
         title: text(0, 500),
         active: z.boolean(),

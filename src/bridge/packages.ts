@@ -1,0 +1,110 @@
+import type { ModelPackageState } from "../core/answers/models.ts";
+
+type Rows = ModelPackageState[];
+
+/** The model packages that a page's own features need. */
+export const FEATURES = {
+  "frame-search": ["siglip2"],
+  portrait: ["depth", "portrait"],
+  denoise: ["dfn3"],
+  person: ["portrait"],
+};
+
+type Wait = { ids: string[]; refuse: (error: unknown) => void };
+
+/** What the page knows of the model packages on this computer, and what it has had fetched. */
+export class ModelPackages {
+  #rows: Rows;
+  #download: (ids: string[]) => Promise<Rows>;
+  /** Packages that this page asked for, until they are there or their download has ended. */
+  #asked = new Set<string>();
+  #listeners = new Set<(rows: Rows) => void>();
+  #waits = new Set<Wait>();
+
+  constructor(rows: Rows, download: (ids: string[]) => Promise<Rows>) {
+    this.#rows = rows;
+    this.#download = download;
+  }
+
+  get rows(): Rows {
+    return this.#rows;
+  }
+
+  /** Whether none of them is missing. A package that isn't listed needs no download. */
+  areReady(ids: string[]): boolean {
+    return ids.every((id) => isReady(this.#rows, id));
+  }
+
+  /** Takes over a newer list. */
+  take(rows: Rows): Rows {
+    const before = this.#rows;
+    this.#rows = rows;
+    for (const id of this.#asked) {
+      if (isReady(rows, id) || hasStopped(before, rows, id)) this.#asked.delete(id);
+    }
+    for (const listener of [...this.#listeners]) listener(rows);
+    return rows;
+  }
+
+  onChange(listener: (rows: Rows) => void): () => void {
+    const once = (rows: Rows) => listener(rows);
+    this.#listeners.add(once);
+    return () => {
+      this.#listeners.delete(once);
+    };
+  }
+
+  /** Whether the packages are there; if not, they are fetched. */
+  want(ids: string[]): boolean {
+    if (this.areReady(ids)) return true;
+    const wanted = ids.filter((id) => !this.#asked.has(id));
+    if (wanted.length === 0) return false;
+    for (const id of wanted) this.#asked.add(id);
+    this.#download(wanted).then(
+      (rows) => this.take(rows),
+      (error) => {
+        for (const id of wanted) this.#asked.delete(id);
+        for (const wait of this.#waits) {
+          if (wait.ids.some((id) => wanted.includes(id))) wait.refuse(error);
+        }
+      },
+    );
+    return false;
+  }
+
+  /** Has the packages fetched, and waits for them. */
+  async when(ids: string[]): Promise<void> {
+    if (this.want(ids)) return;
+    const { promise, resolve, reject: refuse } = Promise.withResolvers<void>();
+    let before = this.#rows;
+    const stop = this.onChange((rows) => {
+      if (this.areReady(ids)) return resolve();
+      const stopped = ids.find((id) => hasStopped(before, rows, id));
+      before = rows;
+      if (stopped === undefined) return;
+      const why = rowOf(rows, stopped)?.failure ?? "cancelled";
+      refuse(new Error(`${stopped} could not be downloaded (${why})`));
+    });
+    const wait = { ids, refuse };
+    this.#waits.add(wait);
+    try {
+      await promise;
+    } finally {
+      stop();
+      this.#waits.delete(wait);
+    }
+  }
+}
+
+const rowOf = (rows: Rows, id: string) => rows.find((row) => row.id === id);
+
+function isReady(rows: Rows, id: string): boolean {
+  const state = rowOf(rows, id)?.state ?? "shipped";
+  return state === "shipped" || state === "installed";
+}
+
+function hasStopped(before: Rows, now: Rows, id: string): boolean {
+  const state = rowOf(now, id)?.state;
+  const hasEnded = state === "failed" || state === "missing";
+  return hasEnded && rowOf(before, id)?.state === "downloading";
+}

@@ -1,0 +1,36 @@
+import { IPC } from "../core/ipc-table.ts";
+import type { Sent } from "../core/payloads/payloads.ts";
+import { given, invoke } from "./invoke.ts";
+
+type Asset = Extract<Sent<typeof IPC.measure>, { op: "footage" }>["asset"];
+type Range = Extract<Sent<typeof IPC.measure>, { op: "speech" }>["range"];
+type Want = Sent<typeof IPC.soundScan>["want"][number];
+
+/** What is found out about a whole film. Scans under one ticket can be stopped together. */
+export const scans = {
+  cancelScan: (ticket: string) => invoke(IPC.scanCancel, { ticket }),
+
+  measure: {
+    cuts: (sig: string, ticket?: string) =>
+      invoke(IPC.measure, { sig, op: "cuts", ...given({ ticket }) }),
+    footage: (sig: string, asset: Asset, perVideo: number, ticket?: string) =>
+      invoke(IPC.measure, { sig, op: "footage", asset, perVideo, ...given({ ticket }) }),
+    speech: (sig: string, range?: Range, ticket?: string) =>
+      invoke(IPC.measure, { sig, op: "speech", ...given({ range, ticket }) }),
+  },
+
+  soundScan: (sig: string, want: Iterable<Want>, ticket?: string) =>
+    invoke(IPC.soundScan, { sig, want: [...want], ...given({ ticket }) }),
+};
+
+export const frameScans = {
+  mouths: (sig: string, times: Iterable<number>, ticket?: string) =>
+    invoke(IPC.framesScan, { sig, kind: "mouths", times: [...times], ...given({ ticket }) }),
+  people: (sig: string, times: Iterable<number>, ticket?: string) =>
+    invoke(IPC.framesScan, { sig, kind: "people", times: [...times], ...given({ ticket }) }),
+  geometry: (sig: string, duration: number, ticket?: string) =>
+    invoke(IPC.framesScan, { sig, kind: "geometry", duration, ...given({ ticket }) }),
+};
+
+export const frameSearchIndex = (sig: string, step: number, maxFrames?: number, ticket?: string) =>
+  invoke(IPC.framesIndex, { sig, step, ...given({ maxFrames, ticket }) });
