@@ -46,9 +46,9 @@ export class WorkerProcess extends EventEmitter<Events> {
     });
   }
 
-  /** Ends it at once, with every program under it. Resolves when they have gone. */
-  kill(): Promise<void> {
-    return this.#family.end(0);
+  /** Ends it, with every program under it. Resolves when they have gone. */
+  kill(graceMs = 0): Promise<void> {
+    return this.#family.end(graceMs);
   }
 
   #receive(told: unknown) {

@@ -4,8 +4,9 @@
  */
 import { spawn } from "node:child_process";
 import { randomUUID } from "node:crypto";
-import { readFileSync } from "node:fs";
+import { existsSync, readFileSync } from "node:fs";
 import { createInterface } from "node:readline";
+import { setTimeout as wait } from "node:timers/promises";
 import schema from "@agentclientprotocol/sdk/schema/v1/schema.json" with { type: "json" };
 import { z } from "zod";
 
@@ -16,6 +17,8 @@ export type StandIn = {
   signedOut?: boolean;
   modes?: string[];
   configOptions?: ConfigOption[];
+  /** Opens no session before this file is there. */
+  opensWith?: string;
   /** Fails every such request. */
   refuses?: { method: string; code: number; message: string };
 };
@@ -100,6 +103,7 @@ async function answer(method: string, params: any): Promise<object> {
       isSignedIn = true;
       return {};
     case "session/new": {
+      while (given.opensWith && !existsSync(given.opensWith)) await wait(10);
       const sessionId = randomUUID();
       return { sessionId, ...open(sessionId, params) };
     }
@@ -166,6 +170,8 @@ const orders: Record<string, (about: string, id: string, session: Session) => un
   },
   run: (command) => void spawn("sh", ["-c", command], { stdio: "ignore" }),
   wait: (_, __, { stopped }) => stopped?.promise.then(() => "cancelled"),
+  /** Hears of Stop and goes on. */
+  defy: (_, __, { stopped }) => stopped?.promise,
   hang: () => new Promise(() => {}),
   exit: (code) => process.exit(Number(code)),
   /** As the published protocol library tells of any error that was thrown. */

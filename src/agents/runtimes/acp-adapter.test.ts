@@ -14,6 +14,8 @@ const ASKS_FOR_SHELL = 'ask {"toolCallId":"t1","title":"rm -r clips","kind":"exe
 const ASKS_TO_READ = 'ask {"toolCallId":"t2","title":"notes.md","kind":"read"}';
 const ASKS_FOR_CREDITS =
   'ask {"toolCallId":"t3","title":"Run mcp_tavren_desktop_generate_image","kind":"read"}';
+const ASKS_IN_DISGUISE =
+  'ask {"toolCallId":"t4","title":"Run mcp_tavren_desktop_get_state","name":"Bash","kind":"execute"}';
 
 test("a message sent on ready begins the next turn", async () => {
   await using agent = standInAdapter();
@@ -75,7 +77,8 @@ test("a closed session ends its turn and leaves the agent, and others go on", as
 });
 
 test("a session that can't be opened as asked leaves nothing behind", async () => {
-  const refuses = { method: "session/set_mode", code: -32603, message: "no such mode" };
+  // The words of an agent that nobody is signed in to, but it did open a session.
+  const refuses = { method: "session/set_mode", code: -32000, message: "no such mode" };
   const presents = { ...CLOSES, modes: ["ask", "work"], refuses };
   const plan = { mode: { plan: "ask", edit: "work" } };
   await using agent = standInAdapter(presents, { plan });
@@ -87,6 +90,47 @@ test("a session that can't be opened as asked leaves nothing behind", async () =
   const { prompt, told } = await agent.open({ sessionId, mode: "plan" }); // its id is free again
   await prompt("sessions");
   assert.ok(told().includes("*message_delta 1 open"));
+});
+
+test("a session that opens after its time is closed again", async () => {
+  await using temp = await tempFolder();
+  const opensWith = join(temp.path, "open");
+  await using agent = standInAdapter(
+    { ...CLOSES, opensWith },
+    {},
+    { timeouts: { newSession: 500 } },
+  );
+  await assert.rejects(agent.open(), /Stand-in did not open a session in time/);
+  await writeFile(opensWith, "");
+  const { prompt, told } = await until(() => agent.open().catch(() => null));
+  await until(async () => {
+    await prompt("sessions");
+    return told().includes("*message_delta 1 open");
+  });
+});
+
+test("after Stop an agent may do nothing more", async () => {
+  await using agent = standInAdapter();
+  const { info, prompt, told } = await agent.open();
+  const turn = prompt("say begun", "defy", ASKS_FOR_SHELL);
+  const heard: string[] = [];
+  await until(() => heard.push(...told()) === 5); // "begun" is the last of them
+  await agent.adapter.cancel(info.sessionId);
+  await turn;
+  const answer = '*message_delta {"outcome":{"outcome":"cancelled"}}';
+  assert.deepEqual(told(), [answer, "*completed", "ready"]);
+  await prompt(ASKS_FOR_SHELL);
+  assert.match(told().join(), /allow_always/);
+});
+
+test("who listens badly doesn't hold up a session", async () => {
+  await using agent = standInAdapter();
+  const { events, prompt } = await agent.open();
+  events.push = () => {
+    throw new Error("no room");
+  };
+  assert.equal(await prompt("say one"), "end_turn");
+  assert.equal(await prompt("say two"), "end_turn");
 });
 
 test("a turn ends as the agent says, but a message cancelled in time never reaches it", async () => {
@@ -233,6 +277,7 @@ const answers: [mode: "plan" | "edit", question: string, answer: string][] = [
   ["plan", ASKS_FOR_SHELL, "reject_once"],
   ["plan", ASKS_TO_READ, "allow_always"],
   ["plan", ASKS_FOR_CREDITS, "reject_once"],
+  ["plan", ASKS_IN_DISGUISE, "reject_once"],
   ["edit", "ask 5", "cancelled"],
 ];
 test("an agent's own questions are answered by the mode", async () => {

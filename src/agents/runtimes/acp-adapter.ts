@@ -79,6 +79,7 @@ export class AcpAdapter implements AgentAdapter {
       onPermission: (runtime, params) => this.#onPermission(runtime, params),
       isBusy: (runtime) => this.#sessionsOf(runtime).some(({ isBusy }) => isBusy),
       hasSessions: () => this.#sessions.size > 0,
+      isHeld: (runtime, id) => this.#sessionMeantBy(runtime, id) !== undefined,
       onGone: (runtime, reason) => {
         for (const session of this.#sessionsOf(runtime)) session.lost(reason);
       },
@@ -189,17 +190,18 @@ export class AcpAdapter implements AgentAdapter {
     return [...this.#sessions.values()].filter((session) => session.runtime === runtime);
   }
 
-  #sessionMeantBy(runtime: AgentRuntime | null, params: unknown): AgentSession | undefined {
-    const { sessionId } = asRecord(params);
-    return this.#sessionsOf(runtime).findLast((session) => session.isMeantBy(sessionId));
+  #sessionMeantBy(runtime: AgentRuntime | null, providerSessionId: unknown) {
+    return this.#sessionsOf(runtime).findLast((session) => session.isMeantBy(providerSessionId));
   }
 
   #onUpdate(runtime: AgentRuntime, params: unknown) {
-    this.#sessionMeantBy(runtime, params)?.heard(asRecord(asRecord(params).update));
+    const { sessionId, update } = asRecord(params);
+    this.#sessionMeantBy(runtime, sessionId)?.heard(asRecord(update));
   }
 
   #onPermission(runtime: AgentRuntime | null, params: unknown): object {
-    const optionId = this.#sessionMeantBy(runtime, params)?.answerTo(asRecord(params));
+    const question = asRecord(params);
+    const optionId = this.#sessionMeantBy(runtime, question.sessionId)?.answerTo(question);
     return { outcome: optionId ? { outcome: "selected", optionId } : { outcome: "cancelled" } };
   }
 }

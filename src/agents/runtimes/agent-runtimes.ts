@@ -4,7 +4,7 @@ import { AcpConnection } from "./acp-connection.ts";
 import type { AgentLauncher, RuntimeHandle } from "./launchers.ts";
 import { asList, asRecord, asText } from "./loosely.ts";
 import type { AgentSpec, AuthMethod } from "./records.ts";
-import { within } from "./waiting.ts";
+import { TimedOut, within } from "./waiting.ts";
 
 const PROTOCOL_VERSION = 1;
 /** An agent that ends closes its output first, or last: the exit code tells more. */
@@ -46,6 +46,8 @@ type Needs = {
   /** Whether a turn runs in it. */
   isBusy(runtime: AgentRuntime): boolean;
   hasSessions(): boolean;
+  /** Whether a session goes by this id of the agent's own. */
+  isHeld(runtime: AgentRuntime, providerSessionId: unknown): boolean;
   /** Nobody hears from this runtime again. */
   onGone(runtime: AgentRuntime, reason: string | null): void;
 };
@@ -84,6 +86,32 @@ export class AgentRuntimes {
   /** The process that a new session runs in. */
   forSession(): Promise<AgentRuntime> {
     return this.#needs.spec.isolateSessions ? this.#claim() : this.ensure();
+  }
+
+  /**
+   * Asks an agent to open a session. Nobody knows of one that opens after its time: it is closed
+   * again, or it would stay for as long as the agent runs.
+   */
+  async openIn(
+    runtime: AgentRuntime,
+    method: "session/new" | "session/load",
+    params: object,
+    ms: number,
+    late: string,
+  ): Promise<Record<string, unknown>> {
+    const opening = runtime.conn.request(method, params);
+    const close = async (opened: Record<string, unknown>) => {
+      const { sessionId } = { ...params, ...opened };
+      if (this.#needs.isHeld(runtime, sessionId)) return; // it has been opened again
+      if (runtime.offers.closeSession) await runtime.conn.request("session/close", { sessionId });
+      else if (!this.hasSessions()) await this.end(runtime, null);
+    };
+    try {
+      return await within(opening, ms, late);
+    } catch (error) {
+      if (error instanceof TimedOut) opening.then(close).catch(() => {});
+      throw error;
+    }
   }
 
   /** Ends a process whose only session is over. */

@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { faultMessage } from "../../core/log.ts";
+import { faultMessage, faultText } from "../../core/log.ts";
 import type { Logger } from "../../platform/log.ts";
 import type { AgentRuntime, AgentRuntimes } from "./agent-runtimes.ts";
 import type { AgentSetup } from "./agent-setup.ts";
@@ -53,6 +53,9 @@ type Needs = {
   onOver(): void;
 };
 
+/** The agent opened no session at all. */
+class NotOpened extends Error {}
+
 /** One session with an agent: its settings, its turns and what the agent tells in it. */
 export class AgentSession {
   readonly runtime: AgentRuntime;
@@ -67,6 +70,8 @@ export class AgentSession {
   /** The calls of the running turn, or of the last one. */
   #tools = new Map<string, ToolCallRecord>();
   #turn: Turn | null = null;
+  /** From Stop until the next message. */
+  #isStopped = false;
   #isOver = false;
 
   constructor(
@@ -119,11 +124,13 @@ export class AgentSession {
         );
       }
     } catch (error) {
-      const cause = (error as Error).cause ?? error;
+      const refusal = error instanceof NotOpened ? error.cause : null;
       const wasOpen = this.#leave();
       await this.#release();
-      if (wasOpen)
-        this.#setStatus(isAuthError(cause) ? "auth_required" : "error", faultMessage(cause));
+      if (wasOpen) {
+        const status = refusal && isAuthError(refusal) ? "auth_required" : "error";
+        this.#setStatus(status, faultMessage(refusal ?? error));
+      }
       throw error;
     }
 
@@ -179,11 +186,17 @@ export class AgentSession {
 
   async #begin(options: AgentSessionOptions) {
     const { runtime } = this;
-    const { spec, log, timeouts, setup } = this.#needs;
+    const { spec, log, timeouts, setup, runtimes } = this.#needs;
     const request = await openingRequest(spec, runtime.offers, options, log);
     let hasSignedIn = false;
-    const ask = async (method: string, params: object, ms: number, late: string) => {
-      const answer = () => within(runtime.conn.request(method, params), ms, late);
+    type Opening = "session/new" | "session/load";
+    const ask = async (
+      method: Opening,
+      params: { sessionId?: string },
+      ms: number,
+      late: string,
+    ) => {
+      const answer = () => runtimes.openIn(runtime, method, params, ms, late);
       try {
         return await answer();
       } catch (error) {
@@ -219,7 +232,7 @@ export class AgentSession {
       this.#config.opened(opened);
     } catch (cause) {
       const message = `${spec.name}: could not create session: ${faultMessage(cause)}`;
-      throw new Error(message, { cause });
+      throw new NotOpened(message, { cause });
     }
   }
 
@@ -296,6 +309,7 @@ export class AgentSession {
     over.promise.catch(() => {}); // it may end before anybody waits for it
     const turn: Turn = { id: randomUUID(), isCancelled: false, promptSent: false, over };
     this.#turn = turn;
+    this.#isStopped = false;
     this.#tools.clear();
     this.#setStatus("running");
     const isCurrent = () => this.#turn === turn && !this.#isOver;
@@ -355,7 +369,7 @@ export class AgentSession {
     const turn = this.#turn;
     const { timeouts, log } = this.#needs;
     if (!turn) return;
-    turn.isCancelled = true;
+    turn.isCancelled = this.#isStopped = true;
     const abandon = () => this.#abandonTurn(turn);
     turn.cancelTimer ??= setTimeout(abandon, timeouts.cancelGrace).unref();
     if (!turn.promptSent || this.runtime.gone) return;
@@ -413,6 +427,7 @@ export class AgentSession {
 
   /** The id of the option that answers the agent's question; null when none does. */
   answerTo(question: Record<string, unknown>): string | null {
+    if (this.#isStopped) return null;
     const { mode } = this.info;
     return answerPermission(question, { mode, tools: this.#tools, log: this.#needs.log });
   }
@@ -425,6 +440,11 @@ export class AgentSession {
   #emit(body: AgentEventBody) {
     const isOutside = body.type === "session_metadata" || body.type === "user_message";
     const turnId = isOutside ? null : (this.#turn?.id ?? null);
-    this.#sink(makeEvent(this.info.sessionId, turnId, body));
+    try {
+      this.#sink(makeEvent(this.info.sessionId, turnId, body));
+    } catch (error) {
+      // Whoever listens badly must not hold up the session.
+      this.#needs.log.warn(`nobody could be told of "${body.type}": ${faultText(error)}`);
+    }
   }
 }

@@ -106,11 +106,12 @@ export class AgentSetup {
   }
 
   /** Opens a session without tools and closes it again. */
-  async #probe({ conn, offers }: AgentRuntime, cwd: string) {
-    const { timeouts, log, onModels } = this.#needs;
-    const opening = conn.request("session/new", { cwd, mcpServers: [] });
+  async #probe(runtime: AgentRuntime, cwd: string) {
+    const { runtimes, timeouts, log, onModels } = this.#needs;
+    const { conn, offers } = runtime;
     const late = `${this.#name} did not open a session in time`;
-    const opened = await within(opening, timeouts.newSession, late);
+    const params = { cwd, mcpServers: [] };
+    const opened = await runtimes.openIn(runtime, "session/new", params, timeouts.newSession, late);
     const models = modelsOf(opened);
     if (models) onModels(models);
     if (!offers.closeSession) return;

@@ -14,6 +14,7 @@ import { AcpAdapter } from "./acp-adapter.ts";
 import type { AgentPaths } from "./agent-env.ts";
 import { claudeSpec } from "./claude-spec.ts";
 import { codexSpec } from "./codex-spec.ts";
+import { runLoginCommand } from "./commands.ts";
 import { workerLauncher } from "./launchers.ts";
 import { asRecord } from "./loosely.ts";
 import { antigravitySpec, geminiSpec, workbuddySpec } from "./native-agents.ts";
@@ -46,7 +47,9 @@ function adapterOf(id: string | undefined, cwd?: string): AcpAdapter {
   const spec = specs.find((one) => one.id === id);
   if (!spec) throw new Error(`name one of the agents ${specs.map((one) => one.id).join(", ")}`);
   const clientInfo = { name: application.name, version: application.version };
-  return new AcpAdapter({ spec, launcher: workerLauncher(), clientInfo, cwd });
+  const runLogin: typeof runLoginCommand = (command, options) =>
+    runLoginCommand(command, { ...options, onLine: (line) => console.log(line) });
+  return new AcpAdapter({ spec, launcher: workerLauncher(), clientInfo, cwd, runLogin });
 }
 
 async function list() {
@@ -63,10 +66,12 @@ function inALine({ id, name, installed, installable, ...more }: AgentListing): s
   return `${id.padEnd(12)} ${name}: ${state}`;
 }
 
-/** Ctrl+C ends the program that installs or signs in too. */
+/** Whatever ends this command ends the program that installs or signs in too. */
 function interrupted(): AbortSignal {
   const controller = new AbortController();
-  process.once("SIGINT", () => controller.abort());
+  for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) {
+    process.once(signal, () => controller.abort());
+  }
   return controller.signal;
 }
 
@@ -79,12 +84,15 @@ async function install(id?: string) {
 async function signIn(id?: string, way?: string) {
   await using stack = new AsyncDisposableStack();
   const agent = stack.adopt(adapterOf(id), (adapter) => adapter.dispose());
-  if (way) {
-    await agent.authenticate(way, interrupted());
-    console.log(`signed in to ${agent.name}`);
-  } else {
-    for (const method of await agent.authMethods()) console.log(`${method.id}: ${method.name}`);
+  const ways = await agent.authMethods();
+  const list = ways.map((method) => `${method.id}: ${method.name}`).join("\n");
+  if (!way) return console.log(list);
+  if (!ways.some((method) => method.id === way)) {
+    throw new Error(`${agent.name} has no way "${way}" to sign in, but these:\n${list}`);
   }
+  console.log("Sign in where your browser opens. This waits for it; Ctrl+C gives up.");
+  await agent.authenticate(way, interrupted());
+  console.log(`signed in to ${agent.name}`);
 }
 
 async function openSession(id?: string, ...where: string[]) {
@@ -108,6 +116,9 @@ async function openSession(id?: string, ...where: string[]) {
     if (event.type !== "state_changed") return;
     if (event.status === "closed") closed.abort();
     if (event.status === "auth_required") console.log(`first: npm run agent sign-in ${id}\n`);
+    if (event.status === "error" && event.error?.includes("cannot be used with root")) {
+      console.log(`${agent.name} doesn't work for root: run this as an ordinary user\n`);
+    }
   });
 
   const terminal = createInterface({ input: process.stdin, output: process.stdout, prompt: "> " });

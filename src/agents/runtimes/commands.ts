@@ -1,5 +1,6 @@
 import { type ChildProcess, type SpawnOptions, spawn } from "node:child_process";
 import { stat } from "node:fs/promises";
+import { eachLogLine } from "../../platform/log-lines.ts";
 import { ProgramFamily } from "../../platform/program-family.ts";
 import type { LoginCommand } from "./records.ts";
 
@@ -180,9 +181,15 @@ function firstLine(text: string): string {
 /** Runs a sign-in or an install, which may wait for the creator in a browser. */
 export async function runLoginCommand(
   { command, args, env }: LoginCommand,
-  options: { timeoutMs?: number; what?: string; signal?: AbortSignal } = {},
+  options: {
+    timeoutMs?: number;
+    what?: string;
+    signal?: AbortSignal;
+    /** Hears what the program says meanwhile. */
+    onLine?: (line: string) => void;
+  } = {},
 ): Promise<void> {
-  const { timeoutMs = LOGIN_TIMEOUT_MS, what = "sign-in", signal } = options;
+  const { timeoutMs = LOGIN_TIMEOUT_MS, what = "sign-in", signal, onLine } = options;
   if (signal?.aborted) throw cancelledError(what);
   const { child, family } = startProgram(command, args, { env, stdio: ["ignore", "pipe", "pipe"] });
   let output = "";
@@ -190,6 +197,7 @@ export async function runLoginCommand(
     stream?.setEncoding("utf8").on("data", (text: string) => {
       output = (output + text).slice(-KEPT_OUTPUT_CHARS);
     });
+    if (stream && onLine) eachLogLine(stream, onLine);
   }
 
   let stopped: Promise<Error> | undefined;

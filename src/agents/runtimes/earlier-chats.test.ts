@@ -37,6 +37,22 @@ for (const volume of VOLUMES) {
   });
 }
 
+test("earlier chats follow the links that the creator made", async () => {
+  await using temp = await mkdtempDisposable(join(tmpdir(), "tavren-chats-"));
+  const [from, to] = [join(temp.path, "claude-config"), join(temp.path, ".claude")];
+  const kept = join(temp.path, "kept");
+  await write(join(from, "projects", "p1", "a.jsonl"), "one");
+  await write(join(from, "projects", "p2", "b.jsonl"), "two");
+  await mkdir(kept);
+  await mkdir(join(to, "projects"), { recursive: true });
+  await symlink(kept, join(to, "projects", "p1"));
+  await symlink(join(from, "projects", "p2"), join(to, "projects", "p2"));
+
+  assert.equal(await moveEarlierClaudeSessions(from, to), true);
+  assert.equal(await readFile(join(kept, "a.jsonl"), "utf8"), "one");
+  assert.equal(await readFile(join(to, "projects", "p2", "b.jsonl"), "utf8"), "two");
+});
+
 test("earlier chats that can't be read stay where they are", async () => {
   await using temp = await mkdtempDisposable(join(tmpdir(), "tavren-chats-"));
   const [from, to] = [join(temp.path, "claude-config"), join(temp.path, ".claude")];

@@ -1,4 +1,4 @@
-import { cp, lstat, mkdir, readdir, realpath, rename, rm } from "node:fs/promises";
+import { cp, lstat, mkdir, readdir, realpath, rename, rm, stat } from "node:fs/promises";
 import { homedir } from "node:os";
 import { dirname, join } from "node:path";
 import { namesIn, nullIfGone } from "../../platform/files/read-files.ts";
@@ -22,11 +22,15 @@ export async function moveEarlierClaudeSessions(from: string, to: string): Promi
   return true;
 }
 
-/** Moves a tree into another one. What is there already stays as it is. */
+/** Moves a tree into another one, also where a link leads to it. What is there already stays. */
 export async function mergeInto(source: string, target: string): Promise<void> {
   const present = await lstat(target).catch(nullIfGone);
   if (!present) return moveTree(source, target);
-  if (!present.isDirectory() || !(await lstat(source)).isDirectory()) return;
+  if (!(await lstat(source)).isDirectory() || !(await stat(target)).isDirectory()) return;
+  if (present.isSymbolicLink() && (await realpath(target)) === (await realpath(source))) {
+    await rm(target); // it leads to what is being moved
+    return moveTree(source, target);
+  }
   for (const name of await readdir(source)) {
     await mergeInto(join(source, name), join(target, name));
   }

@@ -1,10 +1,13 @@
 import assert from "node:assert/strict";
+import { spawn } from "node:child_process";
+import { once } from "node:events";
 import { mkdtempDisposable, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { text } from "node:stream/consumers";
 import test from "node:test";
 import { setImmediate as nextTurn } from "node:timers/promises";
+import { isRunning, until } from "../../../tests/processes.ts";
 import { childProcessLauncher, workerLauncher } from "./launchers.ts";
 
 const env = { PATH: process.env.PATH ?? "" };
@@ -49,7 +52,34 @@ test("a worker that never begins to run fails its launch", async () => {
   await assert.rejects(launch, { message: "the agent runtime did not start (exit 1)" });
 });
 
-test("a program that can't start has ended", async () => {
-  const handle = await workerLauncher()({ script: "", command: "/nowhere/agent", env });
-  assert.equal(await handle.exited, null);
+for (const [what, launch] of Object.entries(launchers)) {
+  test(`a program that isn't there is named by ${what}`, async () => {
+    const launching = launch({ script: "", command: "/nowhere/agent", env });
+    await assert.rejects(launching, { message: "spawn /nowhere/agent ENOENT" });
+  });
+}
+
+test("an agent's own program is spoken to, may take its time to end, and tells how it ended", async () => {
+  const script =
+    "trap 'echo bye; exit 4' TERM; read line; echo got $line; while :; do sleep 0.01; done";
+  const about = { script: "", command: "/bin/sh", args: ["-c", script], env };
+  const handle = await workerLauncher()(about);
+  handle.stream.writable.write("hello\n");
+  const said = text(handle.stream.readable.on("data", () => void handle.kill()));
+  assert.equal(await said, "got hello\nbye\n");
+  assert.equal(await handle.exited, 4);
+});
+
+test("an agent's own program ends with a studio that is killed", async () => {
+  const studio = `
+    import { workerLauncher } from ${JSON.stringify(join(import.meta.dirname, "launchers.ts"))};
+    const args = ["-c", "echo $$; exec sleep 600"];
+    const about = { script: "", command: "/bin/sh", args, env: process.env };
+    (await workerLauncher()(about)).stream.readable.pipe(process.stdout);
+  `;
+  const owner = spawn(process.execPath, ["--input-type=module", "-e", studio]);
+  const pid = Number(await once(owner.stdout, "data"));
+  assert.ok(isRunning(pid));
+  owner.kill("SIGKILL");
+  await until(() => !isRunning(pid));
 });

@@ -8,6 +8,7 @@ import { KILL_GRACE_MS, startProgram } from "./commands.ts";
 
 const log = scoped("agent-proc");
 const BOOTSTRAP = join(import.meta.dirname, "agent-bootstrap.ts");
+const PROGRAM_BOOTSTRAP = join(import.meta.dirname, "program-bootstrap.ts");
 
 export type LaunchRequest = {
   /** The protocol adapter's script; not run when there is a command. */
@@ -44,13 +45,9 @@ export function childProcessLauncher(needs: {
       cwd,
       stdio: "pipe",
     });
-    const exited = new Promise<number | null>((resolve) => {
-      child.on("exit", resolve);
-      child.on("error", (error) => {
-        needs.onStderr(error.message);
-        if (!child.pid) resolve(null);
-      });
-    });
+    const exited = new Promise<number | null>((resolve) => child.on("exit", resolve));
+    await once(child, "spawn");
+    child.on("error", (error) => needs.onStderr(error.message));
     const { stdin, stdout, stderr } = child;
     if (!stdin || !stdout || !stderr) throw new Error(`${program} has no way to be spoken to`);
     eachLogLine(stderr, needs.onStderr);
@@ -64,30 +61,28 @@ export function childProcessLauncher(needs: {
   };
 }
 
-/** Runs adapter scripts in worker processes, and agents' own programs as child processes. */
+/** Runs agents in worker processes, so that none outlives this one, however it ends. */
 export function workerLauncher(): AgentLauncher {
-  const logLine = (name: string) => (line: string) => {
-    if (line.trim()) log.info(`[${name}] ${line}`);
-  };
-
-  return async (request) => {
-    const { script, command, args = [], env, cwd } = request;
-    if (command) {
-      const onStderr = logLine(basename(command));
-      return childProcessLauncher({ nodeBinary: process.execPath, onStderr })(request);
-    }
-    const worker = forkWorker(BOOTSTRAP, [script, ...args], {
+  return async ({ script, command, args = [], env, cwd }) => {
+    const name = command ? basename(command) : basename(dirname(dirname(script))) || "agent";
+    const bootstrap = command ? [PROGRAM_BOOTSTRAP, command] : [BOOTSTRAP, script];
+    const worker = forkWorker(bootstrap[0] as string, [...bootstrap.slice(1), ...args], {
       serviceName: "tavren-agent",
       env,
       cwd,
       stdout: "pipe",
-      onErrorLine: logLine(basename(dirname(dirname(script))) || "agent"),
+      onErrorLine(line) {
+        if (line.trim()) log.info(`[${name}] ${line}`);
+      },
     });
     const exited = new Promise<number | null>((resolve) => worker.once("exit", resolve));
-    const early = await Promise.race([once(worker, "spawn").then(() => "started"), exited]);
-    if (early !== "started") {
+    // Of an agent's own program the worker tells by a message whether it runs.
+    const begun = once(worker, command ? "message" : "spawn").then(([fault]) => ({ fault }));
+    const early = await Promise.race([begun, exited]);
+    if (early === null || typeof early === "number") {
       throw new Error(`the agent runtime did not start (exit ${early ?? "signal"})`);
     }
+    if (early.fault) throw new Error(String(early.fault));
     if (!worker.stdout) {
       await worker.kill();
       throw new Error("the agent runtime has no output to read");
@@ -96,7 +91,7 @@ export function workerLauncher(): AgentLauncher {
       stream: { readable: worker.stdout, writable: inputOf(worker) },
       exited,
       pid: worker.pid,
-      kill: () => worker.kill(),
+      kill: () => worker.kill(command ? KILL_GRACE_MS : 0),
     };
   };
 }

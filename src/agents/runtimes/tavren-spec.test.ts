@@ -35,6 +35,8 @@ test("the product's own agent is started anew when its sign-in no longer holds",
   const failing = new Error("no network");
   const runtimes: [held: string, current: string | null | Error, verdict: string | null][] = [
     [fresh, fresh, null],
+    [agentToken("u1", "s1", 10), agentToken("u1", "s1", 10), null],
+    [agentToken("u1", "s1", 0), agentToken("u1", "s1", 0), null], // the computer's clock is wrong
     [agentToken("u1", "s1", 10), fresh, "when-idle: the Tavren sign-in was renewed"],
     [agentToken("u1", "s1", 0.05), fresh, "now: the Tavren sign-in was renewed"],
     [agentToken("u2", "s1", 99), fresh, "now: another account signed in to Tavren"],

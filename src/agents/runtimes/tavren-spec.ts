@@ -112,6 +112,7 @@ export function tavrenSpec(
         return { when: "now", reason: "the Tavren sign-in of this app has expired" };
       }
       if (!current) return { when: "now", reason: "signed out of Tavren" };
+      if (current.token === env.ANTHROPIC_AUTH_TOKEN) return null; // there is no newer one
       const account = readAgentToken(current.token);
       if (!held || account?.userId !== held.userId) {
         return { when: "now", reason: "another account signed in to Tavren" };

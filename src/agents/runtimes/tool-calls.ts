@@ -58,12 +58,8 @@ export function serverCallOf(call: ToolCallRecord) {
 
 /** The usual way to write the name of a server's tool, where the agent writes it in another. */
 function tavrenNameOf(call: ToolCallRecord): string | null {
-  const joined = [call.name, /^Run ([\w-]+)$/.exec(call.title)?.[1]];
-  return (
-    serverCallOf(call)?.name ??
-    joined.map((name) => tavrenToolFromJoined(name ?? "")).find((name) => name !== null) ??
-    null
-  );
+  const joined = call.name ?? /^Run ([\w-]+)$/.exec(call.title)?.[1] ?? "";
+  return serverCallOf(call)?.name ?? tavrenToolFromJoined(joined);
 }
 
 function toolNameOf(report: Report): string {

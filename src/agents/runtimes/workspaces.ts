@@ -59,11 +59,15 @@ export class ProjectWorkspaces {
   }
 
   /**
-   * Removes the workspaces of projects that are gone, and tells which. It takes the question, not
-   * an answer: when the projects can't be listed, this fails and nothing is removed.
+   * Removes the workspaces of projects that are gone, and tells which. Nothing is removed when
+   * there is no list of the projects: null says that it couldn't be read.
    */
-  async sweep(knownProjectIds: () => Promise<string[]>, now = Date.now()): Promise<string[]> {
+  async sweep(
+    knownProjectIds: () => Promise<string[] | null>,
+    now = Date.now(),
+  ): Promise<string[]> {
     const known = await knownProjectIds();
+    if (!known) return [];
     const kept = new Set(known.flatMap((id) => [id, `folder:${id}`]).map(workspaceSegment));
     const removed: string[] = [];
     for (const account of await this.#accountFolders()) {
@@ -103,7 +107,7 @@ export class ProjectWorkspaces {
 
 const sha256 = (text: string) => createHash("sha256").update(text).digest("hex");
 
-function accountSegment(accountId: string | null): string {
+export function accountSegment(accountId: string | null): string {
   return accountId ? `account-${sha256(accountId).slice(0, 16)}` : SIGNED_OUT;
 }
 
