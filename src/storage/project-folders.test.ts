@@ -13,6 +13,7 @@ import {
 import { tmpdir } from "node:os";
 import { basename, join } from "node:path";
 import { test } from "node:test";
+import { setTimeout as sleep } from "node:timers/promises";
 import { killSaves } from "../../tests/kill-saves.ts";
 import { smallDisk } from "../../tests/small-disk.ts";
 import { ProjectFolders } from "./project-folders.ts";
@@ -23,7 +24,7 @@ async function studio(otherDisk?: string) {
   const dataRoot = otherDisk ?? join(temp.path, "projects");
   const logged: string[] = [];
   const trashed: string[] = [];
-  const start = () =>
+  const start = (more: Partial<ConstructorParameters<typeof ProjectFolders>[0]> = {}) =>
     new ProjectFolders({
       root,
       dataRoot,
@@ -32,6 +33,7 @@ async function studio(otherDisk?: string) {
         await rm(path, { recursive: true });
       },
       log: (line) => logged.push(line),
+      ...more,
     });
   return {
     root,
@@ -202,6 +204,26 @@ test("a full disk loses nothing", async (t) => {
   }
   await save("new");
   assert.ok((await saved()) === text("new"));
+});
+
+test("a failure takes back only the media that came since the project was last stored", async () => {
+  await using at = await studio();
+  const kept = join(at.root, "kept.mp4");
+  await mkdir(at.root);
+  await writeFile(kept, "film");
+  const projects = at.restart({
+    async kept(sig) {
+      if (sig === "gen:1")
+        await sleep(1100); // after a second, the book is stored on the way
+      else await rename(at.state("a"), at.state("away"));
+      if (sig === "gen:2") await writeFile(at.state("a"), "");
+      return { path: kept, name: `${sig.slice(4)}.mp4`, class: "generated" };
+    },
+  });
+  await projects.write("a", "project", film("Film"));
+  const localAssets = ["gen:1", "gen:2"].map((sig) => ({ assetId: sig, contentSig: sig }));
+  await assert.rejects(projects.write("a", "project", film("Film", { context: { localAssets } })));
+  assert.deepEqual(await readdir(join(at.root, "Film/generated")), ["gen 1.mp4"]);
 });
 
 const refusals: [id: string, part: string, text: string, error: string | null][] = [

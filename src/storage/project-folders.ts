@@ -21,7 +21,7 @@ import {
 } from "./project/checkpoints.ts";
 import { isId, isThere, ProjectIndex } from "./project/project-index.ts";
 import { isWithin } from "./project/project-layout.ts";
-import type { MediaBook, Project } from "./project/project-manifest.ts";
+import type { Project } from "./project/project-manifest.ts";
 import {
   fullAt,
   LISTING_FILE,
@@ -282,51 +282,42 @@ export class ProjectFolders {
     return this.#serial(id, async () => {
       const project = await this.#index.locate(id);
       if (!project) return null;
-      const { manifest } = project;
-      const added = await this.#work(project, async (folder, deps) => {
-        const { seen } = await follow(folder, manifest, deps.now()); // a renamed file is no new one
-        return findDrops(folder, manifest, seen, deps);
+      const added = await this.#work(project, async (deps) => {
+        const { seen } = await follow(deps); // a renamed file is no new one
+        return findDrops(seen, deps);
       });
-      const groups = await view(project.folder, manifest);
+      const groups = await view({ folder: project.folder, book: project.manifest });
       return added?.length ? { ...groups, added } : groups;
     });
   }
 
   async createGroup(id: string, group: string): Promise<GroupsView> {
-    return (await this.#changeGroups(id, (folder) => createGroup(folder, group))).view;
+    return (await this.#changeGroups(id, (deps) => createGroup(group, deps))).view;
   }
 
   async renameGroup(id: string, from: string, to: string): Promise<GroupsView> {
-    const done = await this.#changeGroups(id, (folder, book) =>
-      renameGroup(folder, book, from, to),
-    );
-    return done.view;
+    return (await this.#changeGroups(id, (deps) => renameGroup(from, to, deps))).view;
   }
 
   /** Moves the group's folder to the trash. Answers also the assets that went with it. */
   async removeGroup(id: string, group: string): Promise<{ view: GroupsView; removed: string[] }> {
-    const { view, result } = await this.#changeGroups(id, (folder, book, { trash }) =>
-      removeGroup(folder, book, group, trash),
-    );
+    const { view, result } = await this.#changeGroups(id, (deps) => removeGroup(group, deps));
     return { view, removed: result };
   }
 
   /** Puts assets of the editor into media groups. */
   async placeMedia(id: string, items: Placement[]): Promise<GroupsView> {
-    const done = await this.#changeGroups(id, (folder, book, deps) =>
-      place(folder, book, items, deps),
-    );
-    return done.view;
+    return (await this.#changeGroups(id, (deps) => place(items, deps))).view;
   }
 
   async #changeGroups<T>(
     id: string,
-    change: (folder: string, book: MediaBook, deps: MediaDeps) => Promise<T>,
+    change: (deps: MediaDeps) => Promise<T>,
   ): Promise<{ view: GroupsView; result: T }> {
-    const done = await this.workOnMedia(id, async (folder, { manifest }, deps) => {
-      await follow(folder, manifest, deps.now());
-      const result = await change(folder, manifest, deps);
-      return { view: await view(folder, manifest), result };
+    const done = await this.workOnMedia(id, async (deps) => {
+      await follow(deps);
+      const result = await change(deps);
+      return { view: await view(deps), result };
     });
     return done ?? noSuchProject();
   }
@@ -337,13 +328,13 @@ export class ProjectFolders {
    */
   workOnMedia<T>(
     id: string,
-    job: (folder: string, project: Project, deps: MediaDeps) => Promise<T>,
+    job: (deps: MediaDeps, project: Project) => Promise<T>,
   ): Promise<T | null> {
     return this.#serial(id, async () => {
       const project = await this.#index.locate(id);
       if (!project) return null;
-      const done = await this.#work(project, async (folder, deps) => ({
-        result: await job(folder, project, deps),
+      const done = await this.#work(project, async (deps) => ({
+        result: await job(deps, project),
       }));
       if (!done) throw new Error("the project's disk is away: connect it, then try again");
       return done.result;
@@ -393,9 +384,9 @@ export class ProjectFolders {
     timeline: Timeline,
     { opening, failed }: { opening: boolean; failed?: (error: Error) => void },
   ): Promise<Timeline> {
-    const job = (folder: string, deps: MediaDeps) => {
+    const job = (deps: MediaDeps) => {
       this.#awaited.set(project.id, deps.awaited);
-      return tidy(folder, project.manifest, timeline, opening, deps);
+      return tidy(timeline, opening, deps);
     };
     return (await this.#work(project, job, failed)) ?? timeline;
   }
@@ -406,7 +397,7 @@ export class ProjectFolders {
    */
   async #work<T>(
     project: Project,
-    job: (folder: string, deps: MediaDeps) => Promise<T>,
+    job: (deps: MediaDeps) => Promise<T>,
     failed: (error: Error) => void = (error) => {
       throw error;
     },
@@ -426,6 +417,8 @@ export class ProjectFolders {
     };
     const deps: MediaDeps = {
       ...this.#sources,
+      folder,
+      book: project.manifest,
       linkable,
       save,
       made: [],
@@ -434,10 +427,10 @@ export class ProjectFolders {
     };
     let result: T;
     try {
-      result = await job(folder, deps);
+      result = await job(deps);
       await save();
     } catch (error) {
-      await removeMade(folder, deps.made);
+      await removeMade(deps);
       throw error;
     }
     for (const error of deps.failures) failed(error as Error);

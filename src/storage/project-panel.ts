@@ -18,13 +18,13 @@ export function createPanel(projects: ProjectFolders) {
   /** What was done before a failure is stored too. */
   async function change<T>(
     id: string,
-    job: (folder: string, project: Project, deps: MediaDeps) => Promise<T>,
+    job: (deps: MediaDeps, project: Project) => Promise<T>,
   ): Promise<{ result: T; view: PanelView }> {
-    const done = await projects.workOnMedia(id, async (folder, project, deps) => {
-      const { seen } = await follow(folder, project.manifest, deps.now());
+    const done = await projects.workOnMedia(id, async (deps, project) => {
+      const { seen } = await follow(deps);
       try {
-        const result = await job(folder, project, deps);
-        return { result, view: await panelView(folder, project.manifest, seen) };
+        const result = await job(deps, project);
+        return { result, view: await panelView(deps, seen) };
       } catch (error) {
         return { error };
       }
@@ -37,64 +37,53 @@ export function createPanel(projects: ProjectFolders) {
   return {
     /** The panel, with what the creator did in the folder meanwhile. Null for no such project. */
     panel(id: string): Promise<(PanelView & PanelNews) | null> {
-      return projects.workOnMedia(id, async (folder, { manifest }, deps) => {
-        const now = deps.now();
-        const found = await follow(folder, manifest, now, true);
-        const renamed = namesFromFinder(manifest);
-        const content = await takeNewContent(folder, manifest, { ...found, now }, deps);
-        const removed = [...found.removed, ...content.removed];
+      return projects.workOnMedia(id, async (deps) => {
+        const { book } = deps;
+        const look = await follow(deps, true);
+        const renamed = namesFromFinder(book);
+        const content = await takeNewContent(look, deps);
+        const removed = [...look.removed, ...content.removed];
         return {
-          ...(await panelView(folder, manifest, found.seen)),
+          ...(await panelView(deps, look.seen)),
           ...(content.added.length && { added: content.added }),
           ...(renamed.size && { renamed: Object.fromEntries(renamed) }),
           ...(removed.length && { removed }),
-          ...(manifest.replaced && { replaced: manifest.replaced }),
+          ...(book.replaced && { replaced: book.replaced }),
         };
       });
     },
 
     async renameFile(id: string, path: string, name: string) {
-      const { result, view } = await change(id, (folder, { manifest }) =>
-        renameFile(folder, manifest, path, name),
-      );
+      const { result, view } = await change(id, (deps) => renameFile(path, name, deps));
       return { ...view, ...result };
     },
 
     async moveFiles(id: string, paths: string[], into: string) {
-      const done = await change(id, (folder, { manifest }) =>
-        moveFiles(folder, manifest, paths, into),
-      );
-      return done.view;
+      return (await change(id, (deps) => moveFiles(paths, into, deps))).view;
     },
 
     /** `inUse` are signatures that the editor still needs, beside those that the timeline shows. */
     async removeFiles(id: string, paths: string[], inUse: string[]) {
-      const { result, view } = await change(id, async (folder, project, { trash }) => {
+      const { result, view } = await change(id, async (deps, project) => {
         const timeline = (await storedTimeline(project)) ?? {};
         const needed = new Set([...inUse, ...mediaShownBy(timeline).keys()]);
-        return removeFiles(folder, project.manifest, paths, needed, trash);
+        return removeFiles(paths, needed, deps);
       });
       return { ...view, ...result };
     },
 
     async trashFiles(id: string, paths: string[]) {
-      const { result, view } = await change(id, (folder, { manifest }, { trash }) =>
-        trashFiles(folder, manifest, paths, trash),
-      );
+      const { result, view } = await change(id, (deps) => trashFiles(paths, deps));
       return { ...view, ...result };
     },
 
     async addFiles(id: string, paths: string[], into: string) {
-      const { result, view } = await change(id, (folder, _project, { linkable }) =>
-        linkFiles(folder, paths, into, linkable),
-      );
+      const { result, view } = await change(id, (deps) => linkFiles(paths, into, deps));
       return { view, added: result };
     },
 
     relinkFile(id: string, path: string, chosen: string) {
-      return change(id, (folder, { manifest }, deps) =>
-        relinkFile(folder, manifest, path, chosen, deps),
-      );
+      return change(id, (deps) => relinkFile(path, chosen, deps));
     },
 
     async searchFiles(id: string, query: string) {

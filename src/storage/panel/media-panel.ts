@@ -8,6 +8,7 @@ import { kindFor } from "../media/media-kinds.ts";
 import { kindAt, LUTS_DIR, MEDIA_DIR, parentOf, STAT_BATCH } from "../project/project-layout.ts";
 import type { MediaBook, MediaEntry } from "../project/project-manifest.ts";
 import { isPartialName } from "../project-media/media-book.ts";
+import type { ProjectMedia } from "../project-media/media-deps.ts";
 import type { Seen } from "../project-media/media-follow.ts";
 import { type FoundFile, walkMade, walkMedia } from "../project-media/media-walk.ts";
 import { TOP_FOLDERS } from "./panel-paths.ts";
@@ -22,8 +23,7 @@ export function shown({ media }: MediaBook, path: string): MediaEntry | undefine
  * entries isn't looked at again.
  */
 export async function panelView(
-  folder: string,
-  book: MediaBook,
+  { folder, book }: ProjectMedia,
   seen = new Map<MediaEntry, Seen>(),
 ): Promise<PanelView> {
   const [media, made, looks] = await Promise.all([

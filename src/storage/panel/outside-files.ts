@@ -6,7 +6,6 @@ import { makeUnderFreeName } from "../../platform/files/new-files.ts";
 import { nullIfGone } from "../../platform/files/read-files.ts";
 import { kindFor } from "../media/media-kinds.ts";
 import { makeFolder, mediaPath } from "../project/project-layout.ts";
-import type { MediaBook } from "../project/project-manifest.ts";
 import { isPartialName } from "../project-media/media-book.ts";
 import type { MediaDeps } from "../project-media/media-deps.ts";
 import { aim, linkFileOrFallback } from "../project-media/media-links.ts";
@@ -22,10 +21,9 @@ const MAX_LINK_DEPTH = 8;
  * paths of the links. Single media come into a project through the editor's own list.
  */
 export async function linkFiles(
-  folder: string,
   given: string[],
   into: string,
-  linkable: MediaDeps["linkable"],
+  { folder, linkable }: MediaDeps,
 ): Promise<string[]> {
   const top = await groupAt(folder, into);
   if (top === null) throw new Error("files are added only into the media folder");
@@ -78,11 +76,9 @@ export async function linkFiles(
 
 /** Leads a link to where the creator says that its original lies now. Only the same content will do. */
 export async function relinkFile(
-  folder: string,
-  book: MediaBook,
   linkPath: string,
   chosen: string,
-  { linkable, register }: Pick<MediaDeps, "linkable" | "register">,
+  { folder, book, linkable, register }: MediaDeps,
 ): Promise<Relinked> {
   const { path, place } = await ownPath(folder, linkPath);
   const entry = shown(book, path);

@@ -18,7 +18,7 @@ import {
 } from "../project/project-layout.ts";
 import type { MediaBook, MediaEntry } from "../project/project-manifest.ts";
 import { tombstone } from "../project-media/media-book.ts";
-import type { MediaSources } from "../project-media/media-deps.ts";
+import type { MediaDeps, ProjectMedia } from "../project-media/media-deps.ts";
 import { letGo, moveEntry } from "../project-media/media-links.ts";
 import { shown } from "./media-panel.ts";
 import { groupAt, ownPath } from "./panel-paths.ts";
@@ -26,14 +26,11 @@ import { groupAt, ownPath } from "./panel-paths.ts";
 const MOVABLE = ["link", "file", "copy", "generated", "library"];
 const MOVABLE_FROM = [MEDIA_DIR, GENERATED_DIR, LIBRARY_DIR];
 
-type Trash = MediaSources["trash"];
-
 /** Gives a file another name. Its kind of file stays, whatever the creator types. */
 export async function renameFile(
-  folder: string,
-  book: MediaBook,
   from: string,
   name: string,
+  { folder, book }: ProjectMedia,
 ): Promise<RenamedFile> {
   const { path, place } = await ownFile(folder, from);
   if (topOf(path) === LUTS_DIR) throw new Error("a LUT keeps its name");
@@ -57,7 +54,7 @@ export async function renameFile(
 }
 
 /** Moves files into a media group. What was made or came from the library is the creator's copy there. */
-export async function moveFiles(folder: string, book: MediaBook, paths: string[], into: string) {
+export async function moveFiles(paths: string[], into: string, { folder, book }: ProjectMedia) {
   const group = await groupAt(folder, into);
   if (group === null) throw new Error("media moves only into the media folder");
   for (const one of paths) {
@@ -80,11 +77,9 @@ export async function moveFiles(folder: string, book: MediaBook, paths: string[]
  * `inUse` that have no other file here.
  */
 export async function removeFiles(
-  folder: string,
-  book: MediaBook,
   paths: string[],
   inUse: ReadonlySet<string>,
-  trash: Trash,
+  { folder, book, trash }: MediaDeps,
 ): Promise<Removal> {
   const removed: string[] = [];
   const trashed: string[] = [];
@@ -107,7 +102,7 @@ export async function removeFiles(
           await trash(file);
           trashed.push(path);
         };
-        const isGone = (await letGo(folder, entry, { trash: noteTrashed })) === "gone";
+        const isGone = (await letGo(entry, { folder, trash: noteTrashed })) === "gone";
         if (isGone) drop(book, entry);
       }
       removed.push(entry.assetId);
@@ -120,10 +115,8 @@ export async function removeFiles(
 
 /** Moves files to the trash, the creator's own too. Of a link only the link goes. */
 export async function trashFiles(
-  folder: string,
-  book: MediaBook,
   paths: string[],
-  trash: Trash,
+  { folder, book, trash }: MediaDeps,
 ): Promise<Removal> {
   const removed: string[] = [];
   const trashed: string[] = [];
@@ -151,7 +144,7 @@ export async function trashFiles(
 }
 
 /** A render may have a folder beside it, of its own name, with the page that it was made from. */
-async function trashPageOf(path: string, place: string, trash: Trash) {
+async function trashPageOf(path: string, place: string, trash: MediaDeps["trash"]) {
   const extension = extname(place);
   if (topOf(path) !== RENDERS_DIR || !extension) return;
   const page = place.slice(0, -extension.length);

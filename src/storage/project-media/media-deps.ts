@@ -1,5 +1,5 @@
 import type { MediaProbe } from "../media/media-facts.ts";
-import type { MediaEntry } from "../project/project-manifest.ts";
+import type { MediaEntry, ProjectManifest } from "../project/project-manifest.ts";
 
 /** A creator's file as it is now. */
 export type Original = { path: string; size: number; mtimeMs: number; dev: number; ino: number };
@@ -29,16 +29,24 @@ export type MediaSources = {
   now: () => number;
 };
 
-/** One piece of work on a project's media. */
-export type MediaDeps = MediaSources & {
-  /** Whether a link may lead there: not to what the system keeps for itself. */
-  linkable: (path: string) => boolean;
-  /** The entries whose files were made since the book was stored: without it they go again. */
-  made: MediaEntry[];
-  /** Stores the book as it is now. */
-  save: () => Promise<void>;
-  /** The signatures of media that aren't on this computer yet. */
-  awaited: Set<string>;
-  /** What went wrong with single media. */
-  failures: unknown[];
+/** The media of one project. */
+export type ProjectMedia = {
+  /** The real path of the project's folder. */
+  folder: string;
+  book: ProjectManifest;
 };
+
+/** One piece of work on a project's media. */
+export type MediaDeps = MediaSources &
+  ProjectMedia & {
+    /** Whether a link may lead there: not to what the system keeps for itself. */
+    linkable: (path: string) => boolean;
+    /** The entries whose files were made since the book was stored: without it they go again. */
+    made: MediaEntry[];
+    /** Stores the book as it is now. */
+    save: () => Promise<void>;
+    /** The signatures of media that aren't on this computer yet. */
+    awaited: Set<string>;
+    /** What went wrong with single media. */
+    failures: unknown[];
+  };

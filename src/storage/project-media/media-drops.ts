@@ -7,8 +7,8 @@ import { sideBySide } from "../../platform/files/side-by-side.ts";
 import type { MediaFacts } from "../media/media-facts.ts";
 import { ALL_MEDIA_KINDS } from "../media/media-kinds.ts";
 import { kindAt } from "../project/project-layout.ts";
-import type { MediaBook, MediaEntry } from "../project/project-manifest.ts";
-import type { MediaSources } from "./media-deps.ts";
+import type { MediaEntry } from "../project/project-manifest.ts";
+import type { MediaDeps, MediaSources } from "./media-deps.ts";
 import { factsOfFile, factsOfLink, newEntry } from "./media-entry.ts";
 import type { Seen } from "./media-follow.ts";
 import { discover, type WalkItem } from "./media-walk.ts";
@@ -32,12 +32,11 @@ export type Claims = {
  * tells where the book's files were a moment ago.
  */
 export async function findDrops(
-  folder: string,
-  book: MediaBook,
   seen: Map<MediaEntry, Seen>,
-  deps: MediaSources,
+  deps: MediaDeps,
   { waiting = [], untaken = [] }: Claims = {},
 ): Promise<ListedAsset[]> {
+  const { folder, book } = deps;
   const found = await discover(folder, book, deps.now());
   const places = new Map(Array.from(seen, ([{ entryIno }, { place }]) => [entryIno, place]));
   const waitingBySig = new Map(waiting.map((asset) => [asset.sig, asset]));

@@ -13,8 +13,9 @@ import {
   SETTLED_MS,
   STAT_BATCH,
 } from "../project/project-layout.ts";
-import type { MediaBook, MediaEntry } from "../project/project-manifest.ts";
+import type { MediaEntry } from "../project/project-manifest.ts";
 import { forget } from "./media-book.ts";
+import type { MediaDeps } from "./media-deps.ts";
 import { lookAt, type WalkItem, walkMedia } from "./media-walk.ts";
 
 /** What lies at an entry's place. Of what can't be read now, nothing is known. */
@@ -28,6 +29,9 @@ export type Seen = {
 /** An asset that went because another file took its place. */
 export type Replaced = { assetId: string; path: string };
 
+/** What a look at the files of a media book found. */
+export type Look = Awaited<ReturnType<typeof follow>>;
+
 /** How much later than its entry a file may be born: the clocks of disks are coarse. */
 const BIRTH_SLACK_MS = 1000;
 
@@ -36,7 +40,8 @@ const BIRTH_SLACK_MS = 1000;
  * have gone. Only a `thorough` look sees that another file took an asset's place: without one,
  * whatever lies there is still its file. Answers also what lies at the places of the others.
  */
-export async function follow(folder: string, book: MediaBook, now: number, thorough = false) {
+export async function follow({ folder, book, now }: MediaDeps, thorough = false) {
+  const lookedAt = now();
   const { seen, unreadable } = await lookAtPlaces(folder, book.media);
   const missing = new Set(
     book.media.filter(
@@ -49,13 +54,13 @@ export async function follow(folder: string, book: MediaBook, now: number, thoro
   const mayHaveMoved = (entry: MediaEntry) =>
     missing.has(entry) || (inMedia(entry) && isOther(seen.get(entry), entry));
   const strays = new Set(thorough || missing.size > 0 ? book.media.filter(mayHaveMoved) : []);
-  if (strays.size === 0) return { seen, removed, replaced, vanished };
+  if (strays.size === 0) return { lookedAt, seen, removed, replaced, vanished };
 
   const walk = await walkMedia(folder);
   const items = await lookAt(walk.files);
   const isWhole = walk.isWhole && items.length === walk.files.length;
   const taken = new Set(book.media.filter((one) => !strays.has(one)).map(({ path }) => path));
-  const findFile = fileFinder(items, now);
+  const findFile = fileFinder(items, lookedAt);
   const isFree = ({ path }: WalkItem) => !taken.has(path);
   for (const entry of strays) {
     const item = inMedia(entry) && findFile(entry, missing.has(entry), isFree);
@@ -77,18 +82,13 @@ export async function follow(folder: string, book: MediaBook, now: number, thoro
     else vanished.push(entry);
   }
   forget(book, removed);
-  return { seen, removed, replaced, vanished };
+  return { lookedAt, seen, removed, replaced, vanished };
 }
 
-/**
- * Drops the assets whose files got new content, which is another asset. `sign` answers a file's
- * signature, `now` is when the files were looked at.
- */
+/** Drops the assets whose files had got new content when they were `seen`: that is another asset. */
 export async function rewritten(
-  book: MediaBook,
-  seen: Map<MediaEntry, Seen>,
-  sign: (file: string) => Promise<string | null>,
-  now: number,
+  { lookedAt, seen }: Pick<Look, "lookedAt" | "seen">,
+  { book, register }: MediaDeps,
 ): Promise<Replaced[]> {
   const replaced = await sideBySide(book.media, STAT_BATCH, async (entry) => {
     const { assetId, path, kind } = entry;
@@ -97,9 +97,9 @@ export async function rewritten(
     if (!isContentSig(entry.sig)) return [];
     // An empty file is one that some program has just begun to write.
     if (!place || !file?.isFile() || file.size === 0 || isSame(file, entry)) return [];
-    if (Math.abs(now - file.mtimeMs) <= settledMs) return [];
-    const sig = await sign(place).catch(() => null);
-    if (sig === null) return [];
+    if (Math.abs(lookedAt - file.mtimeMs) <= settledMs) return [];
+    const sig = (await register(place).catch(() => null))?.contentSig;
+    if (sig === undefined) return [];
     if (sig !== entry.sig) return [{ assetId, path }];
     entry.size = file.size;
     entry.mtimeMs = file.mtimeMs;

@@ -11,9 +11,8 @@ import {
   placeOf,
   under,
 } from "../project/project-layout.ts";
-import type { MediaBook } from "../project/project-manifest.ts";
 import { tombstone } from "./media-book.ts";
-import type { MediaDeps } from "./media-deps.ts";
+import type { MediaDeps, ProjectMedia } from "./media-deps.ts";
 import { isInPlace, moveEntry } from "./media-links.ts";
 import { arrive, enter, giveTo } from "./media-mirror.ts";
 import { walkMedia } from "./media-walk.ts";
@@ -21,7 +20,7 @@ import { walkMedia } from "./media-walk.ts";
 /** An asset of the editor, and the media group that its file shall lie in. */
 export type Placement = { assetId: string; sig: string; label: string; group: string };
 
-export async function view(folder: string, book: MediaBook): Promise<GroupsView> {
+export async function view({ folder, book }: ProjectMedia): Promise<GroupsView> {
   const { groups } = await walkMedia(folder);
   const shown = book.media.filter((entry) => inMedia(entry) && !entry.hidden);
   const assets = Object.fromEntries(shown.map(({ assetId, path }) => [assetId, groupOf(path)]));
@@ -29,27 +28,17 @@ export async function view(folder: string, book: MediaBook): Promise<GroupsView>
 }
 
 /** Puts assets of the editor into media groups. Those not on this computer yet come later. */
-export async function place(
-  folder: string,
-  book: MediaBook,
-  items: Placement[],
-  deps: MediaDeps,
-): Promise<void> {
-  const removed = new Set(book.removed);
+export async function place(items: Placement[], deps: MediaDeps): Promise<void> {
+  const removed = new Set(deps.book.removed);
   for (const { group: wish, ...asset } of items) {
     const group = normalizeGroup(wish);
     if (group === null || removed.has(asset.assetId)) continue;
-    await placeOne(folder, book, asset, group, deps).catch((error) => deps.failures.push(error));
+    await placeOne(asset, group, deps).catch((error) => deps.failures.push(error));
   }
 }
 
-async function placeOne(
-  folder: string,
-  book: MediaBook,
-  asset: Omit<Placement, "group">,
-  group: string,
-  deps: MediaDeps,
-) {
+async function placeOne(asset: Omit<Placement, "group">, group: string, deps: MediaDeps) {
+  const { folder, book } = deps;
   const spare = book.media.find(({ hidden, sig }) => hidden && sig === asset.sig);
   const entry = book.media.find(({ assetId }) => assetId === asset.assetId) ?? spare;
   if (entry?.hidden && entry === spare) {
@@ -62,22 +51,21 @@ async function placeOne(
       await moveEntry(folder, entry, group, entry.name);
     }
   } else if (asset.sig) {
-    const arrived = await arrive(folder, { ...asset, inIndex: true }, group, deps);
+    const arrived = await arrive({ ...asset, inIndex: true }, group, deps);
     if (arrived && arrived !== "pending") enter(book, { ...arrived, confirmed: false });
   }
 }
 
-export async function createGroup(folder: string, text: string): Promise<string> {
+export async function createGroup(text: string, { folder }: ProjectMedia): Promise<string> {
   const group = groupNamed(text);
   await makeFolder(folder, mediaPath(group, ""));
   return group;
 }
 
 export async function renameGroup(
-  folder: string,
-  book: MediaBook,
   from: string,
   to: string,
+  { folder, book }: ProjectMedia,
 ): Promise<string> {
   const former = groupNamed(from);
   const group = groupNamed(to);
@@ -97,10 +85,8 @@ export async function renameGroup(
 
 /** Moves a group's folder to the trash and answers the assets that went with it. */
 export async function removeGroup(
-  folder: string,
-  book: MediaBook,
   text: string,
-  trash: (path: string) => Promise<void>,
+  { folder, book, trash }: MediaDeps,
 ): Promise<string[]> {
   const group = groupNamed(text);
   const target = await placeOf(folder, mediaPath(group, ""));

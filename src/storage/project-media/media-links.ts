@@ -38,11 +38,10 @@ export async function linkFileOrFallback(
 
 /** Brings an original into a media group. */
 export async function makeLink(
-  folder: string,
-  group: string,
   asset: WantedMedia,
+  group: string,
   original: Original,
-  now: () => number,
+  { folder, now }: MediaDeps,
 ): Promise<MediaEntry> {
   const place = await makeFolder(folder, mediaPath(group, ""));
   return makeUnderFreeName(place, linkName(asset.label, original.path), async (path) => {
@@ -54,10 +53,9 @@ export async function makeLink(
 
 /** Copies a file of the media keep to the top folder of its kind. */
 export async function makeCopy(
-  folder: string,
   asset: WantedMedia,
   kept: KeptFile,
-  now: () => number,
+  { folder, now }: MediaDeps,
 ): Promise<MediaEntry> {
   const top = kept.class === "copy" ? MEDIA_DIR : KIND_DIRS[kept.class];
   const place = await makeFolder(folder, top);
@@ -70,10 +68,9 @@ export async function makeCopy(
 
 /** Notes a file that lies in the project already. Null when it lies in no folder of media. */
 export async function noteInside(
-  folder: string,
   asset: WantedMedia,
   file: string,
-  now: () => number,
+  { folder, now }: MediaDeps,
 ): Promise<MediaEntry | null> {
   const path = pathInside(folder, file);
   const kind = path && kindAt(path);
@@ -99,7 +96,8 @@ export async function moveEntry(folder: string, entry: MediaEntry, group: string
 }
 
 /** Leads a link that is broken to where a file of its content lies now. */
-export async function repoint(folder: string, entry: MediaEntry, place: string, deps: MediaDeps) {
+export async function repoint(entry: MediaEntry, place: string, deps: MediaDeps) {
+  const { folder } = deps;
   const original = await deps.original(entry.sig);
   if (!original || !(isWithin(folder, original.path) || deps.linkable(original.path))) return;
   await aim(folder, entry, place, original);
@@ -118,9 +116,8 @@ export async function aim(folder: string, entry: MediaEntry, place: string, orig
 
 /** Takes an entry's file out of the project. The creator's own files stay, and are only hidden. */
 export async function letGo(
-  folder: string,
   entry: MediaEntry,
-  deps: Pick<MediaDeps, "trash">,
+  { folder, trash }: Pick<MediaDeps, "folder" | "trash">,
 ): Promise<"gone" | "hidden"> {
   if (keepsFile(entry)) {
     entry.hidden = true;
@@ -130,7 +127,7 @@ export async function letGo(
   const place = await placeOf(folder, entry.path);
   const found = await lstat(place).catch(nullIfGone);
   if (entry.kind !== "link") {
-    if (found) await deps.trash(place);
+    if (found) await trash(place);
   } else if (found?.isSymbolicLink()) {
     await rm(place);
   }
@@ -138,8 +135,8 @@ export async function letGo(
 }
 
 /** Removes what was made for entries that the book doesn't get. */
-export async function removeMade(folder: string, entries: MediaEntry[]) {
-  for (const { path } of entries) {
+export async function removeMade({ folder, made }: MediaDeps) {
+  for (const { path } of made) {
     await rm(await placeOf(folder, path), { force: true }).catch(() => {});
   }
 }

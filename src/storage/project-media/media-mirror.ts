@@ -14,24 +14,23 @@ const SAVE_EVERY_MS = 1000;
  * on this computer yet.
  */
 export async function arrive(
-  folder: string,
   wanted: WantedMedia,
   group: string,
   deps: MediaDeps,
 ): Promise<MediaEntry | null | "pending"> {
   const original = await deps.original(wanted.sig);
-  const isInside = original !== null && isWithin(folder, original.path);
+  const isInside = original !== null && isWithin(deps.folder, original.path);
   if (isInside) {
-    const noted = await noteInside(folder, wanted, original.path, deps.now);
+    const noted = await noteInside(wanted, original.path, deps);
     if (noted || !wanted.inIndex) return noted;
   }
   let entry: MediaEntry;
   if (original && wanted.inIndex && (isInside || deps.linkable(original.path))) {
-    entry = await makeLink(folder, group, wanted, original, deps.now);
+    entry = await makeLink(wanted, group, original, deps);
   } else {
     const kept = await deps.kept(wanted.sig);
     if (!kept) return original ? null : "pending";
-    entry = await makeCopy(folder, wanted, kept, deps.now);
+    entry = await makeCopy(wanted, kept, deps);
   }
   deps.made.push(entry);
   return entry;
@@ -41,13 +40,9 @@ export async function arrive(
  * Makes a project's folder hold what its timeline wants. One medium that fails doesn't keep the
  * others away.
  */
-export async function mirror(
-  folder: string,
-  book: MediaBook,
-  wanted: WantedMedia[],
-  deps: MediaDeps,
-): Promise<void> {
-  await releaseUnwanted(folder, book, wanted, deps);
+export async function mirror(wanted: WantedMedia[], deps: MediaDeps): Promise<void> {
+  const { folder, book } = deps;
+  await releaseUnwanted(wanted, deps);
 
   const byId = firstBy("assetId", book.media);
   const bySig = firstBy("sig", book.media);
@@ -74,7 +69,7 @@ export async function mirror(
       return;
     }
     deps.awaited.add(sig); // first: it may land while it is looked for
-    const arrived = await arrive(folder, asset, "", deps);
+    const arrived = await arrive(asset, "", deps);
     if (arrived === "pending") return;
     deps.awaited.delete(sig);
     if (!arrived || !enter(book, arrived)) return;
@@ -111,12 +106,7 @@ export function enter(book: MediaBook, entry: MediaEntry): boolean {
 }
 
 /** Clears out what nothing names any more. */
-export async function prune(
-  folder: string,
-  book: MediaBook,
-  wanted: WantedMedia[],
-  deps: MediaDeps,
-) {
+export async function prune(wanted: WantedMedia[], deps: MediaDeps) {
   const wantedIds = new Set(wanted.map(({ assetId }) => assetId));
   const wantedSigs = new Set(wanted.map(({ sig }) => sig));
   const isNeeded = (entry: MediaEntry) =>
@@ -125,17 +115,15 @@ export async function prune(
     entry.confirmed === false ||
     (entry.kind === "file" && entry.inIndex) ||
     (entry.hidden && keepsFile(entry));
-  const leaving = book.media.filter((entry) => !isNeeded(entry));
-  await dismiss(folder, book, leaving, deps);
+  await dismiss(
+    deps.book.media.filter((entry) => !isNeeded(entry)),
+    deps,
+  );
 }
 
 /** Lets go of what the editor listed and doesn't any more. The rest is left to `prune`. */
-async function releaseUnwanted(
-  folder: string,
-  book: MediaBook,
-  wanted: WantedMedia[],
-  deps: MediaDeps,
-) {
+async function releaseUnwanted(wanted: WantedMedia[], deps: MediaDeps) {
+  const { book } = deps;
   const wantedById = new Map(wanted.map((asset) => [asset.assetId, asset]));
   const wantedSigs = new Set(wanted.map(({ sig }) => sig));
   const leaving: MediaEntry[] = [];
@@ -156,17 +144,18 @@ async function releaseUnwanted(
       leaving.push(entry);
     }
   }
-  await dismiss(folder, book, leaving, deps);
+  await dismiss(leaving, deps);
 }
 
 /** The stored book loses them before their files go: else it would take them for deleted outside. */
-async function dismiss(folder: string, book: MediaBook, entries: MediaEntry[], deps: MediaDeps) {
+async function dismiss(entries: MediaEntry[], deps: MediaDeps) {
+  const { book } = deps;
   const leaving = entries.filter((entry) => !keepsFile(entry));
   drop(book, leaving);
   if (leaving.length > 0) await deps.save();
   for (const entry of entries) {
     try {
-      await letGo(folder, entry, deps);
+      await letGo(entry, deps);
     } catch (error) {
       deps.failures.push(error);
       book.media.push(entry);

@@ -6,7 +6,7 @@ import { noteSwaps, settleSwaps } from "./asset-swaps.ts";
 import { namesFromFinder } from "./media-book.ts";
 import type { MediaDeps } from "./media-deps.ts";
 import { type Claims, findDrops } from "./media-drops.ts";
-import { follow, type Replaced, rewritten, type Seen } from "./media-follow.ts";
+import { follow, type Look, rewritten } from "./media-follow.ts";
 import { repoint } from "./media-links.ts";
 import { mirror, prune } from "./media-mirror.ts";
 import { panelEntries, type WantedMedia, wantedOf } from "./wanted-media.ts";
@@ -25,73 +25,57 @@ type FolderChanges = {
  * everything looked at that the creator may have done in the folder.
  */
 export async function tidy(
-  folder: string,
-  manifest: ProjectManifest,
   timeline: Timeline,
   opening: boolean,
   deps: MediaDeps,
 ): Promise<Timeline> {
-  const changes = await takeChanges(folder, manifest, timeline, opening, deps);
-  const tidied = withChanges(timeline, changes, new Set(manifest.removed));
-  settleSwaps(manifest, tidied);
+  const changes = await takeChanges(timeline, opening, deps);
+  const tidied = withChanges(timeline, changes, new Set(deps.book.removed));
+  settleSwaps(deps.book, tidied);
   const wanted = wantedOf(tidied);
   // New files don't count as taken up before a timeline that lists them is stored.
   const newIds = new Set(changes.added.map(({ assetId }) => assetId));
   const taken = wanted.filter(({ assetId }) => !newIds.has(assetId));
-  await mirror(folder, manifest, taken, deps);
-  if (opening) await prune(folder, manifest, wanted, deps);
+  await mirror(taken, deps);
+  if (opening) await prune(wanted, deps);
   return tidied;
 }
 
 async function takeChanges(
-  folder: string,
-  manifest: ProjectManifest,
   timeline: Timeline,
   opening: boolean,
   deps: MediaDeps,
 ): Promise<FolderChanges> {
-  const now = deps.now();
-  const { seen, replaced, vanished } = await follow(folder, manifest, now, opening);
-  const renamed = opening ? namesFromFinder(manifest) : new Map<string, string>();
-  for (const [entry, { place, isLink, file }] of seen) {
+  const { book } = deps;
+  const look = await follow(deps, opening);
+  const renamed = opening ? namesFromFinder(book) : new Map<string, string>();
+  for (const [entry, { place, isLink, file }] of look.seen) {
     if (entry.kind !== "link" || !isLink || file) continue;
-    await repoint(folder, entry, place, deps).catch((error) => deps.failures.push(error));
+    await repoint(entry, place, deps).catch((error) => deps.failures.push(error));
   }
   if (!opening) return { added: [], renamed };
   // What no page took over is found again, and then listed.
   const listed = new Set(panelEntries(timeline).map(({ assetId }) => assetId));
   const isUntaken = ({ found, hidden, assetId }: MediaEntry) =>
     found && !hidden && !listed.has(assetId);
-  const untaken = manifest.media.filter(isUntaken);
-  manifest.media = manifest.media.filter((entry) => !isUntaken(entry));
-  const claims = { waiting: withoutFile(manifest, timeline), untaken };
-  const look = { seen, replaced, vanished, now };
-  const { added } = await takeNewContent(folder, manifest, look, deps, claims);
+  const untaken = book.media.filter(isUntaken);
+  book.media = book.media.filter((entry) => !isUntaken(entry));
+  const claims = { waiting: withoutFile(book, timeline), untaken };
+  const { added } = await takeNewContent(look, deps, claims);
   return { added, renamed };
 }
 
 /** Makes assets of new files and of files that got new content. `removed` are the assets they were. */
-export async function takeNewContent(
-  folder: string,
-  manifest: ProjectManifest,
-  {
-    seen,
-    replaced,
-    vanished,
-    now,
-  }: { seen: Map<MediaEntry, Seen>; replaced: Replaced[]; vanished: MediaEntry[]; now: number },
-  deps: MediaDeps,
-  claims?: Claims,
-) {
-  const sign = async (file: string) => (await deps.register(file))?.contentSig ?? null;
-  const changed = await rewritten(manifest, seen, sign, now);
-  const added = await findDrops(folder, manifest, seen, deps, claims);
+export async function takeNewContent(look: Look, deps: MediaDeps, claims?: Claims) {
+  const { book } = deps;
+  const changed = await rewritten(look, deps);
+  const added = await findDrops(look.seen, deps, claims);
   // A file copied to its new place has another inode, but the same content.
-  const copied = vanished.flatMap(({ assetId, sig }) => {
-    const next = manifest.media.find((entry) => entry.found && entry.sig === sig);
+  const copied = look.vanished.flatMap(({ assetId, sig }) => {
+    const next = book.media.find((entry) => entry.found && entry.sig === sig);
     return next ? { assetId, path: next.path } : [];
   });
-  noteSwaps(manifest, [...replaced, ...changed, ...copied]);
+  noteSwaps(book, [...look.replaced, ...changed, ...copied]);
   return { added, removed: changed.map(({ assetId }) => assetId) };
 }
 
