@@ -38,22 +38,25 @@ function plate(look: CaptionLook, fontPx: number, upEm: number, asideEm: number)
 
 function lineRules({ look, place, fontPx, isCue }: SettledCaption): Rule[] {
   const { xPct, yPct, wPct, hPct } = place;
-  const tilt = look.tiltDeg ? ` rotate(${n(look.tiltDeg)}deg)` : "";
+  const tilt = look.tiltDeg ? `rotate(${n(look.tiltDeg)}deg)` : "";
   const placed = [
     `position:absolute;left:${n(xPct)}%;bottom:${n(100 - yPct)}%;box-sizing:border-box`,
-    `transform:translateX(-50%)${tilt}`,
     hPct > 0 && `min-height:${n(hPct)}%`,
     "pointer-events:auto",
     plate(look, fontPx, 0.22, 0.42),
   ];
   if (!isCue) {
-    return [[".cap-line", LINE, ...placed, `width:${n(wPct)}%;transform-origin:center bottom`]];
+    // A margin centres it: a tween of the line would take a shift by its own width for its place.
+    const centred = `width:${n(wPct)}%;margin-left:${n(-wPct / 2)}%`;
+    const tilted = tilt && `transform:${tilt};transform-origin:center bottom`;
+    return [[".cap-line", LINE, ...placed, centred, tilted]];
   }
   const align = look.stack?.align === "start" ? "flex-start" : "center";
   return [
     [
       ".cap-stack",
       ...placed,
+      `transform:translateX(-50%) ${tilt}`,
       `width:max-content;max-width:${n(wPct)}%;display:flex;flex-direction:column`,
       `align-items:${align};justify-content:center;row-gap:${em(fontPx, 0.12)}`,
     ],
