@@ -9,7 +9,7 @@ export function hands(studio: Studio, part: string) {
       await studio.run(`{
         const field = ${inPart(`[name=${field}]`)};
         field.value = ${JSON.stringify(text)};
-        for (const event of ["input", "change"]) field.dispatchEvent(new Event(event));
+        for (const event of ["input", "change"]) field.dispatchEvent(new Event(event, { bubbles: true }));
       }`);
     },
     async click(selector: string) {

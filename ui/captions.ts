@@ -33,12 +33,10 @@ const desk = corner(
 desk.classList.add("captions");
 const field = <T extends HTMLElement = HTMLInputElement>(name: string) =>
   desk.querySelector(`[name=${name}]`) as T;
-const [text, sub, keys, time] = ["text", "sub", "keys", "time"].map((name) => field(name)) as [
-  HTMLInputElement,
-  HTMLInputElement,
-  HTMLInputElement,
-  HTMLInputElement,
-];
+const text = field("text");
+const sub = field("sub");
+const keys = field("keys");
+const time = field("time");
 const kind = field<HTMLSelectElement>("kind");
 const look = field<HTMLSelectElement>("look");
 const motion = field<HTMLSelectElement>("motion");
@@ -48,11 +46,15 @@ let timeline = gsap.timeline();
 
 ensureTemplatesRegistered();
 offerLooks();
-draw();
-kind.addEventListener("change", offerLooks);
+// Words are measured in fonts that the page has loaded.
+const fonts = [400, 800].map((weight) => document.fonts.load(`${weight} 1px "Noto Sans SC"`));
+Promise.allSettled(fonts).then(draw);
 desk.querySelector("form")?.addEventListener("input", ({ target }) => {
   if (target === time) timeline.pause(Number(time.value));
-  else draw();
+  else {
+    if (target === kind) offerLooks();
+    draw();
+  }
 });
 desk.querySelector("form")?.addEventListener("submit", (event) => {
   event.preventDefault();
@@ -60,38 +62,22 @@ desk.querySelector("form")?.addEventListener("submit", (event) => {
 });
 
 function offerLooks() {
-  const name = (key: string) => CATALOGS.get("en")?.get(key) ?? key;
-  const offer = (select: HTMLSelectElement, first: string, options: [id: string, name: string][]) =>
-    select.replaceChildren(
-      new Option(first, ""),
-      ...options.map(([id, said]) => new Option(said, id)),
-    );
-  if (kind.value === "caption") {
-    offer(
-      look,
-      "Usual look",
-      CAPTION_PRESETS.map((one) => [one.id, name(one.name)]),
-    );
-    offer(
-      motion,
-      "The look's own motion",
-      CAPTION_ANIMATIONS.map((one) => [one.id, name(one.name)]),
-    );
-  } else {
-    offer(
-      look,
-      "Usual look",
-      DISPLAY_TEXT_PRESET_IDS.map((id) => [id, name(`engine.textPreset.${id}`)]),
-    );
-    offer(
-      motion,
-      "The look's own motion",
-      DISPLAY_TEXT_ANIMATION_IDS.map((id) => [id, id]),
-    );
-  }
-  const isPlain = kind.value === "list" || kind.value === "stat";
-  look.disabled = isPlain;
-  motion.disabled = isPlain;
+  const isCaption = kind.value === "caption";
+  const looks = isCaption
+    ? CAPTION_PRESETS.map(({ id, name }) => [id, name])
+    : DISPLAY_TEXT_PRESET_IDS.map((id) => [id, `engine.textPreset.${id}`]);
+  const motions = isCaption
+    ? CAPTION_ANIMATIONS.map(({ id, name }) => [id, name])
+    : DISPLAY_TEXT_ANIMATION_IDS.map((id) => [id, id]);
+  offer(look, [["", "Usual look"], ...looks]);
+  offer(motion, [["", "Usual motion"], ...motions]);
+}
+
+function offer(select: HTMLSelectElement, choices: string[][]) {
+  const english = CATALOGS.get("en");
+  const options = choices.map(([id, name = ""]) => new Option(english?.get(name) ?? name, id));
+  select.replaceChildren(...options);
+  select.disabled = kind.value === "list" || kind.value === "stat";
 }
 
 /** The words as if somebody had said them: guessed times would leave them unmarked. */
