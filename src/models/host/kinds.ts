@@ -22,6 +22,10 @@
  * the same model in another file says the same. Nothing opens before its first use, so making it
  * costs nothing. A job that heeds `signal` can be stopped; any other runs to its end. `ModelProcess`
  * has a method for every kind already, whose types follow from the declaration.
+ *
+ * Models run in `ModelSessions`, and their files are listed in `model-files.ts`; frames and sound are
+ * read with `frames.ts` and `sound.ts`, all in `../runtime/`. Tests have `startLane` of
+ * tests/lanes.ts, `writeGraph` of tests/graphs.ts and `mediaFolder` of tests/made-media.ts.
  */
 
 import type { WorkerConfig } from "../lane-protocol.ts";

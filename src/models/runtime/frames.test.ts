@@ -1,0 +1,121 @@
+import assert from "node:assert/strict";
+import { utimes } from "node:fs/promises";
+import { after, before, test } from "node:test";
+import { countingFilm, mediaFolder } from "../../../tests/made-media.ts";
+import { programsFor, until } from "../../../tests/processes.ts";
+import { everyStep, framesAt, framesEvery, type Shape } from "./frames.ts";
+import { packetDuration } from "./packet-duration.ts";
+import { cropScale, fitLongEdge } from "./picture-size.ts";
+import { probeVideo } from "./probe-video.ts";
+
+const POINT: Shape = { width: 1, height: 1 };
+let media: Awaited<ReturnType<typeof mediaFolder>>;
+let film: string;
+
+before(async () => {
+  media = await mediaFolder();
+  film = await media.make("film.mp4", ...countingFilm(12));
+});
+after(() => media[Symbol.asyncDispose]());
+
+/** Reads a counting film and gives the numbers of the frames. */
+async function numbers(read: (take: (index: number, rgba: Uint8Array) => void) => Promise<number>) {
+  const found: number[] = [];
+  const count = await read((index, [red = -1]) => {
+    found[index] = red;
+  });
+  assert.equal(count, Object.keys(found).length);
+  return found;
+}
+
+const containers = ["film.mkv", "late.mkv", "film.ts"];
+for (const name of containers) {
+  test(`frames of ${name} are the same, in one go or looked for one by one`, async () => {
+    const late = name.startsWith("late") ? ["-itsoffset", "0.5"] : [];
+    const streams = ["-map", "0:v", "-map", "1:a", "-c", "copy"];
+    const file = await media.make(name, ...late, "-i", film, "-i", film, ...streams);
+    // Between two frames, so that a rounding can't decide which one is shown.
+    const times = Array.from({ length: 4 }, (_, at) => 6.51 + at * 0.4);
+    const sought = await numbers((take) => framesAt("ffmpeg", file, times, POINT, take));
+    const read = await numbers((take) => framesEvery("ffmpeg", file, 6.51, 0.4, 4, POINT, take));
+    // Looked for in a transport stream, a frame may come late by up to a whole picture.
+    if (name !== "film.ts") assert.deepEqual(read, sought);
+    const first = await numbers((take) => framesEvery("ffmpeg", file, 0.51, 0.4, 19, POINT, take));
+    assert.deepEqual(read, first.slice(15));
+  });
+}
+
+test("a film's end gives fewer frames, and a square shows its middle", async () => {
+  const far = await numbers((take) => framesEvery("ffmpeg", film, 11, 0.5, 10, POINT, take));
+  assert.equal(far.length, 2);
+  const sparse = await numbers((take) => framesEvery("ffmpeg", film, 1.02, 9, 3, POINT, take));
+  const dense = await numbers((take) => framesEvery("ffmpeg", film, 1.02, 1, 10, POINT, take));
+  assert.deepEqual(sparse, [dense[0], dense[9]]);
+
+  const halves = "color=red:s=100x20,drawbox=x=30:w=40:h=20:color=blue:t=fill";
+  const wide = await media.make("wide.png", "-f", "lavfi", "-i", halves, "-frames:v", "1");
+  await framesAt("ffmpeg", wide, [0], { size: 4 }, (_, rgba) => {
+    assert.equal(rgba.length, 4 * 4 * 4);
+    assert.ok(rgba.every((value, at) => (at % 4 < 2 ? value < 9 : value > 246)));
+  });
+});
+
+test("what can't be read says why, and who stops reading stops ffmpeg", async () => {
+  const broken = await media.make("broken.wav", "-f", "lavfi", "-i", "sine=d=1");
+  const read = framesEvery("ffmpeg", broken, 0, 1, 1, POINT, () => {});
+  await assert.rejects(read, /^Error: ffmpeg could not read the video: .*[^\s]/);
+  await assert.rejects(
+    framesEvery("no-ffmpeg", film, 0, 1, 1, POINT, () => {}),
+    /ENOENT/,
+  );
+
+  const stop = new AbortController();
+  const endless = framesEvery(
+    "ffmpeg",
+    film,
+    0,
+    0.01,
+    1000,
+    { size: 512 },
+    () => stop.abort(new Error("enough")),
+    { signal: stop.signal },
+  );
+  await assert.rejects(endless, /^Error: enough$/);
+  await until(() => programsFor(film).length === 0);
+});
+
+test("a phone's upright video is as high as it is shown", async () => {
+  const lying = await media.make("lying.mp4", "-f", "lavfi", "-i", "color=s=64x32:d=1");
+  const turned = ["-i", lying, "-c", "copy", "-metadata:s:v", "rotate=90"];
+  const facts = await probeVideo("ffprobe", await media.make("upright.mp4", ...turned));
+  assert.deepEqual(facts, { duration: 1, width: 32, height: 64 });
+  assert.equal(await probeVideo("ffprobe", await media.make("sound.wav", "-i", film)), null);
+  assert.equal(await probeVideo("ffprobe", media.path("missing.mp4")), null);
+});
+
+test("a file that doesn't state its duration is measured once, also when one of two leaves", async () => {
+  const live = ["-i", film, "-c", "copy", "-f", "matroska", "-live", "1"];
+  const file = await media.make("live.mkv", ...live);
+  const stop = new AbortController();
+  const leaving = packetDuration("ffprobe", file, stop.signal);
+  const staying = probeVideo("ffprobe", file);
+  setImmediate(() => stop.abort(new Error("left")));
+  await assert.rejects(leaving, /left/);
+  assert.ok(Math.abs(((await staying)?.duration ?? 0) - 12) < 0.1);
+  assert.ok((await packetDuration("no-ffprobe", file)) > 0);
+  await utimes(file, 1, 1);
+  await assert.rejects(packetDuration("no-ffprobe", file), /ENOENT/);
+});
+
+test("sizes and times", () => {
+  assert.deepEqual(everyStep(10, 4), [2, 6]);
+  for (const none of [0, Number.NaN, Number.POSITIVE_INFINITY, 1]) {
+    assert.deepEqual(everyStep(none, 4), [0]);
+  }
+  assert.deepEqual(fitLongEdge({ width: 4000, height: 10 }, 512), { width: 512, height: 8 });
+  assert.deepEqual(fitLongEdge({ width: 40, height: 20 }, 512), { width: 40, height: 20 });
+  const image = { width: 2, height: 2, data: Uint8Array.from({ length: 16 }, (_, at) => at * 9) };
+  assert.deepEqual(cropScale(image, 0, 0, 2, 2, 2, 2), image);
+  const middle = cropScale(image, 0.5, 0.5, 1, 1, 1, 1);
+  assert.deepEqual([...middle.data], [54, 63, 72, 81]);
+});

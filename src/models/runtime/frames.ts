@@ -1,0 +1,212 @@
+import { mediaAddon, type VideoHandle } from "./media-engine.ts";
+import { readOutput } from "./program-output.ts";
+
+/** An exact size, or a square that the picture covers and is cropped to around its middle. */
+export type Shape = { width: number; height: number } | { size: number };
+/** Gets a frame as RGBA bytes, rows from top to bottom, and is waited for. */
+export type TakeFrame = (index: number, rgba: Uint8Array) => unknown;
+type Options = {
+  /** Used where the file doesn't state its own. */
+  duration?: number;
+  signal?: AbortSignal;
+};
+type Crop = { x: number; y: number; width: number; height: number };
+
+/** From this step on, looking for each frame is quicker than decoding all. */
+const SEEK_STEP_SEC = 8;
+/** Some files are entered behind the wanted place, up to the next whole picture. */
+const EARLIER_SEC = 2;
+
+/** Reads the frame shown at each time, in seconds. Gives the number of frames there were. */
+export async function framesAt(
+  ffmpeg: string,
+  path: string,
+  times: readonly number[],
+  shape: Shape,
+  take: TakeFrame,
+  options: Options = {},
+): Promise<number> {
+  const count = await engineFrames(path, times, shape, take, options);
+  return count ?? soughtFrames(ffmpeg, path, times, shape, take, options.signal);
+}
+
+/** Reads `count` frames, one for every `step` seconds from `start` on. */
+export async function framesEvery(
+  ffmpeg: string,
+  path: string,
+  start: number,
+  step: number,
+  count: number,
+  shape: Shape,
+  take: TakeFrame,
+  options: Options = {},
+): Promise<number> {
+  const times = Array.from({ length: count }, (_, index) => start + index * step);
+  const told = await engineFrames(path, times, shape, take, options);
+  if (told !== null) return told;
+  if (step >= SEEK_STEP_SEC) {
+    return soughtFrames(ffmpeg, path, times, shape, take, options.signal);
+  }
+  const from = Math.max(0, start - EARLIER_SEC);
+  const seek = from > 0 ? ["-noaccurate_seek", "-ss", plain(from)] : [];
+  const stepUs = Math.max(1, Math.round(step * 1e6));
+  const filters = [
+    `setpts=PTS-${plain(start - from)}/TB`,
+    `fps=fps=1000000/${stepUs}:start_time=0:round=up`,
+    scaled(shape),
+  ];
+  const args = [...seek, "-i", path, "-an", "-sn", "-vf", filters.join()];
+  return readFrames(ffmpeg, args, count, shape, take, options.signal);
+}
+
+export function squareFramesEvery(
+  ffmpeg: string,
+  path: string,
+  start: number,
+  step: number,
+  count: number,
+  size: number,
+  take: TakeFrame,
+  options: Options = {},
+): Promise<number> {
+  return framesEvery(ffmpeg, path, start, step, count, { size }, take, options);
+}
+
+/** Reads every frame from `start` on, cut to a part of the picture and made smaller by averaging. */
+export function consecutiveFrames(
+  ffmpeg: string,
+  path: string,
+  start: number,
+  count: number,
+  crop: Crop,
+  shape: { width: number; height: number },
+  take: (rgba: Uint8Array) => unknown,
+  signal?: AbortSignal,
+): Promise<number> {
+  const cut = `crop=${crop.width}:${crop.height}:${crop.x}:${crop.y}:exact=1`;
+  const filters = `${cut},scale=${shape.width}:${shape.height}:flags=area`;
+  const args = ["-nostdin", "-ss", plain(start), "-i", path, "-map", "0:v:0", "-vf", filters];
+  return readFrames(ffmpeg, args, count, shape, (_, rgba) => take(rgba), signal);
+}
+
+/** The middle of every step of a film, in seconds. */
+export function everyStep(duration: number, step: number): number[] {
+  const isUsable = [duration, step].every((value) => Number.isFinite(value) && value > 0);
+  if (!isUsable || step / 2 >= duration) return [0];
+  const times: number[] = [];
+  for (let at = step / 2; at < duration; at = (times.length + 0.5) * step) times.push(at);
+  return times;
+}
+
+/** Null where the system's media engine isn't there or can't read the file. */
+async function engineFrames(
+  path: string,
+  times: readonly number[],
+  shape: Shape,
+  take: TakeFrame,
+  { duration = 0, signal }: Options,
+): Promise<number | null> {
+  const engine = mediaAddon();
+  const video = await engine?.open(path).catch(() => null);
+  if (!engine || !video) return null;
+  let ahead: Promise<Uint8Array> | undefined;
+  try {
+    const end = endOf(video) || duration;
+    if (!(end > 0)) return null;
+    const { width, height } = sidesOf(shape);
+    const wanted = times
+      .map((time, index) => ({ time: Math.max(0, time), index }))
+      .filter(({ time }) => time < end);
+    const ask = (at: number) => {
+      const next = wanted[at];
+      if (!next) return undefined;
+      const time = next.time + video.origin;
+      const image = engine.image(video.id, time, width, height, "size" in shape);
+      image.catch(() => {});
+      return image;
+    };
+    ahead = ask(0);
+    for (const [at, { index }] of wanted.entries()) {
+      signal?.throwIfAborted();
+      const rgba = await ahead;
+      ahead = ask(at + 1);
+      if (rgba) await take(index, rgba);
+    }
+    return wanted.length;
+  } finally {
+    await ahead?.catch(() => {});
+    engine.close(video.id);
+  }
+}
+
+function endOf({ fileDuration, startTime, origin, duration }: VideoHandle): number {
+  return fileDuration > 0 ? fileDuration : Math.max(0, startTime - origin + duration);
+}
+
+async function soughtFrames(
+  ffmpeg: string,
+  path: string,
+  times: readonly number[],
+  shape: Shape,
+  take: TakeFrame,
+  signal?: AbortSignal,
+): Promise<number> {
+  let count = 0;
+  const firstShown = `fps=fps=1/100000:round=up,${scaled(shape)}`;
+  for (const [index, time] of times.entries()) {
+    const seek = ["-noaccurate_seek", "-ss", plain(Math.max(0, time)), "-i", path];
+    const args = [...seek, "-an", "-sn", "-vf", firstShown];
+    count += await readFrames(ffmpeg, args, 1, shape, (_, rgba) => take(index, rgba), signal);
+  }
+  return count;
+}
+
+async function readFrames(
+  ffmpeg: string,
+  input: string[],
+  most: number,
+  shape: Shape,
+  take: TakeFrame,
+  signal?: AbortSignal,
+): Promise<number> {
+  const { width, height } = sidesOf(shape);
+  const frameBytes = width * height * 4;
+  const raw = ["-frames:v", String(most), "-f", "rawvideo", "-pix_fmt", "rgba", "pipe:1"];
+  const args = ["-v", "error", ...input, "-fps_mode", "passthrough", ...raw];
+  let frame = new Uint8Array(frameBytes);
+  let filled = 0;
+  let count = 0;
+  const fault = await readOutput(
+    ffmpeg,
+    args,
+    async (piece) => {
+      for (let at = 0; at < piece.length; ) {
+        const part = piece.subarray(at, at + frameBytes - filled);
+        frame.set(part, filled);
+        filled += part.length;
+        at += part.length;
+        if (filled < frameBytes) return;
+        signal?.throwIfAborted();
+        await take(count++, frame);
+        frame = new Uint8Array(frameBytes);
+        filled = 0;
+      }
+    },
+    signal,
+  );
+  if (fault !== null && count === 0) throw new Error(`ffmpeg could not read the video: ${fault}`);
+  return count;
+}
+
+function sidesOf(shape: Shape): { width: number; height: number } {
+  return "size" in shape ? { width: shape.size, height: shape.size } : shape;
+}
+
+function scaled(shape: Shape): string {
+  if ("width" in shape) return `scale=${shape.width}:${shape.height}:flags=bilinear`;
+  const sides = `${shape.size}:${shape.size}`;
+  return `scale=${sides}:force_original_aspect_ratio=increase:flags=bilinear,crop=${sides}`;
+}
+
+/** ffmpeg doesn't read "1e-7". */
+const plain = (seconds: number) => seconds.toFixed(6);

@@ -1,0 +1,67 @@
+import assert from "node:assert/strict";
+import { after, before, test } from "node:test";
+import { countingFilm, mediaFolder } from "../../../tests/made-media.ts";
+import { durationInPlace, probeSound, readSound, readSoundInPlace } from "./sound.ts";
+
+let media: Awaited<ReturnType<typeof mediaFolder>>;
+
+before(async () => {
+  media = await mediaFolder();
+});
+after(() => media[Symbol.asyncDispose]());
+
+/** Collects the samples of each channel. */
+async function samples(read: (take: (block: Float32Array[]) => void) => Promise<number>) {
+  const channels: number[][] = [];
+  const count = await read((block) => {
+    block.forEach((plane, channel) => {
+      channels[channel] ??= [];
+      for (const sample of plane) channels[channel].push(sample);
+    });
+  });
+  assert.deepEqual(
+    channels.map(({ length }) => length),
+    channels.map(() => count),
+  );
+  return channels;
+}
+
+test("every sample of each channel arrives at its place", async () => {
+  const saw = "aevalsrc=mod(n\\,1000)/1000|-mod(n\\,1000)/1000:s=48000:d=1.5";
+  const file = await media.make("saw.wav", "-f", "lavfi", "-i", saw, "-c:a", "pcm_f32le");
+  const facts = { sampleRate: 48000, channels: 2, duration: 1.5, start: 0 };
+  assert.deepEqual(await probeSound("ffprobe", file), facts);
+  const [left = [], right = []] = await samples((take) => readSound("ffmpeg", file, 2, take));
+  assert.equal(left.length, 72_000);
+  assert.ok(left.every((sample, at) => Math.abs(sample - (at % 1000) / 1000) < 1e-6));
+  assert.ok(right.every((sample, at) => Math.abs(sample + (left[at] ?? 0)) < 1e-6));
+  const [mono] = await samples((take) => readSound("ffmpeg", file, 1, take, 8000));
+  assert.ok(mono?.length === 12_000 && mono.every((sample) => Math.abs(sample) < 1e-6));
+});
+
+for (const name of ["late.mp4", "late.mkv"]) {
+  test(`a sound that begins late lies in ${name} where it is heard`, async () => {
+    const tone = ["-itsoffset", "1.2", "-f", "lavfi", "-i", "sine=d=2:r=48000"];
+    const film = ["-f", "lavfi", "-i", "color=s=32x32:d=3.2", ...tone, "-c:a", "flac"];
+    const file = await media.make(name, ...film, "-strict", "-2");
+    const sound = await probeSound("ffprobe", file);
+    assert.ok(sound);
+    assert.deepEqual(
+      [sound.start, sound.duration, durationInPlace(sound)].map(tenth),
+      [1.2, 2, 3.2],
+    );
+    const [heard = []] = await samples((take) => readSoundInPlace("ffmpeg", file, sound, 1, take));
+    assert.equal(tenth(heard.length / 48000), 3.2);
+    assert.equal(tenth(heard.findIndex((sample) => sample !== 0) / 48000), 1.2);
+  });
+}
+
+const tenth = (seconds: number) => Math.round(seconds * 10) / 10;
+
+test("a film without sound, and no film at all", async () => {
+  const silent = await media.make("silent.mp4", ...countingFilm(1), "-an");
+  assert.equal(await probeSound("ffprobe", silent), null);
+  assert.equal(await probeSound("no-ffprobe", silent), null);
+  const reading = readSound("ffmpeg", silent, 1, () => {});
+  await assert.rejects(reading, /^Error: ffmpeg could not read the sound: .*[^\s]/);
+});
