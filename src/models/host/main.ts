@@ -1,5 +1,9 @@
 import "../../platform/worker-side.ts";
+import "../../studio/document-commands/project-direction.ts";
+import { ensureTemplatesRegistered } from "../../studio/templates/built-in-templates.ts";
 import { kindsIn, serveLane } from "./serve-lane.ts";
+
+ensureTemplatesRegistered();
 
 /** The program of every model lane's worker. */
 await serveLane(await kindsIn(new URL("./kinds/", import.meta.url)));

@@ -131,6 +131,10 @@ export function captionStackScale({ scales }: CaptionStack, row: number): number
   return cycled(scales, row) ?? 1;
 }
 
+/** Of the words in a row, while they aren't spoken. */
+export const rowColor = ({ stack, text }: CaptionPreset, row: number): string =>
+  cycled(stack?.colors, row) ?? text;
+
 /** What a row has of a list that begins anew where it ends. */
 export const cycled = <T>(list: readonly T[] | undefined, row: number): T | undefined =>
   list?.[row % list.length];

@@ -2,7 +2,7 @@ import { FILLING, scopedStyle } from "../templates/scoped-style.ts";
 import { n } from "../templates/text-conversions.ts";
 import type { CaptionLook } from "./caption-animations.ts";
 import { captionFontCss } from "./caption-fonts.ts";
-import { captionStackScale, cycled } from "./caption-lines.ts";
+import { captionStackScale, cycled, rowColor } from "./caption-lines.ts";
 import type { SettledCaption, SettledSub } from "./preset-caption.ts";
 
 /** Without a plate, text needs a shadow to stand out from any picture. */
@@ -18,7 +18,7 @@ export function captionStyle(caption: SettledCaption): string {
   return scopedStyle(id, [
     [".cap-root", FILLING],
     ...lineRules(caption),
-    ...wordRules(caption),
+    wordRule(caption),
     ...(look.deco ? [decoRule(caption)] : []),
     ...stackRules(caption),
     ...textRules(caption),
@@ -30,7 +30,7 @@ const em = (fontPx: number, ems: number) => `${Math.round(fontPx * ems)}px`;
 
 /** What stands behind the lines of a caption. */
 function plate(look: CaptionLook, fontPx: number, upEm: number, asideEm: number): string | false {
-  if (!look.bg || look.stack?.plates) return false;
+  if (!look.bg) return false;
   const border = look.plateBorder ? `;border:${look.plateBorder}` : "";
   const radius = em(fontPx, look.plateRadiusEm ?? 0.28);
   return `font-size:${fontPx}px;background:${look.bg};padding:${em(fontPx, upEm)} ${em(fontPx, asideEm)};border-radius:${radius}${border}`;
@@ -43,7 +43,7 @@ function lineRules({ look, place, fontPx, isCue }: SettledCaption): Rule[] {
     `position:absolute;left:${n(xPct)}%;bottom:${n(100 - yPct)}%;box-sizing:border-box`,
     hPct > 0 && `min-height:${n(hPct)}%`,
     "pointer-events:auto",
-    plate(look, fontPx, 0.22, 0.42),
+    !look.stack?.plates && plate(look, fontPx, 0.22, 0.42),
   ];
   if (!isCue) {
     // A margin centres it: a tween of the line would take a shift by its own width for its place.
@@ -77,17 +77,15 @@ function lettering(look: CaptionLook) {
 const outline = (width: string, color: string) =>
   `-webkit-text-stroke:${width} ${color};paint-order:stroke fill`;
 
-function wordRules({ look, fontPx, weight, overrides }: SettledCaption): Rule[] {
+function wordRule({ look, fontPx, weight, overrides }: SettledCaption): Rule {
   return [
-    [
-      ".w",
-      WORD,
-      `color:${look.text};font-family:${captionFontCss(look, overrides.font)}`,
-      `font-size:${fontPx}px;font-weight:${weight};line-height:1.2`,
-      look.upper && "text-transform:uppercase",
-      look.trackingEm && `letter-spacing:${n(look.trackingEm)}em`,
-      ...lettering(look),
-    ],
+    ".w",
+    WORD,
+    `color:${look.text};font-family:${captionFontCss(look, overrides.font)}`,
+    `font-size:${fontPx}px;font-weight:${weight};line-height:1.2`,
+    look.upper && "text-transform:uppercase",
+    look.trackingEm && `letter-spacing:${n(look.trackingEm)}em`,
+    ...lettering(look),
   ];
 }
 
@@ -100,7 +98,7 @@ function decoRule({ look, fontPx }: SettledCaption): Rule {
   return [".w .deco", "position:absolute", shape, `background:${look.decoColor}`, hidden];
 }
 
-function stackRules({ look, fontPx, segments, overrides }: SettledCaption): Rule[] {
+function stackRules({ look, fontPx, segments }: SettledCaption): Rule[] {
   const { stack } = look;
   if (!stack) return [];
   const align = stack.align === "start" ? "flex-start" : "center";
@@ -108,7 +106,6 @@ function stackRules({ look, fontPx, segments, overrides }: SettledCaption): Rule
   const rows = Array.from({ length: rowCount }, (_, k): Rule[] => {
     const rowPx = Math.round(fontPx * captionStackScale(stack, k));
     const bg = cycled(stack.plates, k);
-    const color = (!overrides.color && cycled(stack.colors, k)) || look.text;
     const shiftEm = stack.staggerEm && (k % 2 ? stack.staggerEm : -stack.staggerEm);
     return [
       [
@@ -118,7 +115,7 @@ function stackRules({ look, fontPx, segments, overrides }: SettledCaption): Rule
         shiftEm && `transform:translateX(${n(shiftEm)}em)`,
         `font-size:${rowPx}px`,
       ],
-      [`.r${k} .w`, `font-size:${rowPx}px;color:${color}`],
+      [`.r${k} .w`, `font-size:${rowPx}px;color:${rowColor(look, k)}`],
     ];
   });
   return [

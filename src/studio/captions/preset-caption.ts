@@ -5,7 +5,7 @@ import {
   type CaptionLook,
   DEFAULT_HIGHLIGHT,
 } from "./caption-animations.ts";
-import { captionLineSegments, captionStackRows, cycled } from "./caption-lines.ts";
+import { captionLineSegments, captionStackRows, rowColor } from "./caption-lines.ts";
 import {
   BASE_CAPTION_FONT_PX,
   DEFAULT_SUB_CAPTION_PRESET,
@@ -92,7 +92,7 @@ function settle(caption: Caption): SettledCaption {
   const segments = captionLineSegments(words, look, ...room).map((segment) => {
     const rows = stack ? captionStackRows(segment, look, ...room) : [segment];
     return rows.map((row, k) => {
-      const color = (!overrides.color && cycled(stack?.colors, k)) || look.text;
+      const color = rowColor(look, k);
       return row.map((word) => ({ word, index: index++, color }));
     });
   });
@@ -121,8 +121,14 @@ function ownLook(look: CaptionLook, overrides: Caption["overrides"]): CaptionLoo
   return own;
 }
 
+/** A colour of its own is that of all rows. */
 function repainted(look: CaptionLook, { color, bg }: LineOverrides): CaptionLook {
-  return { ...look, text: color ?? look.text, bg: bg === null ? undefined : (bg ?? look.bg) };
+  return {
+    ...look,
+    text: color ?? look.text,
+    stack: color && look.stack ? { ...look.stack, colors: undefined } : look.stack,
+    bg: bg === null ? undefined : (bg ?? look.bg),
+  };
 }
 
 function settleSub(
