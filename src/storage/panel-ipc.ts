@@ -5,6 +5,7 @@ import { IPC } from "../core/ipc-table.ts";
 import { openDialog } from "../platform/dialogs.ts";
 import { openPath, showInFolder } from "../platform/system.ts";
 import { windowOf } from "../platform/windows.ts";
+import type { ProjectWatch } from "./documents/project-watch.ts";
 import { kindFor } from "./media/media-kinds.ts";
 import { readProjectLut, writeProjectLut } from "./project/project-luts.ts";
 import { createPanel } from "./project-panel.ts";
@@ -13,7 +14,7 @@ import type { Storage } from "./storage.ts";
 const MAX_PICKED = 500;
 
 /** Answers what pages ask of the files in a project's folder. */
-export function answerPanel(storage: Storage) {
+export function answerPanel(storage: Storage, watch: ProjectWatch) {
   const { projects, registry } = storage;
   const panel = createPanel(projects);
 
@@ -32,7 +33,11 @@ export function answerPanel(storage: Storage) {
     return folder && readProjectLut(folder, file);
   });
 
-  handle(IPC.projectsPanel, (_call, { id }) => panel.panel(id));
+  handle(IPC.projectsPanel, async (_call, { id }) => {
+    const view = await panel.panel(id);
+    await watch.follow(id); // a folder that was deleted is there again
+    return view;
+  });
   handle(IPC.projectsRenameFile, (_call, { id, path, name }) => panel.renameFile(id, path, name));
   handle(IPC.projectsMoveFiles, (_call, { id, paths, folder }) =>
     panel.moveFiles(id, paths, folder),

@@ -2,11 +2,13 @@ import assert from "node:assert/strict";
 import { execFileSync } from "node:child_process";
 import {
   existsSync,
+  mkdirSync,
   readdirSync,
   readFileSync,
   readlinkSync,
   rmSync,
   statSync,
+  symlinkSync,
   writeFileSync,
 } from "node:fs";
 import fs, { rename } from "node:fs/promises";
@@ -339,6 +341,19 @@ test("media groups are folders", async () => {
   for (const [from, to, message] of refused) {
     await assert.rejects(projects.renameGroup("trip", from, to), { message });
   }
+
+  const outside = join(at.own, "outside");
+  mkdirSync(join(outside, "Day"), { recursive: true });
+  symlinkSync(outside, join(at.folder, "media/Out"));
+  const notOurs = { message: "not a group name" };
+  await assert.rejects(projects.createGroup("trip", "Out/New"), notOurs);
+  await assert.rejects(projects.renameGroup("trip", "Sun", "Out/Sun"), notOurs);
+  await assert.rejects(projects.renameGroup("trip", "Out/Day", "Day"), notOurs);
+  await assert.rejects(projects.removeGroup("trip", "Out/Day"), notOurs);
+  await projects.placeMedia("trip", [put(red, "Out")]);
+  assert.deepEqual([readdirSync(outside), readdirSync(join(outside, "Day"))], [["Day"], []]);
+  rmSync(join(at.folder, "media/Out"));
+
   const { removed } = await projects.removeGroup("trip", "Sun");
   assert.deepEqual([removed, at.files()], [["red"], ["Night"]]);
   assert.deepEqual(await at.open(), []);

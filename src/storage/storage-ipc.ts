@@ -20,8 +20,9 @@ type Others = {
 
 /** Answers what pages ask of the projects, of the media keep and of the studio cache. */
 export function registerStorageIpc(storage: Storage, others: Others = {}) {
-  answerProjects(storage, answerDocuments(storage, others.turnActive), others.removed);
-  answerPanel(storage);
+  const watch = answerDocuments(storage, others.turnActive);
+  answerProjects(storage, watch, others.removed);
+  answerPanel(storage, watch);
   answerVoices(storage, others.models);
   answerMediaKeep(storage);
   answerCache(storage);
@@ -33,7 +34,11 @@ function answerProjects(
   removed: Others["removed"] = async () => {},
 ) {
   handle(IPC.projectsList, () => projects.list());
-  handle(IPC.projectsRead, (_call, { id, part }) => projects.read(id, part));
+  handle(IPC.projectsRead, async (_call, { id, part }) => {
+    const text = await projects.read(id, part);
+    if (part === "project") await watch.follow(id); // a folder that was deleted is there again
+    return text;
+  });
   handle(IPC.projectsWrite, async (_call, { id, part, json }) => {
     await projects.write(id, part, json);
     if (part === "project") await watch.follow(id); // a new title may have moved the folder

@@ -1,6 +1,6 @@
 import { constants } from "node:fs";
-import { copyFile, mkdir, open, rename, rm } from "node:fs/promises";
-import { dirname, join } from "node:path";
+import { copyFile, open, rename, rm } from "node:fs/promises";
+import { join } from "node:path";
 import { freeName } from "./file-names.ts";
 import { buildFile } from "./write-file.ts";
 
@@ -19,7 +19,6 @@ export async function moveToNew(from: string, to: string) {
 /** Copies a file to a place where nothing is; for nothing, where the disk can share the bytes. */
 export async function cloneInto(source: string, target: string) {
   const clone = (part: string) => copyFile(source, part, constants.COPYFILE_FICLONE);
-  await mkdir(dirname(target), { recursive: true });
   await buildFile(target, clone, moveToNew);
 }
 

@@ -4,7 +4,6 @@ import {
   access,
   constants,
   lstat,
-  mkdir,
   readdir,
   readFile,
   rename,
@@ -17,7 +16,7 @@ import { folderSegment } from "../../platform/files/file-names.ts";
 import { makeUnderFreeName } from "../../platform/files/new-files.ts";
 import { nullIfGone } from "../../platform/files/read-files.ts";
 import { buildFile } from "../../platform/files/write-file.ts";
-import { DOCS_DIR, leadsInto, placeOf } from "../project/project-layout.ts";
+import { DOCS_DIR, leadsInto, makeFolder, placeOf } from "../project/project-layout.ts";
 import { DOCUMENT_EXTENSION, documentPath } from "./document-path.ts";
 
 const MAX_DOCUMENT_BYTES = 1024 * 1024;
@@ -121,11 +120,10 @@ export async function createDocument(
   title = "",
   kind: Kind = "doc",
 ): Promise<{ path: string } | null> {
-  const docs = join(folder, DOCS_DIR);
   const { extension, content } = KINDS[kind];
   const name = `${documentStem(title, DOCUMENT_BASE_NAME)}${extension}`;
   try {
-    await mkdir(docs, { recursive: true });
+    const docs = await makeFolder(folder, DOCS_DIR);
     if (!(await leadsInto(folder, docs))) return null;
     return await makeUnderFreeName(docs, name, async (file) => {
       await writeFile(file, content, { flag: "wx" });

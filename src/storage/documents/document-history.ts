@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { z } from "zod";
 import type { Author } from "../../core/answers/documents.ts";
 import { isRecord } from "../../core/payloads/fields.ts";
-import { nullIfGone, parse, readText } from "../../platform/files/read-files.ts";
+import { namesIn, nullIfGone, parse, readText } from "../../platform/files/read-files.ts";
 import { writeFileWhole } from "../../platform/files/write-file.ts";
 import { shortHash } from "./document-files.ts";
 
@@ -111,16 +111,35 @@ export async function writeReviewBase(folder: string, path: string, base: string
   if (base === null) await rm(placeOf(folder, path, REVIEW), { force: true });
 }
 
-/** The document has got a new path; whatever history another had there goes. */
+/**
+ * Notes that a document is about to get a new path, or with null that it stays. Until its history has
+ * followed, that is found under both paths, whenever this process may die.
+ */
+export async function noteMove(folder: string, from: string, to: string | null) {
+  if (!(await lstat(placeOf(folder, from)).catch(nullIfGone))) return;
+  const history = await readHistory(folder, from);
+  await saveHistory(folder, from, to === null ? history : { ...history, movesTo: to });
+}
+
+/** The document has got its new path; whatever history another had there goes. */
 export async function moveHistory(folder: string, from: string, to: string) {
   const source = placeOf(folder, from);
-  const target = placeOf(folder, to);
-  const isKept = await lstat(source).catch(nullIfGone);
-  if (from === to || !isKept) return;
+  if (from === to || !(await lstat(source).catch(nullIfGone))) return;
   const history = await readHistory(folder, from);
-  await rm(target, { recursive: true, force: true });
-  // The index is found under both paths, whenever this process may die.
-  await saveHistory(folder, from, { ...history, movesTo: to });
-  await rename(source, target);
+  await rm(placeOf(folder, to), { recursive: true, force: true });
+  await rename(source, placeOf(folder, to));
   await saveHistory(folder, to, { ...history, path: to });
+}
+
+/** The moves that were noted and whose history hasn't followed. */
+export async function openMoves(folder: string): Promise<{ from: string; to: string }[]> {
+  const moves = [];
+  for (const name of await namesIn(join(folder, DOCUMENT_HISTORY_DIR))) {
+    const kept = parse(await readText(join(folder, DOCUMENT_HISTORY_DIR, name, INDEX)));
+    if (!isRecord(kept)) continue;
+    const { path: from, movesTo: to } = kept;
+    if (typeof from !== "string" || typeof to !== "string") continue;
+    if (shortHash(from) === name) moves.push({ from, to });
+  }
+  return moves;
 }

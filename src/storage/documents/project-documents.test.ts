@@ -16,6 +16,7 @@ import { tmpdir } from "node:os";
 import { basename, dirname, join } from "node:path";
 import { test } from "node:test";
 import { setTimeout as wait } from "node:timers/promises";
+import { killedAnywhere } from "../../../tests/killed-at.ts";
 import { until } from "../../../tests/processes.ts";
 import { smallDisk } from "../../../tests/small-disk.ts";
 import { documentPath } from "./document-path.ts";
@@ -34,14 +35,16 @@ async function projectWith(texts: Record<string, string>) {
   const trash = join(temp.path, "trash");
   const world = { now: Date.now(), isAgentAtWork: false };
   const logged: string[] = [];
-  const documents = new ProjectDocuments({
-    folderOf: async (id) => (id === ID ? folder : null),
-    historyFolderOf: async () => join(temp.path, "state"),
-    turnActive: () => world.isAgentAtWork,
-    trash: (path) => rename(path, join(trash, basename(path))),
-    log: (line) => logged.push(line),
-    now: () => world.now,
-  });
+  const start = () =>
+    new ProjectDocuments({
+      folderOf: async (id) => (id === ID ? folder : null),
+      historyFolderOf: async () => join(temp.path, "state"),
+      turnActive: () => world.isAgentAtWork,
+      trash: (path) => rename(path, join(trash, basename(path))),
+      log: (line) => logged.push(line),
+      now: () => world.now,
+    });
+  const documents = start();
 
   async function put(path: string, text: string | Uint8Array) {
     await mkdir(dirname(join(folder, path)), { recursive: true });
@@ -57,6 +60,8 @@ async function projectWith(texts: Record<string, string>) {
     world,
     logged,
     documents,
+    /** The documents as the next run of the application has them. */
+    restart: start,
     put,
     /** The creator writes over whatever is there. */
     async write(path: string, text: string) {
@@ -228,6 +233,10 @@ test("documents are made, named, put in the trash and listed", async () => {
   assert.equal(await documents.review(ID, "docs/Boats.md"), null);
   assert.deepEqual(await at.history("docs/Boats.md"), ["you: the boats come in"]);
 
+  await rename(at.folder, `${at.folder} away`);
+  assert.equal(await made("Lost"), undefined);
+  await rename(`${at.folder} away`, at.folder);
+
   const listed = await documents.list(ID);
   assert.deepEqual(listed.map(({ title }) => title).sort(), [
     "Boats",
@@ -264,6 +273,30 @@ test("killed in the middle of a write, a document and its history are whole", {
     assert.ok(history.length > 0);
     for (const entry of history) assert.match(entry, /^you: (\d{13})\1*$/);
   }
+});
+
+test("killed while it gets a new name, a document keeps its history and its review", async () => {
+  await killedAnywhere(
+    async () => {
+      const at = await projectWith({ [SCRIPT]: "" });
+      await at.write(SCRIPT, "the boats");
+      await at.documents.setReview(ID, SCRIPT, "boats");
+      return at;
+    },
+    (at) => at.restart().rename(ID, SCRIPT, "Boats"),
+    async (at) => {
+      await using _ = at;
+      const documents = at.restart();
+      const listed = await documents.list(ID);
+      assert.deepEqual(
+        listed.map(({ size, review }) => [size, review]),
+        [[9, true]],
+      );
+      const path = String(listed[0]?.path);
+      assert.equal((await documents.versions(ID, path)).length, 1, path);
+      assert.deepEqual(await documents.review(ID, path), { base: "boats" });
+    },
+  );
 });
 
 test("a full disk fails the write and keeps the document", async (t) => {

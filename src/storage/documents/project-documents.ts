@@ -1,4 +1,4 @@
-import { lstat, rename } from "node:fs/promises";
+import { lstat, rename, rm, stat } from "node:fs/promises";
 import { basename, dirname, extname, join, parse } from "node:path";
 import type {
   DocumentVersion,
@@ -24,6 +24,8 @@ import {
 } from "./document-files.ts";
 import {
   moveHistory,
+  noteMove,
+  openMoves,
   readHistory,
   readReviewBase,
   readVersionText,
@@ -61,6 +63,8 @@ export class ProjectDocuments {
   #needs: Needs;
   #inTurn = queueByKey();
   #seen = new Map<string, Map<string, Seen>>();
+  /** The projects in which no history has been left behind by its document. */
+  #settled = new Set<string>();
 
   constructor(needs: Needs) {
     this.#needs = needs;
@@ -68,7 +72,7 @@ export class ProjectDocuments {
 
   /** The last changed first. */
   async list(id: string): Promise<ListedDocument[]> {
-    const project = await this.#find(id);
+    const project = await this.#change(id, async (project) => project);
     if (!project) return [];
     const documents = (await listDocuments(project.folder)).map(async (document) => {
       const history = await readHistory(project.history, document.path).catch(() => null);
@@ -122,12 +126,17 @@ export class ProjectDocuments {
       await this.#observe(project, listed);
       const name = `${stem}${extname(listed)}`.normalize("NFC");
       if (name === basename(listed)) return { path: listed };
-      const file = await giveName(place.file, name).catch(() => null);
+      const stays = this.#warn(`the history of ${listed} stays under its old name`);
+      const pathOf = (file: string) => `${dirname(listed)}/${basename(file)}`;
+      const file = await giveName(place.file, name, (next) =>
+        noteMove(project.history, listed, pathOf(next)).catch(stays),
+      ).catch(() => null);
       if (!file) return null;
-      const renamed = `${dirname(listed)}/${basename(file)}`;
-      await moveHistory(project.history, listed, renamed).catch(
-        this.#warn(`the history of ${listed} stays under its old name`),
-      );
+      const renamed = pathOf(file);
+      await moveHistory(project.history, listed, renamed).catch((error) => {
+        stays(error);
+        this.#settled.delete(id);
+      });
       const seen = project.seen?.get(listed);
       project.seen?.delete(listed);
       if (seen) project.seen?.set(renamed, seen);
@@ -243,8 +252,27 @@ export class ProjectDocuments {
   #change<T>(id: string, job: (project: Project) => Promise<T>): Promise<T | null> {
     return this.#inTurn(id, async () => {
       const project = await this.#find(id);
-      return project && job(project);
+      if (!project) return null;
+      if (!this.#settled.has(id)) await this.#settle(project);
+      return job(project);
     });
+  }
+
+  /** A process that was killed while it renamed a document left its history behind. */
+  async #settle({ id, folder, history }: Project) {
+    if (!(await stat(folder).catch(() => null))) return; // its disk is away: nothing can be told
+    try {
+      for (const { from, to } of await openMoves(history)) {
+        const [former, next] = [await findDocument(folder, from), await findDocument(folder, to)];
+        if (next?.entry && !former?.entry) await moveHistory(history, from, to);
+        else await noteMove(history, from, null);
+        // The new name was only claimed.
+        if (former?.entry && next?.entry?.size === 0) await rm(next.file);
+      }
+      this.#settled.add(id);
+    } catch (error) {
+      this.#warn(`not every history of ${id} is with its document`)(error as Error);
+    }
   }
 
   async #changeListed<T>(
@@ -265,14 +293,20 @@ export class ProjectDocuments {
   }
 }
 
-/** Renames a file within its folder, to the first free name. */
-async function giveName(file: string, name: string): Promise<string> {
+/** Renames a file within its folder, to the first free name. `announce` hears it before. */
+async function giveName(
+  file: string,
+  name: string,
+  announce: (renamed: string) => Promise<void>,
+): Promise<string> {
   if (await isOwnName(file, name)) {
     const renamed = join(dirname(file), name);
+    await announce(renamed);
     await rename(file, renamed);
     return renamed;
   }
   return makeUnderFreeName(dirname(file), name, async (free) => {
+    await announce(free);
     await moveToNew(file, free);
     return free;
   });

@@ -1,4 +1,7 @@
 import assert from "node:assert/strict";
+import { mkdir, mkdtempDisposable, rename } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { ProjectWatch } from "./project-watch.ts";
 
@@ -104,6 +107,19 @@ test("a project is watched for as long as a page wants it, wherever its folder m
   assert.deepEqual([...open.keys()], ["/films/Voyage"]);
   at.change("media/clip.mov");
   assert.deepEqual(at.after(250), [[PAGE, OTHER_PAGE]]);
+
+  await using temp = await mkdtempDisposable(join(tmpdir(), "tavren-watch-"));
+  place.folder = join(temp.path, "Trip");
+  await mkdir(place.folder);
+  await watch.follow(FILM);
+  told.length = 0;
+  await watch.follow(FILM);
+  assert.deepEqual(told, []);
+  await rename(place.folder, join(temp.path, "deleted"));
+  await watch.follow(FILM);
+  await mkdir(place.folder);
+  await watch.follow(FILM);
+  assert.deepEqual([told, [...open.keys()]], [["stopped", "started"], [place.folder]]);
 
   told.length = 0;
   watch.removeOwner(OTHER_PAGE);

@@ -1,3 +1,4 @@
+import { stat } from "node:fs/promises";
 import { sep } from "node:path";
 import { PARTIAL } from "../../platform/files/file-names.ts";
 import { watchFolder } from "../../platform/files/watch-folder.ts";
@@ -35,6 +36,8 @@ type Needs = {
 
 type Watched = {
   folder: string;
+  /** By this the folder is told from one that was made anew in its place. */
+  ino: number | undefined;
   /** How often each owner has asked for the watch. */
   owners: Map<number, number>;
   watcher: { close(): void };
@@ -62,10 +65,11 @@ export class ProjectWatch {
     try {
       return await this.#inTurn(id, async () => {
         const folder = this.#requests.has(request) ? await this.#needs.folderOf(id) : null;
+        const ino = folder ? await inodeOf(folder) : undefined;
         if (!folder || !this.#requests.delete(request)) return false;
         const owners = this.#watched.get(id)?.owners ?? new Map<number, number>();
         owners.set(owner, (owners.get(owner) ?? 0) + 1);
-        this.#watch(id, folder, owners);
+        this.#watch(id, { folder, ino }, owners);
         return this.#watched.has(id);
       });
     } finally {
@@ -93,12 +97,13 @@ export class ProjectWatch {
     for (const id of this.#watched.keys()) this.#leave(id, owner);
   }
 
-  /** Goes on in the project's present folder: a new title moves it. */
+  /** Goes on in the project's present folder: a new title moves it, and one that was deleted is made anew. */
   follow(id: string): Promise<void> {
     return this.#inTurn(id, async () => {
       const folder = this.#watched.has(id) ? await this.#needs.folderOf(id) : null;
+      const ino = folder ? await inodeOf(folder) : undefined;
       const watched = this.#watched.get(id);
-      if (folder && watched) this.#watch(id, folder, watched.owners);
+      if (folder && watched) this.#watch(id, { folder, ino }, watched.owners);
     });
   }
 
@@ -112,13 +117,15 @@ export class ProjectWatch {
     if (watched?.owners.delete(owner) && watched.owners.size === 0) this.#stop(id);
   }
 
-  #watch(id: string, folder: string, owners: Map<number, number>) {
-    if (this.#watched.get(id)?.folder === folder) return;
+  #watch(id: string, place: Pick<Watched, "folder" | "ino">, owners: Map<number, number>) {
+    const { folder, ino } = place;
+    const former = this.#watched.get(id);
+    if (former?.folder === folder && (ino === undefined || ino === former.ino)) return;
     this.#stop(id);
     try {
       const { watch = watchFolder } = this.#needs;
       const watcher = watch(folder, (path) => this.#hear(id, path));
-      this.#watched.set(id, { folder, owners, watcher, notices: [], documents: new Set() });
+      this.#watched.set(id, { folder, ino, owners, watcher, notices: [], documents: new Set() });
       this.#needs.started(id);
     } catch (error) {
       this.#needs.log(`the folder of ${id} cannot be watched: ${(error as Error).message}`);
@@ -159,6 +166,10 @@ export class ProjectWatch {
       this.#needs.documents(id, paths, [...watched.owners.keys()]);
     }, DOCUMENTS_MS).unref();
   }
+}
+
+async function inodeOf(folder: string): Promise<number | undefined> {
+  return (await stat(folder).catch(() => null))?.ino;
 }
 
 function isWatched(path: string): boolean {

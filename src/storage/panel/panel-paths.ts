@@ -1,12 +1,11 @@
 import { dirname } from "node:path";
 import {
   GENERATED_DIR,
+  groupIn,
   LIBRARY_DIR,
   LUTS_DIR,
   leadsInto,
   MEDIA_DIR,
-  mediaPath,
-  normalizeGroup,
   placeOf,
   RENDERS_DIR,
 } from "../project/project-layout.ts";
@@ -44,8 +43,5 @@ export async function ownPath(folder: string, text: string) {
 /** The media group that a panel path names. Null when none can be there. */
 export async function groupAt(folder: string, path: string): Promise<string | null> {
   const isMedia = path === MEDIA_DIR || path.startsWith(`${MEDIA_DIR}/`);
-  const group = isMedia ? normalizeGroup(path.slice(MEDIA_DIR.length + 1)) : null;
-  if (group === null) return null;
-  const isOurs = await leadsInto(folder, await placeOf(folder, mediaPath(group, "")));
-  return isOurs ? group : null;
+  return isMedia ? groupIn(folder, path.slice(MEDIA_DIR.length + 1)) : null;
 }

@@ -2,11 +2,11 @@ import { lstat, rename } from "node:fs/promises";
 import type { GroupsView } from "../../core/answers/panel.ts";
 import { nullIfGone } from "../../platform/files/read-files.ts";
 import {
+  groupIn,
   groupOf,
   inMedia,
   makeFolder,
   mediaPath,
-  normalizeGroup,
   parentOf,
   placeOf,
   under,
@@ -30,10 +30,14 @@ export async function view({ folder, book }: ProjectMedia): Promise<GroupsView> 
 /** Puts assets of the editor into media groups. Those not on this computer yet come later. */
 export async function place(items: Placement[], deps: MediaDeps): Promise<void> {
   const removed = new Set(deps.book.removed);
-  for (const { group: wish, ...asset } of items) {
-    const group = normalizeGroup(wish);
-    if (group === null || removed.has(asset.assetId)) continue;
-    await placeOne(asset, group, deps).catch((error) => deps.failures.push(error));
+  for (const [wish, assets] of Map.groupBy(items, ({ group }) => group)) {
+    const group = await groupIn(deps.folder, wish);
+    if (group === null) continue;
+    for (const { assetId, sig, label } of assets) {
+      if (removed.has(assetId)) continue;
+      const placed = placeOne({ assetId, sig, label }, group, deps);
+      await placed.catch((error) => deps.failures.push(error));
+    }
   }
 }
 
@@ -57,7 +61,7 @@ async function placeOne(asset: Omit<Placement, "group">, group: string, deps: Me
 }
 
 export async function createGroup(text: string, { folder }: ProjectMedia): Promise<string> {
-  const group = groupNamed(text);
+  const group = await groupNamed(text, folder);
   await makeFolder(folder, mediaPath(group, ""));
   return group;
 }
@@ -67,8 +71,8 @@ export async function renameGroup(
   to: string,
   { folder, book }: ProjectMedia,
 ): Promise<string> {
-  const former = groupNamed(from);
-  const group = groupNamed(to);
+  const former = await groupNamed(from, folder);
+  const group = await groupNamed(to, folder);
   if (group === former) return group;
   if (`${group}/`.startsWith(`${former}/`)) throw new Error("a group cannot go inside itself");
   const target = await placeOf(folder, mediaPath(group, ""));
@@ -88,7 +92,7 @@ export async function removeGroup(
   text: string,
   { folder, book, trash }: MediaDeps,
 ): Promise<string[]> {
-  const group = groupNamed(text);
+  const group = await groupNamed(text, folder);
   const target = await placeOf(folder, mediaPath(group, ""));
   if (await lstat(target).catch(nullIfGone)) await trash(target);
   const removed = book.media.filter(({ path }) => under(path, group)).map(({ assetId }) => assetId);
@@ -97,8 +101,8 @@ export async function removeGroup(
   return removed;
 }
 
-function groupNamed(text: string): string {
-  const group = normalizeGroup(text);
+async function groupNamed(text: string, folder: string): Promise<string> {
+  const group = await groupIn(folder, text);
   if (!group) throw new Error("not a group name");
   return group;
 }

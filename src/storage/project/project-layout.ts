@@ -77,6 +77,13 @@ export function normalizeGroup(text: string): string | null {
   return segments.includes("") ? null : segments.join("/");
 }
 
+/** The same for a project, where a group may also lie behind a link that leads out: null. */
+export async function groupIn(folder: string, text: string): Promise<string | null> {
+  const group = normalizeGroup(text);
+  if (group === null) return null;
+  return (await leadsInto(folder, await placeOf(folder, mediaPath(group, "")))) ? group : null;
+}
+
 export function inFolder(folder: string, path: string): string {
   return join(folder, ...path.split("/"));
 }

@@ -8,10 +8,10 @@ import { LUT_TEXT_MAX, lutFileName, readProjectLut, writeProjectLut } from "./pr
 test("each look is kept once, whoever writes it", async () => {
   await using temp = await mkdtempDisposable(join(tmpdir(), "tavren-luts-"));
   const write = (text: string) => writeProjectLut(temp.path, "Film", text);
-  const paths = await Promise.all(["warm", "cold", "warm", "cold"].map(write));
+  const paths = await Promise.all(["warm", "cold\ud800", "warm", "cold\ud800"].map(write));
   assert.deepEqual([paths[0], paths[1]], [paths[2], paths[3]]);
   assert.deepEqual((await readdir(join(temp.path, "luts"))).sort(), ["Film 2.cube", "Film.cube"]);
-  assert.equal(await readProjectLut(temp.path, String(paths[1])), "cold");
+  assert.equal(await readProjectLut(temp.path, String(paths[1])), "cold\ufffd");
 
   await symlink("Film.cube", join(temp.path, "luts", "link.cube"));
   await writeFile(join(temp.path, "luts", "large.cube"), "");
