@@ -11,7 +11,7 @@ const PROGRESS_EVERY_MS = 250;
 const SHUTDOWN_MS = 1500;
 
 type Kinds = Record<string, Run<string>>;
-type MakeKinds = (host: Host) => Kinds;
+export type MakeKinds = (host: Host) => Kinds;
 type FromWorker = ModelLaneProtocol["fromWorker"];
 type ToWorker = ModelLaneProtocol["toWorker"];
 type Asked = { kind: string; id: number };
