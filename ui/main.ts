@@ -3,5 +3,6 @@ import "./media-panel.ts";
 import "./documents.ts";
 import "./media.ts";
 import "./system.ts";
+import "./captions-opener.ts";
 
 window.tavrenDesktop.uiReady();
