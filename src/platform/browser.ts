@@ -33,6 +33,8 @@ const SWITCHES = [
   "--disable-renderer-backgrounding",
   "--disable-backgrounding-occluded-windows",
   "--hide-crash-restore-bubble",
+  // Pages draw with WebGL also on a computer without a usable graphics card.
+  "--enable-unsafe-swiftshader",
   // A page that comes back from this cache would have lost its way to the main process.
   "--disable-features=BackForwardCache,Translate",
 ];
