@@ -2,6 +2,7 @@ import "./projects.ts";
 import "./media-panel.ts";
 import "./documents.ts";
 import "./media.ts";
+import "./looks.ts";
 import "./system.ts";
 import "./captions-opener.ts";
 
