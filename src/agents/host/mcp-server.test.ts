@@ -1,0 +1,185 @@
+import assert from "node:assert/strict";
+import { once } from "node:events";
+import { request as httpRequest } from "node:http";
+import test from "node:test";
+import { Client } from "@modelcontextprotocol/sdk/client/index.js";
+import { StreamableHTTPClientTransport } from "@modelcontextprotocol/sdk/client/streamableHttp.js";
+import { localTool, post, toolServer } from "../../../tests/tool-server.ts";
+import type { ToolContent } from "./tool-contract.ts";
+
+const BODY_LIMIT = 8 * 1024 * 1024;
+const PING = { jsonrpc: "2.0", id: 7, method: "ping" };
+const PONG = { jsonrpc: "2.0", id: 7, result: {} };
+
+test("the published client finds the studio's tools and uses them", async () => {
+  const hosted = { name: "get_state", description: "", inputSchema: { type: "object" } };
+  await using studio = await toolServer({
+    tools: [localTool("look", { upFront: true })],
+    hosted({ method, params }) {
+      if (method === "tools/list") return { tools: [hosted] };
+      if (method === "tools/call") return { content: [{ type: "text", text: "two clips" }] };
+      const { protocolVersion } = params as { protocolVersion: string };
+      const serverInfo = { name: "studio", version: "1" };
+      return {
+        protocolVersion,
+        capabilities: { tools: {} },
+        serverInfo,
+        instructions: "Cut well.",
+      };
+    },
+  });
+  const { url, headers } = studio.open().endpoint;
+  const client = new Client({ name: "test", version: "1" });
+  await client.connect(
+    new StreamableHTTPClientTransport(new URL(url), { requestInit: { headers } }) as never,
+  );
+  assert.equal(client.getInstructions(), undefined); // an agent has them with its session
+  const { tools } = await client.listTools();
+  const about = tools.map(({ name, _meta }) => [name, _meta?.["anthropic/alwaysLoad"]]);
+  assert.deepEqual(about, [
+    ["get_state", undefined],
+    ["look", true],
+  ]);
+  const answers = [
+    await client.callTool({ name: "get_state" }),
+    await client.callTool({ name: "look", arguments: { at: 2 } }),
+  ];
+  const texts = answers.map(({ content }) => (content as { text: string }[])[0]?.text);
+  assert.deepEqual(texts, ["two clips", 'look {"at":2}']);
+  await client.close();
+  assert.equal(await studio.server.instructions("s1"), "Cut well.");
+});
+
+test("only a session's own key opens its way", async () => {
+  await using studio = await toolServer();
+  const { endpoint } = studio.open();
+  const other = studio.open({ sessionId: "s2" }).endpoint;
+  const authorization = String(endpoint.headers.Authorization);
+  const wrong: [what: string, headers: Record<string, string>, path?: string][] = [
+    ["another session's", { Authorization: String(other.headers.Authorization) }],
+    ["a longer one", { Authorization: `${authorization}A` }],
+    ["written otherwise", { Authorization: authorization.replace("Bearer", "bearer") }],
+    ["a web page of somebody else", { Authorization: "", origin: "https://elsewhere.example" }],
+    ["with a query", {}, "/mcp/s1?x=1"],
+    ["a session that isn't there", {}, "/mcp/s3"],
+  ];
+  for (const [what, headers, path] of wrong) {
+    const { status, json, headers: said } = await post(endpoint, PING, { headers, path });
+    assert.deepEqual([status, json], [401, { error: "unauthorized" }], what);
+    assert.equal(said["access-control-allow-origin"], undefined);
+  }
+  assert.equal((await post(endpoint, "", { method: "GET" })).headers.allow, "POST");
+  assert.equal((await post(endpoint, "", { method: "DELETE" })).status, 204);
+  assert.deepEqual((await post(endpoint, PING)).json, PONG);
+  studio.server.unregister("s1");
+  assert.equal((await post(endpoint, PING)).status, 401);
+  assert.ok(studio.log.every((line) => !line.includes(authorization.slice(7))));
+});
+
+test("what is too large or no request is told so, and all else is answered", async () => {
+  await using studio = await toolServer();
+  const { endpoint } = studio.open();
+  const padded = (length: number) => Buffer.from(JSON.stringify(PING).padEnd(length));
+  const chunked = { headers: { "transfer-encoding": "chunked" } };
+  const fault = (code: number, message: string) => ({
+    jsonrpc: "2.0",
+    id: null,
+    error: { code, message },
+  });
+  const notice = { jsonrpc: "2.0", method: "notifications/initialized" };
+
+  assert.deepEqual((await post(endpoint, padded(BODY_LIMIT), chunked)).json, PONG);
+  for (const sent of [{}, chunked]) {
+    const { status, text } = await post(endpoint, padded(BODY_LIMIT + 1), sent);
+    assert.deepEqual([status, text], [413, "body too large"]);
+  }
+  const answers: [body: unknown, status: number, json: unknown][] = [
+    ["{", 400, fault(-32700, "parse error")],
+    [Array(257).fill(PING), 400, fault(-32600, "batch too large")],
+    [Array(256).fill(PING), 200, Array(256).fill(PONG)],
+    [[PING, [], 5, { id: 1 }], 200, [PONG, ...Array(3).fill(fault(-32600, "invalid request"))]],
+    [[], 202, null],
+  ];
+  for (const [body, status, json] of answers) {
+    const answer = await post(endpoint, body);
+    assert.deepEqual(
+      [answer.status, answer.json],
+      [status, json],
+      JSON.stringify(body).slice(0, 80),
+    );
+  }
+  await using silent = await toolServer({ hosted: () => null });
+  assert.equal((await post(silent.open().endpoint, notice)).status, 202);
+});
+
+test("a client that leaves stops its call, and one that has its answer doesn't", async () => {
+  const signals: AbortSignal[] = [];
+  const begun = Promise.withResolvers<void>();
+  const render = localTool("render", {
+    async call(args, _ctx, signal): Promise<ToolContent[]> {
+      signals.push(signal);
+      if (!(args as { long?: true }).long) return [];
+      begun.resolve();
+      await once(signal, "abort");
+      throw new Error("stopped");
+    },
+  });
+  await using studio = await toolServer({ tools: [render] });
+  const { endpoint, call } = studio.open();
+  await call("render");
+
+  const params = { name: "render", arguments: { long: true } };
+  const leaving = httpRequest(endpoint.url, { method: "POST", headers: endpoint.headers });
+  leaving.on("error", () => {});
+  leaving.end(JSON.stringify({ ...PING, method: "tools/call", params }));
+  await begun.promise;
+  const stopped = once(signals[1] as AbortSignal, "abort");
+  leaving.destroy();
+  await stopped;
+  assert.equal(signals[0]?.aborted, false);
+});
+
+test("Stop ends what a session's tools do, with the rest of a batch", async () => {
+  const begun = Promise.withResolvers<void>();
+  const render = localTool("render", {
+    async call(_args, _ctx, signal): Promise<ToolContent[]> {
+      begun.resolve();
+      await once(signal, "abort");
+      throw new Error("stopped");
+    },
+  });
+  await using studio = await toolServer({ tools: [render] });
+  const { endpoint, call } = studio.open();
+  const request = { ...PING, method: "tools/call", params: { name: "render" } };
+  const answering = post(endpoint, [request, { ...PING, id: 8 }, { ...PING, id: 9 }]);
+  await begun.promise;
+  studio.server.abortSession("s1");
+  const [ended, cancelled, ...more] = (await answering).json;
+  assert.equal(ended.result.content[0].text, "stopped");
+  assert.deepEqual(cancelled.error, { code: -32800, message: "request cancelled" });
+  assert.equal(more.length, 0);
+  assert.match((await call("get_state")).text, /^$/); // the session goes on
+});
+
+test("an agent sees the tools that its mode and its schemas allow", async () => {
+  const seconds = { type: "number", enum: [1, "", null], description: "How long." };
+  const inputSchema = { type: "object", properties: { seconds, side: { enum: ["left"] } } };
+  const tools = [localTool("get_icons", { inputSchema }), localTool("record_screen")];
+  await using studio = await toolServer({
+    tools,
+    hosted() {
+      throw new Error("no network");
+    },
+  });
+  const list = async (ctx: object) => {
+    const { json } = await post(studio.open(ctx).endpoint, { ...PING, method: "tools/list" });
+    return json.result.tools;
+  };
+  assert.equal((await list({})).length, 2);
+  const [tool, ...others] = await list({ mode: "plan", textEnums: true });
+  assert.equal(others.length, 0);
+  assert.deepEqual(tool.inputSchema.properties, {
+    seconds: { type: "number", description: 'How long. One of: 1, "", null.' },
+    side: { enum: ["left"] },
+  });
+});
