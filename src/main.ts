@@ -1,3 +1,4 @@
+import { join } from "node:path";
 import { resolveLoginPath } from "./agents/runtimes/search-path.ts";
 import { registerIpcHandlers } from "./core/general-handlers.ts";
 import { log, plainAddress } from "./core/log.ts";
@@ -9,14 +10,17 @@ import { workEndedFor, workToLose } from "./core/running-work.ts";
 import { APP_UI_ORIGIN } from "./core/schemes.ts";
 import { onShutdown, quitAfterShutdown } from "./core/shutdown.ts";
 import { scheduleMaintenance } from "./maintenance.ts";
+import { VisionHelper } from "./models/vision-helper.ts";
 import { app } from "./platform/app.ts";
-import { application } from "./platform/identity.ts";
+import { application, folder } from "./platform/identity.ts";
 import { pages } from "./platform/pages.ts";
 import { defaultSession } from "./platform/session.ts";
 import { registerPaths, toPublic } from "./render/public-media.ts";
+import { createStills } from "./render/stills.ts";
 import { appFilesHandler } from "./shell/app-files.ts";
 import { installAppIdentity } from "./shell/app-identity.ts";
 import { installAppProtocol } from "./shell/app-scheme.ts";
+import { visionHelperPath } from "./shell/app-tools.ts";
 import { onDeepLink } from "./shell/arrivals.ts";
 import { lastDevPage } from "./shell/dev-page.ts";
 import { confirmLeave } from "./shell/leave-question.ts";
@@ -72,6 +76,8 @@ export async function main() {
   const updater = createUpdater();
   registerIpcHandlers({ agentsReady: () => false });
   registerUpdateHandlers(updater);
+  const vision = new VisionHelper(visionHelperPath(), (line) => log.warn(`vision: ${line}`));
+  onShutdown("vision helper", () => vision.close());
   registerMediaHandlers({
     extensionsFor,
     register: (paths, anyFile) => registerPaths(registry, paths, anyFile),
@@ -79,6 +85,7 @@ export async function main() {
       const entry = await registry.resolveBySig(sig);
       return entry && toPublic(entry);
     },
+    stillOf: createStills({ folder: join(folder("userData"), "stills"), registry, vision }),
   });
   registerStorageIpc(storage);
   installAppIdentity();

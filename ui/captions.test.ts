@@ -62,7 +62,6 @@ const hostile: [kind: string, slots: Slots][] = [
 test("a sentence is played in every look and motion, and its markup stays text", async (t) => {
   await using studio = new Studio(home);
   const { type } = hands(studio, ".captions");
-  await hands(studio, "main").click("[name=graphics]");
   await studio.until("document.querySelector('.captions .cap-line') !== null");
 
   for (const sentence of SENTENCES) {

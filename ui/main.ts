@@ -4,6 +4,5 @@ import "./documents.ts";
 import "./media.ts";
 import "./looks.ts";
 import "./system.ts";
-import "./captions-opener.ts";
 
 window.tavrenDesktop.uiReady();

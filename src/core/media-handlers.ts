@@ -4,6 +4,7 @@ import type { PublicMediaEntry } from "./answers/media.ts";
 import { handFileToPage } from "./file-handover.ts";
 import { handle } from "./handle.ts";
 import { IPC } from "./ipc-table.ts";
+import { faultMessage, scoped } from "./log.ts";
 import { shellLanguage } from "./settings.ts";
 import { shellText } from "./shell-messages.ts";
 
@@ -15,7 +16,11 @@ type Media = {
   /** Leaves out what can't be registered and, without `anyFile`, what is no media. */
   register(paths: string[], anyFile?: boolean): Promise<PublicMediaEntry[]>;
   findBySig(sig: string): Promise<PublicMediaEntry | null>;
+  /** A photo as a JPEG; null when pages can show it as it is, or nothing here can turn it into one. */
+  stillOf(path: string): Promise<PublicMediaEntry | null>;
 };
+
+const stillsLog = scoped("stills");
 
 /** Answers what pages ask about the media files of this computer. */
 export function registerMediaHandlers(media: Media) {
@@ -31,6 +36,15 @@ export function registerMediaHandlers(media: Media) {
     return media.register(paths ?? [], anyFile);
   });
   handle(IPC.mediaRegister, (_call, { paths, anyFile }) => media.register(paths, anyFile));
+
+  handle(IPC.mediaStill, async (_call, { path }) => {
+    try {
+      return await media.stillOf(path);
+    } catch (error) {
+      stillsLog.warn(`could not make a JPEG of a photo: ${faultMessage(error)}`);
+      return null;
+    }
+  });
 
   handle(IPC.mediaResolveBySig, async (_call, { sigs }) => {
     const left = [...new Set(sigs)];

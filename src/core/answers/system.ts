@@ -1,4 +1,5 @@
 import type { IPC } from "../ipc-table.ts";
+import type { ThirdPartyNotices } from "./notices.ts";
 
 /** How far the application's own update has come. */
 export type UpdateState = {
@@ -28,6 +29,7 @@ export type SystemAnswers = {
   [IPC.powerPrevent]: number;
   [IPC.powerAllow]: void;
   [IPC.openExternal]: void;
+  [IPC.thirdPartyNotices]: ThirdPartyNotices;
   [IPC.appLog]: void;
   [IPC.appLanguage]: void;
 

@@ -1,0 +1,44 @@
+import { createHash } from "node:crypto";
+import { existsSync } from "node:fs";
+import { mkdir } from "node:fs/promises";
+import { extname, join } from "node:path";
+import type { PublicMediaEntry } from "../core/answers/media.ts";
+import { buildFile } from "../platform/files/write-file.ts";
+import { STILL_EXTENSIONS } from "../storage/media/media-kinds.ts";
+import type { LocalMediaRegistry } from "../storage/media/media-registry.ts";
+import { toPublic } from "./public-media.ts";
+
+const NAME_LENGTH = 32;
+
+type Needs = {
+  /** Where the stills stay. */
+  folder: string;
+  registry: Pick<LocalMediaRegistry, "register">;
+  /** What can read such photos, where there is one. */
+  vision: { readonly available: boolean; still(path: string, out: string): Promise<unknown> };
+};
+
+/** Photos that pages can't show, as JPEG files: one for each content, made when first asked for. */
+export function createStills({ folder, registry, vision }: Needs) {
+  const making = new Map<string, Promise<void>>();
+
+  async function make(photo: string, still: string) {
+    await mkdir(folder, { recursive: true });
+    await buildFile(still, (part) => vision.still(photo, part));
+  }
+
+  return async function stillOf(path: string): Promise<PublicMediaEntry | null> {
+    const extension = extname(path).slice(1).toLowerCase();
+    if (!vision.available || !STILL_EXTENSIONS.includes(extension)) return null;
+    const photo = await registry.register(path).catch(() => null);
+    if (!photo?.contentSig) return null;
+    const name = createHash("sha256").update(photo.contentSig).digest("hex").slice(0, NAME_LENGTH);
+    const still = join(folder, `${name}.jpg`);
+    if (!existsSync(still)) {
+      const made = making.get(still) ?? make(path, still).finally(() => making.delete(still));
+      making.set(still, made);
+      await made;
+    }
+    return toPublic(await registry.register(still));
+  };
+}
