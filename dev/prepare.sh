@@ -6,7 +6,7 @@ prepare() {
   local root=$1
   local needs=(npm:npm ffmpeg:ffmpeg vips:libvips-tools "${@:2}")
   if [[ $OSTYPE == linux* ]]; then
-    needs+=(chromium:chromium Xvfb:xvfb zenity:zenity xdg-open:xdg-utils gio:libglib2.0-bin)
+    needs+=(chromium:chromium Xvfb:xvfb zenity:zenity xwininfo:x11-utils xdg-open:xdg-utils gio:libglib2.0-bin)
     needs+=(flock:util-linux setpriv:util-linux)
   fi
   if has apt-get; then

@@ -15,17 +15,29 @@ registerSchemes([
   { scheme: DESKTOP_APP_SCHEME, codeCache: true },
 ]);
 app.quitOnSignals();
-if (acquireSingleInstance()) {
+
+async function start() {
   await app.whenReady().catch(() => {}); // `main` waits for it too, and says what is wrong
-  try {
-    const { main } = await import("./main.ts");
-    const { startupFailed } = await import("./shell/startup-failed.ts");
-    main().catch(startupFailed);
-  } catch (error) {
-    log.error(`loading failed: ${faultText(error)}`);
+  const { main } = await import("./main.ts");
+  main().catch(failed);
+}
+
+async function failed(error: unknown) {
+  const { startupFailed } = await import("./shell/startup-failed.ts");
+  await startupFailed(error);
+}
+
+try {
+  if (await acquireSingleInstance()) await start();
+  else leaveToFirst();
+} catch (error) {
+  await failed(error).catch(async (worse) => {
+    log.error(`loading failed: ${faultText(worse)}`);
     await app.exit(1);
-  }
-} else {
+  });
+}
+
+function leaveToFirst() {
   if (!application.isPackaged) {
     console.log(
       "Tavren is already open, so this copy is closing. Quit the running copy, which may have no window left, and start again.",

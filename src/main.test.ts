@@ -13,11 +13,13 @@ test("a studio keeps its language and its page's storage, and leaves nothing run
   await using studio = new Studio(home);
   await studio.until(ready);
   assert.match(studio.output, /no display here: using a virtual one/);
-  await studio.run("localStorage.kept = 'yes'; tavrenDesktop.setLanguage('ja')");
 
   await using second = new Studio(home);
   assert.deepEqual(await second.ended, [0, null]);
   assert.match(second.output, /Tavren is already open, so this copy is closing\./);
+  await studio.run("mark = 1; setTimeout(() => location.reload()); 1");
+  await studio.until(`typeof mark === "undefined" && ${ready}`);
+  await studio.run("localStorage.kept = 'yes'; tavrenDesktop.setLanguage('ja')");
 
   await wait(6000); // page storage is written a moment later
   studio.process.kill("SIGKILL");
@@ -27,7 +29,11 @@ test("a studio keeps its language and its page's storage, and leaves nothing run
   assert.equal(await again.run("location.pathname + localStorage.kept"), "/ja/studioyes");
 
   again.process.kill("SIGINT");
+  await using last = new Studio(home); // while that one is ending
   assert.deepEqual(await again.ended, [0, null]);
+  await last.until(ready);
+  last.process.kill("SIGINT");
+  assert.deepEqual(await last.ended, [0, null]);
   assert.deepEqual(programsFor(home), []);
   assert.deepEqual(
     readdirSync(join(home, "Tavren")).filter((name) => name.endsWith(".sock")),

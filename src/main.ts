@@ -8,7 +8,7 @@ import { IS_PACKAGED, SITE_ORIGIN, SITE_URL, UI_ORIGIN } from "./core/origins.ts
 import { guardPageContents, hardenSession } from "./core/page-guards.ts";
 import { workEndedFor, workToLose } from "./core/running-work.ts";
 import { APP_UI_ORIGIN } from "./core/schemes.ts";
-import { onShutdown, quitAfterShutdown } from "./core/shutdown.ts";
+import { onShutdown, quitAfterShutdown, SHUTDOWN_DEADLINE_MS } from "./core/shutdown.ts";
 import { scheduleMaintenance } from "./maintenance.ts";
 import { VisionHelper } from "./models/vision-helper.ts";
 import { app } from "./platform/app.ts";
@@ -32,6 +32,7 @@ import {
   type WindowDeps,
 } from "./shell/main-window.ts";
 import { installMediaProtocol } from "./shell/media-scheme.ts";
+import { startupFailed } from "./shell/startup-failed.ts";
 import { currentUiDir } from "./shell/ui-files.ts";
 import { createAppRule, startAppRule } from "./shell/update-rule.ts";
 import { createUpdater, registerUpdateHandlers } from "./shell/updater.ts";
@@ -39,8 +40,6 @@ import { fontCache } from "./shell/web-fonts.ts";
 import { extensionsFor, mimeFor } from "./storage/media/media-kinds.ts";
 import { createStorage } from "./storage/storage.ts";
 import { registerStorageIpc } from "./storage/storage-ipc.ts";
-
-const SHUTDOWN_DEADLINE_MS = 5000;
 
 /** Creates every service, connects them, and opens the main window. */
 export async function main() {
@@ -101,6 +100,7 @@ export async function main() {
       releaseOwned(ownerId);
       if (windowGone) workEndedFor(ownerId, "window");
     },
+    failed: startupFailed,
   };
   const mainWindow = createMainWindow(windowDeps, lastDevPage());
   scheduleMaintenance(mainWindow, storage, () => quitting);
@@ -113,7 +113,8 @@ export async function main() {
   });
 
   const { name, version } = application;
-  const system = `${process.platform}-${process.arch}, Chromium ${await app.browserVersion()}`;
+  const browser = await app.browserVersion().catch(() => "missing"); // the window says why
+  const system = `${process.platform}-${process.arch}, Chromium ${browser}`;
   log.info(`${name} Desktop ${version} (${system}), ${UI_ORIGIN}, ${plainAddress(SITE_URL)}`);
   app.on("all-windows-closed", () => {
     if (process.platform !== "darwin") app.quit();

@@ -3,6 +3,8 @@ import { faultMessage, scoped } from "./log.ts";
 
 const log = scoped("shutdown");
 
+export const SHUTDOWN_DEADLINE_MS = 5000;
+
 const tasks: { name: string; run: () => unknown }[] = [];
 let running: Promise<unknown> | undefined;
 

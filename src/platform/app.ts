@@ -23,17 +23,19 @@ class App extends EventEmitter<Events> {
     super();
     pages.on("created", (page) => {
       if (page.isHidden) return;
-      page.once("destroyed", () => {
-        // The page's window hears of it first.
-        queueMicrotask(() => visibleWindows().length === 0 && this.emit("all-windows-closed"));
-      });
+      const closed = () => visibleWindows().length === 0 && this.emit("all-windows-closed");
+      // Nobody has closed a window that never opened, or went with the browser.
+      page.once("destroyed", () => page.isLost || page.ready.then(closed, () => {}));
     });
   }
 
-  /** Whether this is the only copy. The other one is given this copy's arguments. */
-  requestSingleInstance(): boolean {
-    this.#claim ??= claimInstance(({ argv, cwd }) => this.emit("second-instance", argv, cwd));
-    return this.#claim.isFirst;
+  /**
+   * Whether this is the only copy, waiting for one that is just ending. Another one is given this
+   * copy's arguments.
+   */
+  async requestSingleInstance(): Promise<boolean> {
+    this.#claim = await claimInstance(({ argv, cwd }) => this.emit("second-instance", argv, cwd));
+    return this.#claim !== undefined;
   }
 
   /** Settles when windows can be made. They open when the browser has started. */
@@ -48,7 +50,8 @@ class App extends EventEmitter<Events> {
 
   /** Closes every window, which may be refused, and then ends. */
   quit() {
-    if (this.#isQuitting) return;
+    // A question of the first try may be open still, though its window has gone.
+    if (this.#isQuitting && visibleWindows().length > 0) return;
     this.#isQuitting = true;
     this.#quit().finally(() => {
       this.#isQuitting = false;
@@ -63,6 +66,7 @@ class App extends EventEmitter<Events> {
   }
 
   async #end() {
+    this.#claim?.close();
     let isHeld = false;
     this.emit("will-quit", {
       hold() {
@@ -74,9 +78,8 @@ class App extends EventEmitter<Events> {
 
   /** Ends without asking anybody. */
   async exit(code: number): Promise<never> {
-    if (this.#claim && !this.#claim.isFirst) await this.#claim.handedOver;
     await defaultSession.close();
-    if (this.#claim?.isFirst) this.#claim.release();
+    this.#claim?.release();
     process.exit(code);
   }
 

@@ -6,7 +6,8 @@ import { connect } from "node:net";
 import { isAbsolute, join } from "node:path";
 import type { Duplex } from "node:stream";
 import { setTimeout as wait } from "node:timers/promises";
-import { type DebuggerConnection, DebuggerPipe } from "./debugger-pipe.ts";
+import { BrowserGone, type DebuggerConnection, DebuggerPipe } from "./debugger-pipe.ts";
+import { application } from "./identity.ts";
 import { endingWithUs, findProgram } from "./programs.ts";
 
 const PROGRAMS = [
@@ -93,6 +94,7 @@ export async function startBrowser(needs: {
     ...(needs.switches ?? []),
     `--proxy-server=127.0.0.1:${needs.proxyPort}`,
     "--proxy-bypass-list=<-loopback>",
+    `--class=${application.name}`, // by which a desktop finds the application's icon
     "--remote-debugging-pipe",
     "--no-startup-window",
   ];
@@ -108,7 +110,10 @@ export async function startBrowser(needs: {
   const pipe = new DebuggerPipe(child.stdio[3] as Duplex, child.stdio[4] as Duplex);
   const { root } = pipe;
   const failed = ended.then((exitCode) => {
-    throw new Error(`the browser ${program} ended as it started (exit code ${exitCode})`);
+    if (exitCode < 0) throw new BrowserGone("as it started");
+    throw new Error(
+      `the browser ${program} ended as it started (exit code ${exitCode})${onDisplay()}`,
+    );
   });
   async function openWindow(address: string, before: string[] = []) {
     // A second start hands its window over to the running browser and ends. Should that browser
@@ -132,7 +137,7 @@ export async function startBrowser(needs: {
         : answered.then(() => openWindow(address));
     opened.catch(failed);
   }
-  const { product, userAgent } = await Promise.race([answered, failed]);
+  const { product, userAgent } = await Promise.race([answered.catch(() => failed), failed]);
   failed.catch(() => {});
   await greeted;
 
@@ -151,6 +156,13 @@ export async function startBrowser(needs: {
       await ended;
     },
   };
+}
+
+/** What a browser mostly lacks that ends at once. */
+function onDisplay(): string {
+  const { DISPLAY, WAYLAND_DISPLAY } = process.env;
+  const display = WAYLAND_DISPLAY || DISPLAY;
+  return display ? `: can the display "${display}" be reached from here?` : "";
 }
 
 function findBrowser(): string {

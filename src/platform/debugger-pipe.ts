@@ -14,6 +14,13 @@ type Message = {
 type Call = { method: string; connection: DebuggerConnection } & PromiseWithResolvers<unknown>;
 type Listener = (method: string, params: unknown) => void;
 
+/** The browser's process has ended, whatever was asked of it. */
+export class BrowserGone extends Error {
+  constructor(during = "") {
+    super(`${during && `${during}: `}the browser has gone`);
+  }
+}
+
 /** The browser's debugger protocol over its pipe: JSON messages, each ended by a NUL byte. */
 export class DebuggerPipe {
   readonly root: DebuggerConnection;
@@ -21,13 +28,13 @@ export class DebuggerPipe {
   #connections = new Map<string, DebuggerConnection>();
   #calls = new Map<number, Call>();
   #lastId = 0;
-  #isGone = false;
+  isGone = false;
 
   constructor(out: Writable, into: Readable) {
     this.#out = out;
     this.root = this.connection("");
     const end = () => {
-      this.#isGone = true;
+      this.isGone = true;
       for (const connection of this.#connections.values()) connection.end();
     };
     out.on("error", end);
@@ -57,14 +64,15 @@ export class DebuggerPipe {
       for (const [number, call] of this.#calls) {
         if (call.connection !== connection) continue;
         this.#calls.delete(number);
-        call.reject(new Error(`${call.method}: the page has gone`));
+        const fault = this.isGone && new BrowserGone(call.method);
+        call.reject(fault || new Error(`${call.method}: the page has gone`));
       }
     });
     return connection;
   }
 
   call(connection: DebuggerConnection, method: string, params: unknown): Promise<unknown> {
-    if (this.#isGone) return Promise.reject(new Error(`${method}: the browser has gone`));
+    if (this.isGone) return Promise.reject(new BrowserGone(method));
     const id = ++this.#lastId;
     const call = { method, connection, ...Promise.withResolvers<unknown>() };
     this.#calls.set(id, call);
@@ -99,6 +107,11 @@ export class DebuggerConnection {
     this.ended = ended.promise;
     this.end = ended.resolve;
     this.#pipe = pipe;
+  }
+
+  /** Why it ended, once it has: with the browser, or alone. */
+  get isBrowserGone(): boolean {
+    return this.#pipe.isGone;
   }
 
   call<M extends keyof Commands>(

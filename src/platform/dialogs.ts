@@ -7,8 +7,11 @@ import { endingWithUs, findProgram } from "./programs.ts";
 
 const log = logger("dialogs");
 
+/** The window that a dialog stands before. */
+type Parent = { displayId(): Promise<string | undefined> };
+
 export type Question = {
-  parent?: unknown;
+  parent?: Parent | undefined;
   type: "none" | "info" | "question" | "warning" | "error";
   title?: string;
   message: string;
@@ -27,14 +30,14 @@ export type Question = {
 export type FileFilter = { name: string; extensions: string[] };
 
 export type OpenRequest = {
-  parent?: unknown;
+  parent?: Parent | undefined;
   files?: boolean;
   folders?: boolean;
   multi?: boolean;
   filters?: FileFilter[];
 };
 
-export type SaveRequest = { parent?: unknown; defaultPath: string; filter?: FileFilter };
+export type SaveRequest = { parent?: Parent | undefined; defaultPath: string; filter?: FileFilter };
 
 const system = {
   async messageBox(question: Question): Promise<number> {
@@ -46,16 +49,16 @@ const system = {
     return findProgram("zenity") ? askWithZenity(question) : fallbackBox(question);
   },
 
-  openDialog({ files, folders, multi, filters = [] }: OpenRequest) {
-    return choosePaths([
+  openDialog({ parent, files, folders, multi, filters = [] }: OpenRequest) {
+    return choosePaths(parent, [
       ...(folders && !files ? ["--directory"] : []),
       ...(multi ? ["--multiple"] : []),
       ...filters.map(filterOption),
     ]);
   },
 
-  async saveDialog({ defaultPath, filter }: SaveRequest) {
-    const paths = await choosePaths([
+  async saveDialog({ parent, defaultPath, filter }: SaveRequest) {
+    const paths = await choosePaths(parent, [
       "--save",
       "--confirm-overwrite",
       `--filename=${defaultPath}`,
@@ -108,6 +111,7 @@ async function askWithZenity(question: Question): Promise<number> {
   const extraIds = ids.filter((id) => id !== okId && id !== cancelId);
   const label = (id: number) => buttons[id]?.replaceAll("_", "__"); // one alone marks a short cut
   const { code, printed } = await zenity(
+    question.parent,
     [
       buttons.length > 1 ? "--question" : "--info",
       "--no-markup",
@@ -130,14 +134,21 @@ function inLines(paragraphs: string): string {
   return paragraphs.replaceAll(/(.{60,}?) /g, "$1\n");
 }
 
-async function choosePaths(options: string[]): Promise<string[] | undefined> {
+async function choosePaths(
+  parent: Parent | undefined,
+  options: string[],
+): Promise<string[] | undefined> {
   if (isVirtual()) {
     log.warn("nobody can choose a file on a virtual display: taken as cancelled");
     return;
   }
   if (!findProgram("zenity")) throw new Error("choosing files needs zenity: install it first");
   // A path may hold any character, but never two of these in a row.
-  const { code, printed } = await zenity(["--file-selection", "--separator=//", ...options]);
+  const { code, printed } = await zenity(parent, [
+    "--file-selection",
+    "--separator=//",
+    ...options,
+  ]);
   return code === 0 ? printed.split("//") : undefined;
 }
 
@@ -149,8 +160,11 @@ function filterOption({ name, extensions }: FileFilter): string {
   return `--file-filter=${name} | ${patterns.join(" ")}`;
 }
 
-async function zenity(args: string[], signal?: AbortSignal) {
-  const child = spawn(...endingWithUs("zenity", args), {
+async function zenity(parent: Parent | undefined, args: string[], signal?: AbortSignal) {
+  // Else it may open behind the window.
+  const id = await parent?.displayId().catch(() => undefined);
+  const before = id ? ["--modal", `--attach=${id}`] : [];
+  const child = spawn(...endingWithUs("zenity", [...args, ...before]), {
     signal,
     stdio: ["ignore", "pipe", "ignore"],
   });

@@ -55,6 +55,7 @@ async function startVirtual(): Promise<string> {
 /** Gives whether it runs; it does not where another display has the number. */
 async function startServer(display: string): Promise<boolean> {
   const args = [display, "-displayfd", "3", "-screen", "0", SCREEN, "-nolisten", "tcp"];
+  args.push("-noreset"); // else it turns away a browser that comes as the one before it goes
   const child = spawn(...endingWithUs("Xvfb", args), {
     detached: true, // Ctrl+C in a terminal must not take it from under the browser
     stdio: ["ignore", "ignore", "ignore", "pipe"],

@@ -3,7 +3,7 @@ import { fileURLToPath } from "node:url";
 import type { Protocol } from "devtools-protocol";
 import { fromBrowserText } from "./addresses.ts";
 import { bundle } from "./bundle.ts";
-import type { DebuggerConnection } from "./debugger-pipe.ts";
+import { BrowserGone, type DebuggerConnection } from "./debugger-pipe.ts";
 import { workUnseen } from "./hidden-pages.ts";
 import { PageDebugger } from "./page-debugger.ts";
 import { type LoadFailure, type ProcessEnd, watchHealth } from "./page-health.ts";
@@ -126,6 +126,7 @@ export class Page extends EventEmitter<Events> {
   #options: PageOptions;
   #target = Promise.withResolvers<Target>();
   #isDestroyed = false;
+  #isLost = false;
   #mainFrame = "";
   /** Where a new window begins. */
   #emptyDocument = "";
@@ -157,13 +158,18 @@ export class Page extends EventEmitter<Events> {
     return this.#isDestroyed;
   }
 
+  /** It was destroyed because the browser ended by itself, and not because anybody closed it. */
+  get isLost(): boolean {
+    return this.#isLost;
+  }
+
   /** Nobody sees it, nor misses it when the windows have closed. */
   get isHidden(): boolean {
     return this.#options.hidden !== undefined;
   }
 
   /** Settles when the browser has the page. */
-  get ready(): Promise<unknown> {
+  get ready(): Promise<Target> {
     return this.#target.promise;
   }
 
@@ -193,7 +199,7 @@ export class Page extends EventEmitter<Events> {
         () => {},
       );
       this.#target.reject(error);
-      this.#end();
+      this.#end(error instanceof BrowserGone);
       throw error;
     }
   }
@@ -298,7 +304,7 @@ export class Page extends EventEmitter<Events> {
   }
 
   #listen(connection: DebuggerConnection) {
-    connection.ended.then(() => this.#end());
+    connection.ended.then(() => this.#end(connection.isBrowserGone));
     connection.on("Page.frameNavigated", ({ frame }) => this.#navigated(connection, frame));
     connection.on("Page.navigatedWithinDocument", ({ frameId, url }) => {
       this.#frames.set(frameId, fromBrowserText(url));
@@ -362,9 +368,10 @@ export class Page extends EventEmitter<Events> {
     return [...this.#contexts.values()].find(isOwn)?.id;
   }
 
-  #end() {
+  #end(isLost = false) {
     if (this.#isDestroyed) return;
     this.#isDestroyed = true;
+    this.#isLost = isLost && !this.session.isClosing;
     this.#frames.clear();
     this.#navigation.end();
     this.emit("destroyed");

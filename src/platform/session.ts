@@ -4,7 +4,7 @@ import { join } from "node:path";
 import type { Protocol } from "devtools-protocol";
 import { fromBrowserText, ownHostEnds } from "./addresses.ts";
 import { type Browser, prepareProfile, startBrowser } from "./browser.ts";
-import type { DebuggerConnection } from "./debugger-pipe.ts";
+import { BrowserGone, type DebuggerConnection } from "./debugger-pipe.ts";
 import { ensureDisplay } from "./display.ts";
 import { application, folder } from "./identity.ts";
 import { logger } from "./log.ts";
@@ -71,7 +71,8 @@ export class Session extends EventEmitter<Events> {
   /** All that a browser needs before it starts. */
   #prepared?: Promise<unknown>;
   #running?: Promise<Running>;
-  #awaited = new Map<string, (target: Target) => void>();
+  #awaited = new Map<string, PromiseWithResolvers<Target>>();
+  #lastPage = 0;
   #firstWindow?: Promise<Target>;
   /** A window that stays minimised and has the pages that nobody sees as its tabs. */
   #carrier?: Promise<Target>;
@@ -91,6 +92,11 @@ export class Session extends EventEmitter<Events> {
     return process.platform === "win32"
       ? `\\\\.\\pipe\\${application.name}-${process.pid}`
       : join(this.#profile, "schemes.sock");
+  }
+
+  /** Its pages go with the application, and none come any more. */
+  get isClosing(): boolean {
+    return this.#isClosing;
   }
 
   /** Asks own addresses and any site, with the cookies that the session's pages have there. */
@@ -181,8 +187,14 @@ export class Session extends EventEmitter<Events> {
     for (const name of Object.keys(PERMISSIONS)) {
       // Nobody needs to wait: the browser does what it is told in order.
       const denied = { permission: { name }, setting: "denied" } as const;
-      root.call("Browser.setPermission", denied).catch((error) => log.warn(error.message));
+      root.call("Browser.setPermission", denied).catch((error) => {
+        if (!root.isBrowserGone) log.warn(error.message);
+      });
     }
+    root.ended.then(() => {
+      for (const page of this.#awaited.values()) page.reject(new BrowserGone());
+      this.#awaited.clear();
+    });
     return attached;
   }
 
@@ -193,7 +205,7 @@ export class Session extends EventEmitter<Events> {
     target.debugger.ended.then(() => this.#known.delete(info.targetId));
     const opened = this.#awaited.get(info.url);
     this.#awaited.delete(info.url);
-    if (opened) opened(target);
+    if (opened) opened.resolve(target);
     else if (info.type === "page") this.emit("page", target);
     else if (!this.allowsDevTools && info.url.startsWith("devtools://"))
       void this.closeTarget(info.targetId);
@@ -216,7 +228,6 @@ export class Session extends EventEmitter<Events> {
     if (!opened) {
       const next = this.#expectPage(proxy);
       browser.openWindow(next.address).catch(next.failed);
-      browser.root.ended.then(() => next.failed(new Error("the browser has gone")));
       opened = next.opened;
     }
     const [target] = await Promise.all([opened, cookiesSet]);
@@ -265,11 +276,12 @@ export class Session extends EventEmitter<Events> {
   }
 
   #expectPage(proxy: Proxy) {
-    const address = proxy.admit(`window${ownHostEnds()[0]}`, emptyDocument);
-    const { promise, resolve, reject } = Promise.withResolvers<Target>();
-    promise.catch(() => {}); // whoever asks for the page hears of it
-    this.#awaited.set(address, resolve);
-    return { address, opened: promise, failed: reject };
+    // By this host the desktop can tell the windows apart.
+    const address = proxy.admit(`window${++this.#lastPage}${ownHostEnds()[0]}`, emptyDocument);
+    const page = Promise.withResolvers<Target>();
+    page.promise.catch(() => {}); // whoever asks for the page hears of it
+    this.#awaited.set(address, page);
+    return { address, opened: page.promise, failed: page.reject };
   }
 
   /** Lets the pages of an origin have what `mayUse` says, before they ask. */

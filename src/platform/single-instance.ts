@@ -1,4 +1,4 @@
-import { mkdirSync, rmSync } from "node:fs";
+import { mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { connect, createServer, type Server } from "node:net";
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
@@ -6,51 +6,82 @@ import { text } from "node:stream/consumers";
 import { setTimeout as wait } from "node:timers/promises";
 import { application, folder } from "./identity.ts";
 
-/** The first copy may listen only a moment later, having just begun, or be stuck for good. */
-const FIRST_COPY_MS = 5000;
+/** As long as a first copy may take to end. One that is stuck for good keeps its place. */
+const FIRST_COPY_MS = 15_000;
+const SQLITE_BUSY = 5;
 
 export type Arrival = { argv: string[]; cwd: string };
 
+/** The place of the one running copy. */
+export type Claim = {
+  /** Takes no more arrivals: a copy that is started from now on waits and takes over. */
+  close(): void;
+  release(): void;
+};
+
 /**
- * Makes this the one running copy, or hands its arguments to the copy that is. The system itself
- * lets go of the lock when a process dies.
+ * Makes this the one running copy, or hands its arguments to the copy that is and gives nothing.
+ * The system itself lets go of the lock when a process dies.
  */
-export function claimInstance(onSecond: (arrival: Arrival) => void): Claim {
+export async function claimInstance(
+  onSecond: (arrival: Arrival) => void,
+): Promise<Claim | undefined> {
   const own = folder("userData");
   mkdirSync(own, { recursive: true, mode: 0o700 });
   const socket =
     process.platform === "win32" ? `\\\\.\\pipe\\${application.name}-copy` : join(own, "copy.sock");
-  const lock = new DatabaseSync(join(own, "copy.lock"));
+  const signal = AbortSignal.timeout(FIRST_COPY_MS);
+  while (!signal.aborted) {
+    const lock = takeLock(join(own, "copy.lock"));
+    if (lock) return holdPlace(socket, lock, onSecond);
+    if (await handOver(socket, signal)) return;
+    await wait(50);
+  }
+}
+
+function takeLock(file: string): DatabaseSync | undefined {
+  writeFileSync(file, ""); // it is empty anyway, unless it has been damaged
+  const lock = new DatabaseSync(file);
   try {
     lock.exec("PRAGMA busy_timeout = 0; PRAGMA journal_mode = MEMORY; BEGIN EXCLUSIVE");
-  } catch {
+    return lock;
+  } catch (error) {
     lock.close();
-    return { isFirst: false, handedOver: handOver(socket) };
+    if ((error as { errcode?: number }).errcode !== SQLITE_BUSY) throw error;
   }
+}
+
+function holdPlace(socket: string, lock: DatabaseSync, onSecond: (arrival: Arrival) => void) {
   rmSync(socket, { force: true });
-  const server = listen(socket, onSecond);
+  let isOpen = true;
+  const server = listen(socket, (arrival) => {
+    if (isOpen) onSecond(arrival);
+    return isOpen;
+  });
+  const close = () => {
+    isOpen = false;
+    server.close();
+  };
   return {
-    isFirst: true,
+    close,
     release() {
-      server.close();
+      close();
       lock.close();
     },
   };
 }
 
-export type Claim =
-  { isFirst: true; release(): void } | { isFirst: false; handedOver: Promise<void> };
-
-function listen(socket: string, onSecond: (arrival: Arrival) => void): Server {
+/** Whoever brings something is told whether it was taken. */
+function listen(socket: string, take: (arrival: Arrival) => boolean): Server {
   const server = createServer({ allowHalfOpen: true }, async (second) => {
     second.on("error", () => {});
     try {
       const { argv, cwd } = JSON.parse(await text(second.iterator({ destroyOnReturn: false })));
-      if (Array.isArray(argv) && typeof cwd === "string") onSecond({ argv: argv.map(String), cwd });
+      if (!Array.isArray(argv) || typeof cwd !== "string") throw new Error("no copy of ours");
+      second.end(take({ argv: argv.map(String), cwd }) ? "taken" : "");
     } catch {
-      // whoever that was, it has gone or is no copy of ours
+      second.destroy(); // whoever that was, it has gone or is no copy of ours
     }
-    second.end("taken");
   });
   server.on("error", () => {});
   server.listen(socket);
@@ -58,12 +89,10 @@ function listen(socket: string, onSecond: (arrival: Arrival) => void): Server {
   return server;
 }
 
-async function handOver(socket: string): Promise<void> {
+async function handOver(socket: string, signal: AbortSignal): Promise<boolean> {
   const arrival: Arrival = { argv: process.argv, cwd: process.cwd() };
-  for (const signal = AbortSignal.timeout(FIRST_COPY_MS); !signal.aborted; await wait(50)) {
-    const first = connect({ path: socket, allowHalfOpen: true, signal });
-    first.on("error", () => {});
-    first.end(JSON.stringify(arrival));
-    if ((await text(first).catch(() => "")) === "taken") return;
-  }
+  const first = connect({ path: socket, allowHalfOpen: true, signal });
+  first.on("error", () => {});
+  first.end(JSON.stringify(arrival));
+  return (await text(first).catch(() => "")) === "taken";
 }

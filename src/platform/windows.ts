@@ -3,10 +3,12 @@ import { setTimeout as wait } from "node:timers/promises";
 import type { Protocol } from "devtools-protocol";
 import { logger } from "./log.ts";
 import { type Bridge, Page } from "./pages.ts";
+import { run } from "./run.ts";
 import { defaultSession, type Session } from "./session.ts";
 
 const log = logger("windows");
 const LOOK_EVERY_MS = 1000;
+const LIST_MS = 1000;
 
 type Size = { width: number; height: number };
 
@@ -147,6 +149,18 @@ export class Window extends EventEmitter<Events> {
     const { bounds, change } = await this.#frame();
     if (bounds.windowState === "minimized") await change({ windowState: "normal" });
     await this.page.bringToFront();
+  }
+
+  /** Its number on an X11 display, before which other programs can then put their questions. */
+  async displayId(): Promise<string | undefined> {
+    const host = await this.page.ready.then(({ info }) => new URL(info.url).hostname);
+    const listed = await run("xwininfo", ["-root", "-tree"], AbortSignal.timeout(LIST_MS));
+    return listed
+      .toString()
+      .split("\n")
+      .find((line) => line.includes(`("${host}_`))
+      ?.trim()
+      .split(" ")[0];
   }
 
   /** Closes the window if `mayClose` and its page agree, and says whether it did. */

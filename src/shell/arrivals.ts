@@ -4,7 +4,7 @@ type LinkHandler = (link: string) => void;
 let deliver: LinkHandler | undefined;
 
 /** Makes this the one running copy; false means that another one runs, and has been told. */
-export function acquireSingleInstance(): boolean {
+export function acquireSingleInstance(): Promise<boolean> {
   app.on("second-instance", () => deliver?.(""));
   return app.requestSingleInstance();
 }

@@ -20,6 +20,9 @@ export async function confirmLeave(window: Window, lost: WorkKind[] = []): Promi
   if (Date.now() - (confirmedAt.get(page) ?? 0) < CONFIRMED_FOR_MS) return true;
   if (asked.has(page)) return false;
   asked.add(page);
+  const gone = new AbortController();
+  const withdraw = () => gone.abort();
+  page.once("destroyed", withdraw);
   try {
     await window.focus();
     const stops = ["leave.stops", ...lost.map((kind) => `leave.work.${kind}` as const)] as const;
@@ -31,11 +34,13 @@ export async function confirmLeave(window: Window, lost: WorkKind[] = []): Promi
       buttons: [ownText("leave.leave"), ownText("leave.stay")],
       defaultId: STAY,
       cancelId: STAY,
+      signal: gone.signal,
     });
     if (answer !== LEAVE) return false;
     confirmedAt.set(page, Date.now());
     return true;
   } finally {
+    page.off("destroyed", withdraw);
     asked.delete(page);
   }
 }

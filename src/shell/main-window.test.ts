@@ -12,6 +12,7 @@ import { type Question, replaceDialogs } from "../platform/dialogs.ts";
 import { type Page, pages } from "../platform/pages.ts";
 import { run } from "../platform/run.ts";
 import { defaultSession } from "../platform/session.ts";
+import type { Window } from "../platform/windows.ts";
 import { confirmLeave } from "./leave-question.ts";
 import { createMainWindow, getMainWindow } from "./main-window.ts";
 
@@ -19,6 +20,7 @@ const IS_NEW_EDITOR = "typeof tavrenDesktop === 'object' && typeof mark === 'und
 
 let page: Page;
 let isReachable = true;
+let quits = 0;
 let held = Promise.withResolvers<void>();
 
 const untilInPage = (script: string) => until(() => page.run(script).catch(() => false));
@@ -58,10 +60,15 @@ before(async () => {
       return window?.page !== page || confirmLeave(window);
     });
   });
-  app.on("will-quit", (event) => event.hold());
+  app.quitOnSignals();
+  app.on("will-quit", (event) => {
+    quits++;
+    event.hold();
+  });
   ({ page } = createMainWindow({
     workToLose,
     onRendererGone: (ownerId) => workEndedFor(ownerId, "page"),
+    failed: assert.fail,
   }));
   page.patienceMs = 100;
   await untilInPage(IS_NEW_EDITOR);
@@ -133,4 +140,35 @@ test("the question about a stuck page goes when the page recovers, and can load 
   await stick();
   answerWith("Reload");
   await untilInPage(IS_NEW_EDITOR);
+});
+
+test("a browser that dies leaves the window where it was, and the work of agents", async () => {
+  await page.run("history.pushState(0, '', '/en/studio/film')");
+  await until(() => page.getURL().endsWith("/film"));
+  workStarted(page.id, "3", "agent");
+  process.kill((await defaultSession.start()).browser.pid, "SIGKILL");
+  await until(() => getMainWindow()?.page !== page);
+  ({ page } = getMainWindow() as Window);
+  await untilInPage(`${IS_NEW_EDITOR} && location.pathname === '/en/studio/film'`);
+  assert.deepEqual(workToLose({ window: page.id }), ["agent"]);
+  assert.equal(quits, 0);
+});
+
+test("who asks twice to quit is not held up by the question of the first time", async () => {
+  const asked = Promise.withResolvers<Question>();
+  replaceDialogs({
+    async messageBox(question) {
+      asked.resolve(question);
+      await once(question.signal as AbortSignal, "abort");
+      return question.cancelId;
+    },
+  });
+  process.emit("SIGINT", "SIGINT");
+  await asked.promise;
+  assert.equal(quits, 0);
+  process.emit("SIGINT", "SIGINT");
+  await until(() => quits > 0);
+  const before = quits;
+  app.quit(); // as the end of the last tasks does it
+  await until(() => quits > before);
 });

@@ -1,15 +1,17 @@
 import { fileURLToPath } from "node:url";
 import { trustPageContents } from "../core/handle.ts";
 import { scoped } from "../core/log.ts";
+import { isUiOrigin } from "../core/navigation.ts";
 import { startUrl, UI_ORIGIN } from "../core/origins.ts";
-import type { workToLose } from "../core/running-work.ts";
+import { workForAgents, type workToLose } from "../core/running-work.ts";
 import { releaseAllFor } from "../core/sleep-blockers.ts";
 import { app } from "../platform/app.ts";
 import { createBridge } from "../platform/ipc.ts";
-import type { Bridge } from "../platform/pages.ts";
+import type { Bridge, Page } from "../platform/pages.ts";
 import { defaultSession } from "../platform/session.ts";
 import { Window } from "../platform/windows.ts";
 import { rememberDevPage } from "./dev-page.ts";
+import { FaultLoop } from "./fault-loop.ts";
 import { confirmLeave, runGuardedReload } from "./leave-question.ts";
 import { loadFault, loadPage } from "./load-page.ts";
 import { rescuePage } from "./page-rescue.ts";
@@ -26,10 +28,14 @@ export type WindowDeps = {
   crashLoop?(): boolean;
   /** The page has left its document, or has gone with its window. */
   onRendererGone(ownerId: number, windowGone: boolean): void;
+  /** There can be no window. */
+  failed(error: unknown): void;
 };
 
 let bridge: Bridge | undefined;
 let mainWindow: Window | undefined;
+/** Browsers that ended by themselves and took the window along. */
+const losses = new FaultLoop();
 
 /** What gives the pages of the UI origin the application's own object. */
 export function pageBridge(): Bridge {
@@ -60,7 +66,7 @@ export function createMainWindow(deps: WindowDeps, initialUrl = startUrl()): Win
     deps.onRendererGone(page.id, windowGone);
   };
   page.on("did-navigate", () => sweep(false));
-  page.once("destroyed", () => sweep(true));
+  page.once("destroyed", () => sweep(!page.isLost));
   rescuePage(window, { ...deps, sweep: () => sweep(false) });
 
   page.onReloadRequest = ({ ignoreCache }) => {
@@ -73,16 +79,34 @@ export function createMainWindow(deps: WindowDeps, initialUrl = startUrl()): Win
     const lost = deps.workToLose({ window: page.id });
     return lost.length === 0 || confirmLeave(window, lost);
   };
+  let address = initialUrl;
+  for (const event of ["did-navigate", "did-navigate-in-page"] as const) {
+    page.on(event, (url) => {
+      if (isUiOrigin(url)) address = url;
+    });
+  }
   window.once("closed", () => {
     if (mainWindow === window) mainWindow = undefined;
+    if (page.isLost) openAgain(page, address, deps);
+    else if (!defaultSession.isClosing) page.ready.then(quitWithoutWindow, deps.failed);
   });
-  if (process.platform !== "darwin") {
-    const quitWithWindow = () => window.once("closed", () => app.quit());
-    // Start-up tells the creator about a window that could not open, and ends after that.
-    page.ready.then(quitWithWindow, () => {});
-  }
   loadPage(page, initialUrl);
   return window;
+}
+
+function quitWithoutWindow() {
+  if (process.platform !== "darwin") app.quit();
+}
+
+/** The browser has ended by itself. What works without a page goes on, and the window comes back. */
+function openAgain({ id }: Page, url: string, deps: WindowDeps) {
+  if (losses.note()) {
+    deps.failed(new Error("the browser ends again and again"));
+    return;
+  }
+  log.warn("the browser has gone; opening the window again");
+  workForAgents(id); // no window of its own will ever name this work again
+  createMainWindow(deps, url);
 }
 
 /** The window is there from the start, but shows nothing until its page has painted. */

@@ -2,16 +2,15 @@ import { plainAddress, scoped } from "../core/log.ts";
 import { startUrl } from "../core/origins.ts";
 import { reportProblem } from "../core/reports.ts";
 import type { Window } from "../platform/windows.ts";
+import { FaultLoop } from "./fault-loop.ts";
 import { askAboutHang, watchHangs } from "./hang-watch.ts";
 import { loadPage, offlinePage, pageName } from "./load-page.ts";
 
 const log = scoped("window");
 const HANG_GRACE_MS = 3000;
-const CRASH_WINDOW_MS = 60_000;
-const CRASH_LOOP = 3;
 
-/** When pages ended that should not have. It outlives the window. */
-let crashTimes: number[] = [];
+/** Pages that ended and should not have. It outlives the window. */
+const crashes = new FaultLoop();
 
 /** Brings the window's page back when it hangs, crashes or can't be loaded. */
 export function rescuePage(
@@ -61,12 +60,10 @@ export function rescuePage(
       return;
     }
     log.error(`renderer gone: ${reason} (exit ${exitCode})`);
-    const now = Date.now();
-    crashTimes = [...crashTimes, now].filter((time) => now - time <= CRASH_WINDOW_MS);
-    if (crashTimes.length < CRASH_LOOP) {
+    if (!crashes.note()) {
       reload();
     } else if (needs.crashLoop?.()) {
-      crashTimes = [];
+      crashes.forget();
     } else {
       log.error("crash loop; showing offline page instead of reloading");
       reportProblem("the page kept crashing", { reason, exitCode });

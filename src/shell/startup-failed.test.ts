@@ -5,6 +5,13 @@ import { test } from "node:test";
 import { home } from "../../tests/own-home.ts";
 import { Studio } from "../../tests/studio.ts";
 
+test("without a settings folder the studio says why it can't open", async () => {
+  await writeFile(join(home, "full"), "");
+  await using studio = new Studio(join(home, "full"));
+  assert.deepEqual(await studio.ended, [1, null]);
+  assert.match(studio.output, /Opening Tavren failed.*full\/Tavren/s);
+});
+
 test("without a browser the studio says that it can't open, and ends when that was read", async () => {
   const programs = join(home, "programs");
   const read = join(home, "read");

@@ -1,10 +1,12 @@
 import { shellLocale } from "../core/locales.ts";
-import { faultText, log } from "../core/log.ts";
+import { faultMessage, faultText, log } from "../core/log.ts";
 import { reportFatal } from "../core/reports.ts";
 import { shellLanguage } from "../core/settings.ts";
 import { shellText } from "../core/shell-messages.ts";
+import { runShutdown, SHUTDOWN_DEADLINE_MS } from "../core/shutdown.ts";
 import { app } from "../platform/app.ts";
 import { messageBox } from "../platform/dialogs.ts";
+import { explainDiskFault } from "../platform/files/disk-faults.ts";
 import { folder, systemLocale } from "../platform/identity.ts";
 import { openPath } from "../platform/system.ts";
 import { getMainWindow } from "./main-window.ts";
@@ -17,17 +19,21 @@ export async function startupFailed(error: unknown): Promise<void> {
   await reportFatal(error, "startup");
   if (getMainWindow()) return;
 
+  // What the system refuses, the creator can mend.
+  const refused = error instanceof Error && "syscall" in error && explainDiskFault(error);
+  const reason = refused ? `\n\n${faultMessage(refused)}` : "";
   const text = (key: Parameters<typeof shellText>[1]) => shellText(language(), key);
   const answer = await messageBox({
     type: "error",
     message: text("startup.title"),
-    detail: text("startup.detail"),
+    detail: text("startup.detail") + reason,
     buttons: [text("startup.logs"), text("startup.quit")],
     defaultId: QUIT,
     cancelId: QUIT,
     noLink: true,
   });
   if (answer !== QUIT) await openPath(folder("logs"));
+  await runShutdown(SHUTDOWN_DEADLINE_MS);
   await app.exit(1);
 }
 
