@@ -71,6 +71,10 @@ export function currentOf(
   return { ...enumOf(current, description), legacyEnum };
 }
 
+export function orNull(schema: Schema, description?: string): Schema {
+  return { anyOf: [schema, { type: "null" }], ...described(description) };
+}
+
 export function arr(items: Schema, extra: Schema = {}): Schema {
   return { type: "array", items, ...extra };
 }
