@@ -3,6 +3,8 @@ import "./media-panel.ts";
 import "./documents.ts";
 import "./media.ts";
 import "./looks.ts";
+import "./measure.ts";
+import "./notices.ts";
 import "./system.ts";
 
 window.tavrenDesktop.uiReady();
