@@ -10,6 +10,8 @@ import { workEndedFor, workToLose } from "./core/running-work.ts";
 import { APP_UI_ORIGIN } from "./core/schemes.ts";
 import { onShutdown, quitAfterShutdown, SHUTDOWN_DEADLINE_MS } from "./core/shutdown.ts";
 import { scheduleMaintenance } from "./maintenance.ts";
+import { startModels } from "./models/start-models.ts";
+import { createModelStore } from "./models/store/create-model-store.ts";
 import { VisionHelper } from "./models/vision-helper.ts";
 import { app } from "./platform/app.ts";
 import { application, folder } from "./platform/identity.ts";
@@ -57,11 +59,12 @@ export async function main() {
   const { fetch } = defaultSession;
   const appRule = createAppRule(fetch);
   const fonts = fontCache((url, init) => fetch(url, { ...init, pastOwnSchemes: true }));
+  const modelStore = createModelStore({ siteFetch: appRule.fetch, fetch });
   installAppProtocol({
     uiOrigin: APP_UI_ORIGIN,
     siteOrigin: SITE_ORIGIN,
     uiDir: currentUiDir,
-    files: appFilesHandler({ store: null, fonts }),
+    files: appFilesHandler({ store: modelStore, fonts }),
     rule: appRule,
     fetch,
     mimeFor,
@@ -73,7 +76,8 @@ export async function main() {
   installMediaProtocol(registry, { isAllowedRequester: isUiOrigin, uiOrigin: UI_ORIGIN });
 
   const updater = createUpdater();
-  registerIpcHandlers({ agentsReady: () => false });
+  const models = startModels(modelStore, () => false); // nobody knows yet who has signed in
+  registerIpcHandlers({ agentsReady: () => false, models: models.info });
   registerUpdateHandlers(updater);
   const vision = new VisionHelper(visionHelperPath(), (line) => log.warn(`vision: ${line}`));
   onShutdown("vision helper", () => vision.close());
@@ -103,7 +107,7 @@ export async function main() {
     failed: startupFailed,
   };
   const mainWindow = createMainWindow(windowDeps, lastDevPage());
-  scheduleMaintenance(mainWindow, storage, () => quitting);
+  scheduleMaintenance(mainWindow, { storage, models }, () => quitting);
 
   onDeepLink(() => {
     if (!quitting) showMainWindow(windowDeps);

@@ -1,6 +1,8 @@
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { faultMessage, log } from "./core/log.ts";
+import { sweepModelScratch } from "./models/model-scratch.ts";
+import type { Models } from "./models/start-models.ts";
 import { DAY_MS, GIB_BYTES, pruneFiles } from "./platform/files/prune-files.ts";
 import { folder } from "./platform/identity.ts";
 import type { Window } from "./platform/windows.ts";
@@ -18,7 +20,11 @@ const READINGS = [
 const READING_MAX_AGE_MS = 30 * DAY_MS;
 
 /** Tidies the user-data folder once per launch, when the first window has painted. */
-export function scheduleMaintenance(window: Window, storage: Storage, isQuitting: () => boolean) {
+export function scheduleMaintenance(
+  window: Window,
+  { storage, models }: { storage: Storage; models: Models },
+  isQuitting: () => boolean,
+) {
   let hasStarted = false;
   const start = () => {
     if (hasStarted || isQuitting()) return;
@@ -27,6 +33,10 @@ export function scheduleMaintenance(window: Window, storage: Storage, isQuitting
       log.warn(`stale media handle prune skipped: ${faultMessage(error)}`),
     );
     for (const reading of READINGS) void pruneReadings(reading);
+    sweepModelScratch().then((removed) => {
+      if (removed) log.info(`removed ${removed} folder(s) a model process left behind`);
+    });
+    models.prefetch.start();
     rm(join(folder("userData"), "site-asset-cache"), { recursive: true, force: true }).catch(
       () => {}, // the next launch tries again
     );

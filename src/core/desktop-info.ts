@@ -1,7 +1,7 @@
 import type { ModelPackageState } from "./answers/models.ts";
 
 /** What a page learns of the application and this computer as it loads. */
-export type DesktopInfo = {
+export type DesktopInfo = ModelInfo & {
   uiOrigin: string;
   siteOrigin: string;
   /** Whether agents can be used. */
@@ -9,6 +9,10 @@ export type DesktopInfo = {
   appVersion: string;
   platform: string;
   arch: string;
+};
+
+/** What models can do on this computer, also those that are fetched when they are first needed. */
+export type ModelInfo = {
   denoise: boolean;
   clipText: boolean;
   clipImage: boolean;

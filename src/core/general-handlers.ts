@@ -1,6 +1,6 @@
 import { application } from "../platform/identity.ts";
 import { answerNow } from "../platform/ipc.ts";
-import type { DesktopInfo } from "./desktop-info.ts";
+import type { DesktopInfo, ModelInfo } from "./desktop-info.ts";
 import { handle } from "./handle.ts";
 import { IPC } from "./ipc-table.ts";
 import { scoped } from "./log.ts";
@@ -8,8 +8,27 @@ import { SITE_ORIGIN, UI_ORIGIN } from "./origins.ts";
 import { allowSleep, preventSleep } from "./sleep-blockers.ts";
 import { isExternalOpenable, openInBrowser } from "./system-browser.ts";
 
+const NO_MODELS: ModelInfo = {
+  denoise: false,
+  clipText: false,
+  clipImage: false,
+  faces: false,
+  objects: false,
+  separation: false,
+  stems: false,
+  beats: false,
+  people: false,
+  portrait: false,
+  videoQuality: [],
+  person: null,
+  modelStore: null,
+};
+
 /** Answers what pages ask of the application itself. */
-export function registerIpcHandlers(services: { agentsReady: () => boolean }) {
+export function registerIpcHandlers(services: {
+  agentsReady: () => boolean;
+  models?: () => ModelInfo;
+}) {
   answerNow(
     IPC.getInfo,
     (): DesktopInfo => ({
@@ -19,19 +38,7 @@ export function registerIpcHandlers(services: { agentsReady: () => boolean }) {
       appVersion: application.version,
       platform: process.platform,
       arch: process.arch,
-      denoise: false,
-      clipText: false,
-      clipImage: false,
-      faces: false,
-      objects: false,
-      separation: false,
-      stems: false,
-      beats: false,
-      people: false,
-      portrait: false,
-      videoQuality: [],
-      person: null,
-      modelStore: null,
+      ...(services.models?.() ?? NO_MODELS),
     }),
   );
 

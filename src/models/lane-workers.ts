@@ -1,9 +1,8 @@
 import { rm } from "node:fs/promises";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { forkWorker, type WorkerProcess } from "../platform/worker-process.ts";
 import type { ModelHostConfig, ModelLaneProtocol, WorkerConfig } from "./lane-protocol.ts";
+import { scratchFolder } from "./model-scratch.ts";
 
 const HOST = new URL("./host/main.ts", import.meta.url);
 const LEAVE_WITHIN_MS = 2500;
@@ -138,8 +137,7 @@ export class LaneWorkers {
         "the model process keeps ending; it is given a moment before it starts again",
       );
     }
-    const folder = `tavren-models-${process.pid}-${this.#name}-${this.#started++}`;
-    const scratch = join(tmpdir(), folder);
+    const scratch = scratchFolder(this.#name, this.#started++);
     const providers = this.#onCpu ? { gpuProviders: [], subjectProviders: [] } : {};
     const config: WorkerConfig = { ...this.#config, ...providers, scratch };
     const child = forkWorker(fileURLToPath(this.#host), [JSON.stringify(config)], {
