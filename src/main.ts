@@ -1,28 +1,33 @@
 import { join } from "node:path";
 import { resolveLoginPath } from "./agents/runtimes/search-path.ts";
 import { registerIpcHandlers } from "./core/general-handlers.ts";
+import { handle } from "./core/handle.ts";
+import { IPC } from "./core/ipc-table.ts";
 import { log, plainAddress } from "./core/log.ts";
 import { registerMediaHandlers } from "./core/media-handlers.ts";
 import { isUiOrigin } from "./core/navigation.ts";
 import { IS_PACKAGED, SITE_ORIGIN, SITE_URL, UI_ORIGIN } from "./core/origins.ts";
 import { guardPageContents, hardenSession } from "./core/page-guards.ts";
 import { workEndedFor, workToLose } from "./core/running-work.ts";
+import { registerScanHandlers } from "./core/scan-handlers.ts";
 import { APP_UI_ORIGIN } from "./core/schemes.ts";
 import { onShutdown, quitAfterShutdown, SHUTDOWN_DEADLINE_MS } from "./core/shutdown.ts";
+import { thirdPartyNotices } from "./core/third-party-notices.ts";
 import { scheduleMaintenance } from "./maintenance.ts";
 import { startModels } from "./models/start-models.ts";
 import { createModelStore } from "./models/store/create-model-store.ts";
+import { table } from "./models/store/model-pins.ts";
 import { VisionHelper } from "./models/vision-helper.ts";
 import { app } from "./platform/app.ts";
 import { application, folder } from "./platform/identity.ts";
 import { pages } from "./platform/pages.ts";
 import { defaultSession } from "./platform/session.ts";
-import { registerPaths, toPublic } from "./render/public-media.ts";
+import { mediaHandleOf, registerPaths, toPublic } from "./render/public-media.ts";
 import { createStills } from "./render/stills.ts";
 import { appFilesHandler } from "./shell/app-files.ts";
 import { installAppIdentity } from "./shell/app-identity.ts";
 import { installAppProtocol } from "./shell/app-scheme.ts";
-import { visionHelperPath } from "./shell/app-tools.ts";
+import { appToolsDir, visionHelperPath } from "./shell/app-tools.ts";
 import { onDeepLink } from "./shell/arrivals.ts";
 import { lastDevPage } from "./shell/dev-page.ts";
 import { confirmLeave } from "./shell/leave-question.ts";
@@ -81,6 +86,17 @@ export async function main() {
   registerUpdateHandlers(updater);
   const vision = new VisionHelper(visionHelperPath(), (line) => log.warn(`vision: ${line}`));
   onShutdown("vision helper", () => vision.close());
+  registerScanHandlers({
+    ...models.lanes,
+    vision,
+    findBySig: (sig) => registry.resolveBySig(sig),
+    findByAddress: (address) => registry.peek(mediaHandleOf(address) ?? ""),
+    notes: {
+      shots: (sig, cutsSec) => storage.projects.noteShots(sig, cutsSec),
+      sound: (sig, scan) => storage.projects.noteSound(sig, scan),
+    },
+  });
+  handle(IPC.thirdPartyNotices, () => thirdPartyNotices(table, appToolsDir()));
   registerMediaHandlers({
     extensionsFor,
     register: (paths, anyFile) => registerPaths(registry, paths, anyFile),
