@@ -1,8 +1,6 @@
 import { join } from "node:path";
 import { resolveLoginPath } from "./agents/runtimes/search-path.ts";
 import { registerIpcHandlers } from "./core/general-handlers.ts";
-import { handle } from "./core/handle.ts";
-import { IPC } from "./core/ipc-table.ts";
 import { log, plainAddress } from "./core/log.ts";
 import { registerMediaHandlers } from "./core/media-handlers.ts";
 import { isUiOrigin } from "./core/navigation.ts";
@@ -12,7 +10,7 @@ import { workEndedFor, workToLose } from "./core/running-work.ts";
 import { registerScanHandlers } from "./core/scan-handlers.ts";
 import { APP_UI_ORIGIN } from "./core/schemes.ts";
 import { onShutdown, quitAfterShutdown, SHUTDOWN_DEADLINE_MS } from "./core/shutdown.ts";
-import { thirdPartyNotices } from "./core/third-party-notices.ts";
+import { registerNotices } from "./core/third-party-notices.ts";
 import { scheduleMaintenance } from "./maintenance.ts";
 import { startModels } from "./models/start-models.ts";
 import { createModelStore } from "./models/store/create-model-store.ts";
@@ -86,17 +84,6 @@ export async function main() {
   registerUpdateHandlers(updater);
   const vision = new VisionHelper(visionHelperPath(), (line) => log.warn(`vision: ${line}`));
   onShutdown("vision helper", () => vision.close());
-  registerScanHandlers({
-    ...models.lanes,
-    vision,
-    findBySig: (sig) => registry.resolveBySig(sig),
-    findByAddress: (address) => registry.peek(mediaHandleOf(address) ?? ""),
-    notes: {
-      shots: (sig, cutsSec) => storage.projects.noteShots(sig, cutsSec),
-      sound: (sig, scan) => storage.projects.noteSound(sig, scan),
-    },
-  });
-  handle(IPC.thirdPartyNotices, () => thirdPartyNotices(table, appToolsDir()));
   registerMediaHandlers({
     extensionsFor,
     register: (paths, anyFile) => registerPaths(registry, paths, anyFile),
@@ -106,6 +93,19 @@ export async function main() {
     },
     stillOf: createStills({ folder: join(folder("userData"), "stills"), registry, vision }),
   });
+  const { projects } = storage;
+  registerScanHandlers({
+    models: models.lanes.models,
+    frames: models.lanes.frames,
+    vision,
+    findBySig: (sig) => registry.resolveBySig(sig),
+    findByAddress: (address) => registry.peek(mediaHandleOf(address) ?? ""),
+    notes: {
+      shots: (sig, cuts) => projects.noteShots(sig, cuts),
+      sound: (sig, scan) => projects.noteSound(sig, scan),
+    },
+  });
+  registerNotices(table, appToolsDir());
   registerStorageIpc(storage);
   installAppIdentity();
 

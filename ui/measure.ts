@@ -11,7 +11,7 @@ const measures = {
 
 const section = corner(
   "Measure",
-  `<form><select name="measure" aria-label="What to find">
+  `<form><select name="measure" class="wide" aria-label="What to find">
      <option value="cuts">Where it cuts</option>
      <option value="speech">Where somebody speaks</option>
      <option value="loudness">How loud it is</option></select>

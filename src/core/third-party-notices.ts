@@ -1,6 +1,8 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Notice, ThirdPartyNotices } from "./answers/notices.ts";
+import { handle } from "./handle.ts";
+import { IPC } from "./ipc-table.ts";
 
 /** Licences whose texts lie beside the sources. That of the HarmonyOS Sans fonts is still missing. */
 const BUNDLED_TEXTS = ["Apache-2.0", "MIT", "BSD-3-Clause", "OFL-1.1", "MiSans", "Free-commercial"];
@@ -11,6 +13,11 @@ const SHIPPED_TEXTS = new Map([
 ]);
 
 type Manifest = { models: Notice[]; libraries: Notice[]; fonts?: Notice[] };
+
+/** Answers pages that show whose work the studio uses. */
+export function registerNotices(manifest: Manifest, toolsDir: string) {
+  handle(IPC.thirdPartyNotices, () => thirdPartyNotices(manifest, toolsDir));
+}
 
 export function thirdPartyNotices(manifest: Manifest, toolsDir: string): ThirdPartyNotices {
   return noticesOf(manifest, (licence) => {

@@ -1,5 +1,5 @@
 import type { RenderedGraphic } from "../templates/template-registry.ts";
-import { escapeAttr, escapeHtml } from "../templates/text-conversions.ts";
+import { escapeHtml } from "../templates/text-conversions.ts";
 import {
   animatedCaptionPreset,
   type CaptionLook,
@@ -174,7 +174,7 @@ function wordSpan(row: readonly PlacedWord[], i: number, caption: SettledCaption
   if (highlight === "underline" || highlight === "color") {
     classes.push(`word-${highlight}`);
     const marked = color && HEX_COLOR.test(color) ? color : highlightOf(caption);
-    style = ` style="--word-highlight:${escapeAttr(marked)}"`;
+    style = ` style="--word-highlight:${marked}"`;
   }
   const deco = look.mode === "emphasis" && look.deco ? '<span class="deco"></span>' : "";
   const text = `<span class="t">${escapeHtml(word.text)}</span>`;

@@ -1,9 +1,9 @@
+import { DUBBING_LANGUAGE_LABELS_ZH_TW } from "../dubbing-labels-zh-tw.ts";
 import {
   DUBBING_LANGUAGE_LABELS_ES,
   DUBBING_LANGUAGE_LABELS_JA,
   DUBBING_LANGUAGE_LABELS_KO,
 } from "./labels.ts";
-import { DUBBING_LANGUAGE_LABELS_ZH_TW } from "./labels-zh-tw.ts";
 
 type RawLanguage = {
   id: string;

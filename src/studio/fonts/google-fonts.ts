@@ -1,8 +1,8 @@
 /**
  * The families that Google Fonts offered when the table was made, under single letters to keep it
  * small: family, category, scripts (a bit each for latin, zh-Hans, zh-Hant, ja and ko), weights, place
- * and, when the two weights are the ends of an axis, `v`. The places of the first 29 and of
- * IBM Plex Sans KR tell how widely they are used, some only by their neighbours; the others go by name.
+ * and, when the two weights are the ends of an axis, `v`. The places of the first 29 tell how widely
+ * a family is used, exactly or by its neighbours; the others follow by name.
  */
 import GOOGLE_FONTS from "./google-fonts.json" with { type: "json" };
 import { quotedFamily } from "./quoted-family.ts";
