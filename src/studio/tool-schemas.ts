@@ -1,16 +1,37 @@
 import { ASSET_TOOLS } from "./tool-schemas/assets.ts";
 import type { Schema, ToolSchema } from "./tool-schemas/builders.ts";
+import { CAPTION_TOOLS } from "./tool-schemas/captions.ts";
+import { CLIP_TOOLS } from "./tool-schemas/clips.ts";
+import { COMPONENT_TOOLS } from "./tool-schemas/components.ts";
 import { GENERATION_TOOLS } from "./tool-schemas/generation.ts";
 import { published } from "./tool-schemas/published.ts";
 import { SESSION_TOOLS } from "./tool-schemas/session.ts";
+import { SPEECH_TOOLS } from "./tool-schemas/speech.ts";
+import { STATE_TOOLS } from "./tool-schemas/state.ts";
 
 // Load this module only when somebody asks for a tool: it would hold up the start.
 
-/** What agents are told of each studio tool. */
+const { rough_cut, ...speech } = SPEECH_TOOLS;
+const { apply_component, set_texts, read_brand, ...graphics } = COMPONENT_TOOLS;
+const { save_edit_plan, finish_edit, set_confirm_list, ...session } = SESSION_TOOLS;
+
+/** What agents are told of each studio tool, in the order in which they get them. */
 export const V3_TOOL_SCHEMAS: Readonly<Record<string, ToolSchema>> = {
+  ...STATE_TOOLS,
   ...ASSET_TOOLS,
+  ...CLIP_TOOLS,
+  rough_cut,
+  save_edit_plan,
+  finish_edit,
+  ...speech,
+  ...graphics,
+  set_confirm_list,
+  apply_component,
+  set_texts,
+  ...CAPTION_TOOLS,
+  read_brand,
   ...GENERATION_TOOLS,
-  ...SESSION_TOOLS,
+  ...session,
 };
 
 export type PublishedTool = { readonly description: string; readonly inputSchema: Schema };
