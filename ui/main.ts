@@ -4,6 +4,7 @@ import "./documents.ts";
 import "./media.ts";
 import "./looks.ts";
 import "./measure.ts";
+import "./models.ts";
 import "./notices.ts";
 import "./system.ts";
 
