@@ -11,6 +11,7 @@ import { registerScanHandlers } from "./core/scan-handlers.ts";
 import { APP_UI_ORIGIN } from "./core/schemes.ts";
 import { onShutdown, quitAfterShutdown, SHUTDOWN_DEADLINE_MS } from "./core/shutdown.ts";
 import { registerNotices } from "./core/third-party-notices.ts";
+import { startAgents } from "./desktop-agents.ts";
 import { scheduleMaintenance } from "./maintenance.ts";
 import { startModels } from "./models/start-models.ts";
 import { createModelStore } from "./models/store/create-model-store.ts";
@@ -78,9 +79,17 @@ export async function main() {
   onShutdown("media registry", () => registry.flush());
   installMediaProtocol(registry, { isAllowedRequester: isUiOrigin, uiOrigin: UI_ORIGIN });
 
+  const { projects } = storage;
+  const agentHost = await startAgents({
+    siteFetch: appRule.fetch,
+    cookies: defaultSession.cookies,
+    projectFolder: (id) => projects.folderOf(id),
+    projectDataFolder: (id) => projects.dataDirOf(id),
+  });
+
   const updater = createUpdater();
   const models = startModels(modelStore, () => false); // nobody knows yet who has signed in
-  registerIpcHandlers({ agentsReady: () => false, models: models.info });
+  registerIpcHandlers({ agentsReady: () => agentHost !== null, models: models.info });
   registerUpdateHandlers(updater);
   const vision = new VisionHelper(visionHelperPath(), (line) => log.warn(`vision: ${line}`));
   onShutdown("vision helper", () => vision.close());
@@ -93,7 +102,6 @@ export async function main() {
     },
     stillOf: createStills({ folder: join(folder("userData"), "stills"), registry, vision }),
   });
-  const { projects } = storage;
   registerScanHandlers({
     models: models.lanes.models,
     frames: models.lanes.frames,
@@ -106,7 +114,7 @@ export async function main() {
     },
   });
   registerNotices(table, appToolsDir());
-  registerStorageIpc(storage);
+  registerStorageIpc(storage, { removed: async (id) => agentHost?.removeWorkspaces(id) });
   installAppIdentity();
 
   /** Frees everything that is held for one page. */
@@ -118,7 +126,9 @@ export async function main() {
     workToLose,
     onRendererGone(ownerId, windowGone) {
       releaseOwned(ownerId);
-      if (windowGone) workEndedFor(ownerId, "window");
+      if (!windowGone) return;
+      workEndedFor(ownerId, "window");
+      void agentHost?.closeOwnedBy(ownerId);
     },
     failed: startupFailed,
   };

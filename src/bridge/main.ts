@@ -2,6 +2,7 @@ import type { ModelPackageState } from "../core/answers/models.ts";
 import type { DesktopInfo } from "../core/desktop-info.ts";
 import { IPC } from "../core/ipc-table.ts";
 import { askNow, expose, on } from "../platform/page-side/bridge-world.ts";
+import { agents } from "./agents.ts";
 import { beats } from "./beats.ts";
 import { browser } from "./browser.ts";
 import { cache } from "./cache.ts";
@@ -70,6 +71,7 @@ const bridge = {
   ...(info.videoQuality.length > 0 && { videoQuality: videoQuality(info.videoQuality) }),
   ...(info.beats && { beats }),
   ...(info.people && { people }),
+  ...(info.agents && { agents }),
 
   appVersion,
   siteOrigin,

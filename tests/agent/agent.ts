@@ -28,6 +28,8 @@ type Session = {
   configOptions: ConfigOption[];
   stopped?: PromiseWithResolvers<void>;
 };
+type ToolServer = { url: string; headers: { name: string; value: string }[] };
+type ToolAnswer = { result?: { content: { text?: string }[] }; error?: { message: string } };
 type Message = { id?: number; method?: string; params?: object; result?: unknown };
 
 const given: StandIn = JSON.parse(process.env.STAND_IN ?? "{}");
@@ -167,6 +169,26 @@ const orders: Record<string, (about: string, id: string, session: Session) => un
     const question = { sessionId: id, toolCall: JSON.parse(json), options };
     const answer = await ask("session/request_permission", question);
     update(id, says("agent_message_chunk", JSON.stringify(answer)));
+  },
+  /** Uses a tool of the session's server: "call NAME ARGUMENTS". */
+  async call(about, id, { opening }) {
+    const [name = "", ...json] = about.split(" ");
+    const { mcpServers = [] } = opening as { mcpServers?: ToolServer[] };
+    const [{ url, headers } = { url: "", headers: [] }] = mcpServers;
+    const params = { name, arguments: JSON.parse(json.join(" ") || "{}") };
+    const toolCallId = randomUUID();
+    const told = { toolCallId, title: name, name: `mcp__tavren_desktop__${name}` };
+    update(id, { sessionUpdate: "tool_call", ...told, rawInput: params.arguments });
+    const response = await fetch(url, {
+      method: "POST",
+      headers: headers.map((one) => [one.name, one.value] as [string, string]),
+      body: JSON.stringify({ jsonrpc: "2.0", id: 1, method: "tools/call", params }),
+    });
+    const { result, error } = (await response.json()) as ToolAnswer;
+    const text = error?.message ?? result?.content.find((part) => part.text)?.text ?? "";
+    const content = [{ type: "content", content: { type: "text", text } }];
+    update(id, { sessionUpdate: "tool_call_update", toolCallId, status: "completed", content });
+    update(id, says("agent_message_chunk", text));
   },
   run: (command) => void spawn("sh", ["-c", command], { stdio: "ignore" }),
   wait: (_, __, { stopped }) => stopped?.promise.then(() => "cancelled"),

@@ -7,6 +7,7 @@ import type {
   AgentSessionOptions,
   AgentSpec,
 } from "../../src/agents/runtimes/records.ts";
+import type { HostEvent } from "../../src/core/answers/agents.ts";
 import type { StandIn } from "./agent.ts";
 
 type Needs = ConstructorParameters<typeof AcpAdapter>[0];
@@ -61,7 +62,7 @@ export function standInAdapter(
   return { adapter, log, open, [Symbol.asyncDispose]: () => adapter.dispose() };
 }
 
-export function inShort(event: AgentEvent): string {
+export function inShort(event: HostEvent): string {
   const turn = event.turnId ? "*" : "";
   switch (event.type) {
     case "state_changed":

@@ -1,5 +1,10 @@
-import type { AgentId, AgentMode } from "../runtimes/records.ts";
-import type { ConfirmationKind } from "../runtimes/tool-permission.ts";
+import type {
+  AgentId,
+  AgentMode,
+  ApprovalOption,
+  CardFacts,
+  CardKind,
+} from "../../core/answers/agents.ts";
 import type { RpcRequest, RpcResponse } from "./json-rpc.ts";
 
 /** Who calls a tool, and from where. */
@@ -40,19 +45,6 @@ export type LocalTool = {
   ): Promise<ToolContent[]>;
 };
 
-export type ApprovalOption = { id: string; label: string; kind: string };
-
-/** What a card shows of a call, by the kind of the call. */
-export type CardFacts = {
-  instead?: object;
-  dreamina?: object;
-  accountSpend?: object;
-  externalSkill?: object;
-  browserControl?: object;
-  publishVideo?: object;
-  computerUse?: object;
-};
-
 /** What a tool adds to the card that the creator is asked with. */
 export type CardDetail = CardFacts & {
   /** This call needs no card. */
@@ -60,8 +52,6 @@ export type CardDetail = CardFacts & {
   options?: ApprovalOption[];
   declined?(): unknown;
 };
-
-export type CardKind = ConfirmationKind | "dreamina_credits" | "account_credits" | "use_tavren";
 
 /** A call that waits for the creator's consent. */
 export type ConfirmCall = CardFacts & {

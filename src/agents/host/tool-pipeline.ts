@@ -1,3 +1,4 @@
+import type { CardKind } from "../../core/answers/agents.ts";
 import { faultMessage } from "../../core/log.ts";
 import type { Logger } from "../../platform/log.ts";
 import { asRecord, asText } from "../runtimes/loosely.ts";
@@ -6,7 +7,6 @@ import { agentsOwnWork } from "./agents-own-work.ts";
 import { type RpcRequest, type RpcResponse, rpcResult, textResult } from "./json-rpc.ts";
 import type {
   CardDetail,
-  CardKind,
   Confirm,
   ConfirmCall,
   GenerationCheck,

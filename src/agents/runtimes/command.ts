@@ -4,14 +4,14 @@ import { once } from "node:events";
 import { mkdir, stat } from "node:fs/promises";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
-import { join, resolve } from "node:path";
+import { resolve } from "node:path";
 import { createInterface } from "node:readline";
 import { json } from "node:stream/consumers";
 import { faultMessage } from "../../core/log.ts";
-import { application, folder } from "../../platform/identity.ts";
+import { application } from "../../platform/identity.ts";
 import { setLogLevels } from "../../platform/log.ts";
 import { AcpAdapter } from "./acp-adapter.ts";
-import type { AgentPaths } from "./agent-env.ts";
+import { agentPaths } from "./agent-paths.ts";
 import { claudeSpec } from "./claude-spec.ts";
 import { codexSpec } from "./codex-spec.ts";
 import { runLoginCommand } from "./commands.ts";
@@ -32,13 +32,7 @@ the agent while it works, and else ends the session.
 TAVREN_CODEX_PATH, TAVREN_CLAUDE_PATH, TAVREN_WORKBUDDY_PATH, TAVREN_GEMINI_PATH and
 TAVREN_ANTIGRAVITY_PATH name the program to run in place of the one that is found.`;
 
-const script = (name: string) =>
-  join(folder("application"), "node_modules", "@agentclientprotocol", name, "dist", "index.js");
-const paths: AgentPaths = {
-  homesRoot: join(folder("userData"), "agents"),
-  codexAcpScript: script("codex-acp"),
-  claudeAcpScript: script("claude-agent-acp"),
-};
+const paths = agentPaths();
 const specs = [codexSpec, claudeSpec, workbuddySpec, geminiSpec, antigravitySpec].map((specOf) =>
   specOf(paths),
 );

@@ -1,9 +1,36 @@
-import type { AgentPrompt, AgentSessionCreate } from "../../core/payloads/agents.ts";
+import type {
+  AgentEffort,
+  AgentEvent,
+  AgentId,
+  AgentListing,
+  AgentMode,
+  AgentSessionInfo,
+  AuthMethod,
+  ModelList,
+  PromptImage,
+} from "../../core/answers/agents.ts";
 
-export type AgentId = AgentSessionCreate["agentId"];
-export type AgentMode = NonNullable<AgentSessionCreate["mode"]>;
-export type AgentEffort = NonNullable<AgentSessionCreate["effort"]>;
-export type PromptImage = NonNullable<AgentPrompt["images"]>[number];
+export type {
+  AgentEffort,
+  AgentEvent,
+  AgentEventBody,
+  AgentId,
+  AgentListing,
+  AgentMode,
+  AgentSessionInfo,
+  AgentSessionMeta,
+  AgentSessionStatus,
+  AgentUsage,
+  AuthMethod,
+  ModelList,
+  ModelOption,
+  PlanEntry,
+  PlanSnapshot,
+  PromptImage,
+  ToolCallRecord,
+  ToolCallStatus,
+  ToolImage,
+} from "../../core/answers/agents.ts";
 
 /** The effort of a session that was opened without one. */
 export const DEFAULT_AGENT_EFFORT: AgentEffort = "high";
@@ -55,110 +82,7 @@ export type McpEndpoint = { name: string; url: string; headers: Record<string, s
 
 export type ConfigPatch = { mode?: AgentMode; model?: string; effort?: AgentEffort };
 
-export type AuthMethod = { id: string; name: string; description?: string };
-
-export type ModelOption = { id: string; name: string; description?: string };
-export type ModelList = { options: ModelOption[]; current?: string };
-
-export type AgentSessionStatus =
-  "starting" | "ready" | "running" | "awaiting_approval" | "auth_required" | "error" | "closed";
-
-export type AgentSessionMeta = {
-  /** An earlier conversation was brought back. */
-  resumed?: boolean;
-  providerSessionId?: string;
-  availableModes?: string[];
-  currentModeId?: string;
-  configOptions?: string[];
-};
-
-/** A live session. The adapter keeps this record current, the host adds to it. */
-export type AgentSessionInfo = {
-  sessionId: string;
-  agentId: AgentId;
-  projectId: string;
-  mode: AgentMode;
-  model?: string;
-  status: AgentSessionStatus;
-  createdAt: number;
-  meta?: AgentSessionMeta;
-  chatId?: string;
-};
-
 export type RuntimeSource = "override" | "bundled" | "path" | "vendor-app";
-
-export type AgentListing = {
-  id: AgentId;
-  name: string;
-  installed: boolean;
-  embeddable: boolean;
-  version?: string;
-  /** Absent when unknown. */
-  signedIn?: boolean;
-  /** Why the agent is not installed or doesn't run. */
-  reason?: string;
-  installable?: boolean;
-  models?: ModelOption[];
-  model?: string;
-};
-
-export type ToolCallStatus = "pending" | "in_progress" | "completed" | "failed";
-export type ToolImage = { data: string; mimeType: string };
-
-export type ToolCallRecord = {
-  toolCallId: string;
-  title: string;
-  name?: string;
-  kind?: string;
-  status: ToolCallStatus;
-  input?: unknown;
-  output?: unknown;
-  text?: string;
-  /** Never empty. */
-  images?: ToolImage[];
-};
-
-export type PlanEntry = {
-  content: string;
-  priority: "high" | "medium" | "low";
-  status: "pending" | "in_progress" | "completed";
-};
-export type PlanSnapshot = { entries: PlanEntry[]; hash: string; updatedAt: number };
-
-export type AgentUsage = {
-  used: number;
-  size: number;
-  cost?: { amount: number; currency: string };
-};
-
-/** What an event says, by its type. The host adds kinds of its own to these. */
-export type AgentEventBody =
-  | { type: "state_changed"; status: AgentSessionStatus; error?: string }
-  | {
-      type: "session_metadata";
-      mode?: AgentMode;
-      model?: string;
-      meta?: AgentSessionMeta;
-      title?: string;
-    }
-  | { type: "user_message"; text: string; skills?: string[] }
-  | { type: "message_delta"; text: string; messageId?: string }
-  | { type: "thought_delta"; text: string }
-  | { type: "tool_started" | "tool_updated" | "tool_finished"; tool: ToolCallRecord }
-  | { type: "plan_snapshot"; plan: PlanSnapshot }
-  | { type: "usage_updated"; usage: AgentUsage }
-  | { type: "completed"; stopReason: string }
-  | { type: "cancelled" }
-  | { type: "failed"; error: string };
-
-export type AgentEvent<Body = AgentEventBody> = {
-  sessionId: string;
-  /** Null outside a turn. */
-  turnId: string | null;
-  at: number;
-  /** Part of an earlier conversation that is being brought back. */
-  replayed?: true;
-} & Body;
 
 export type AgentEventSink = (event: AgentEvent) => void;
 

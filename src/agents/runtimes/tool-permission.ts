@@ -1,6 +1,6 @@
+import type { AgentMode, ConfirmationKind } from "../../core/answers/agents.ts";
 import { V3_TOOL_IDS, V3_TOOLS } from "../../studio/tool-table.ts";
 import { asRecord } from "./loosely.ts";
-import type { AgentMode } from "./records.ts";
 
 /** The name under which every agent session gets the studio's tools. */
 export const TAVREN_MCP_NAME = "tavren_desktop";
@@ -68,15 +68,6 @@ const BROWSER_PROFILE_GATED_TOOLS = new Set([
   "browser_act",
   "browser_wait",
 ]);
-
-export type ConfirmationKind =
-  | "load_external_skill"
-  | "delete_for_good"
-  | "publish_video"
-  | "browser_control"
-  | "computer_use"
-  | "save_to_account"
-  | "spend_credits";
 
 export type PermissionDecision = { action: "allow" } | { action: "reject"; reason: string };
 

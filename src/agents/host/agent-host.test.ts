@@ -1,0 +1,200 @@
+import assert from "node:assert/strict";
+import { mkdtempDisposable } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import test from "node:test";
+import { agentHost } from "../../../tests/agent/host.ts";
+import { until } from "../../../tests/processes.ts";
+import type { SkillsService } from "./skill-services.ts";
+
+const tempFolder = () => mkdtempDisposable(join(tmpdir(), "tavren-host-"));
+const ASKS = 'call generate_image {"prompt":"sea"}';
+const PICTURE = { hosted: () => ({ content: [{ type: "text", text: "a picture" }] }) };
+
+test("a project has one conversation with an agent, for as long as its window is there", async () => {
+  await using temp = await tempFolder();
+  await using studio = await agentHost(temp.path);
+  const { host, open } = studio;
+  const [first, again] = await Promise.all([open(), open({ mode: "plan" })]);
+  assert.equal(again.sessionId, first.sessionId);
+  assert.equal((await open()).sessionId, first.sessionId);
+  const chat = await open({ chatId: "c1" });
+  const fresh = await open({ fresh: true }, 2);
+  assert.equal(new Set([first, chat, fresh].map(({ sessionId }) => sessionId)).size, 3);
+
+  await host.closeOwnedBy(1);
+  assert.deepEqual(host.listLive("p1"), [fresh]);
+  assert.deepEqual(host.history(first.sessionId), []);
+  const message = "the window that asked for this session has closed";
+  await assert.rejects(open({ fresh: true }, 1), { message });
+  assert.equal(host.listLive().length, 1);
+});
+
+test("a conversation is told to all, kept for those who come later, and brought back", async () => {
+  await using temp = await tempFolder();
+  const presents = { agentCapabilities: { loadSession: true } };
+  await using studio = await agentHost(temp.path, { presents });
+  const { host, open, next, told } = studio;
+  const { sessionId, mode } = await open({ mode: "plan", model: "m1" });
+  told();
+  host.prompt(sessionId, "say one\nsay two");
+  assert.throws(() => host.prompt(sessionId, "say three"), /a turn is already running/);
+  assert.notEqual(host.turnOf(sessionId), null);
+  await next("completed");
+  const heard = ["*running", "*message_delta one", "*message_delta two", "*completed", "ready"];
+  await until(() => host.turnRunning(sessionId) === false);
+  assert.deepEqual(told(), ["user_message say one\nsay two", ...heard]);
+  const kept = host.history(sessionId).filter(({ type }) => type === "message_delta");
+  assert.deepEqual(
+    kept.map((event) => "text" in event && event.text),
+    ["onetwo"],
+  );
+
+  await host.closeSession(sessionId);
+  await using later = await agentHost(temp.path, { presents });
+  const back = await later.open();
+  assert.deepEqual([mode, back.mode, back.meta?.resumed], ["plan", "plan", true]);
+  const replayed = later.host.history(back.sessionId).filter((event) => event.replayed);
+  assert.deepEqual(
+    replayed.map(({ type }) => type),
+    ["user_message", "message_delta"],
+  );
+  assert.equal(later.host.conversations("p1").length, 2);
+});
+
+test("Stop before the agent has the message means that it never gets it", async () => {
+  await using temp = await tempFolder();
+  const ready = Promise.withResolvers<[]>();
+  const skills = { installed: () => ready.promise, forSession: async () => {} };
+  const about = { skills: skills as unknown as SkillsService };
+  await using studio = await agentHost(temp.path, about);
+  const { host, open, next, told } = studio;
+  const { sessionId } = await open();
+  told();
+  host.prompt(sessionId, "say never", [], ["cutting"]);
+  await host.cancel(sessionId);
+  ready.resolve([]);
+  host.prompt(sessionId, "say now");
+  await next("completed");
+  assert.deepEqual(told().slice(0, 5), [
+    ...["user_message say never", "cancelled", "user_message say now", "*running"],
+    "*message_delta now",
+  ]);
+});
+
+test("an agent that dies in mid-turn is started anew by the next opening", async () => {
+  await using temp = await tempFolder();
+  await using studio = await agentHost(temp.path);
+  const { host, open, next, told } = studio;
+  const { sessionId } = await open();
+  told();
+  host.prompt(sessionId, "exit 3");
+  assert.equal((await next("failed")).error, "agent runtime exited (3)");
+  await until(() => host.listLive().length === 0);
+  const reason = "agent runtime exited (3)";
+  assert.deepEqual(told().slice(-2), [`*failed: ${reason}`, `closed: ${reason}`]);
+  const again = await open();
+  host.prompt(again.sessionId, "say hello");
+  await next("completed");
+});
+
+test("a card is shown once, and its answer holds whenever the agent asks again", async () => {
+  await using temp = await tempFolder();
+  await using studio = await agentHost(temp.path, { confirmHoldMs: 20 });
+  const { host, open, next, told } = studio;
+  const { sessionId } = await open();
+  const ask = (prompt: string) => {
+    const { signal } = new AbortController();
+    const call = {
+      name: "generate_image",
+      kind: "spend_credits",
+      args: { prompt },
+      signal,
+    } as const;
+    return host.approvals.confirm(sessionId, call);
+  };
+  const cards = () => told().filter((text) => text.includes("approval_requested")).length;
+
+  host.prompt(sessionId, "wait");
+  await until(() => host.turnRunning(sessionId));
+  const card = next("approval_requested");
+  assert.equal(await ask("sea"), "unanswered");
+  assert.equal(await ask("sea"), "unanswered");
+  assert.equal(cards(), 1);
+  host.approvals.respondApproval(sessionId, (await card).request.approvalId, "allow");
+  host.approvals.respondApproval(sessionId, (await card).request.approvalId, "reject");
+  assert.equal(await ask("sea"), true);
+  assert.equal(await ask("land"), "unanswered");
+  assert.equal(cards(), 1);
+
+  const over = next("cancelled");
+  await host.cancel(sessionId);
+  await over;
+  assert.equal(await ask("land"), "unanswered"); // the last turn's card has gone
+  assert.equal(cards(), 1);
+});
+
+const answers: [optionId: string | null, heard: RegExp][] = [
+  ["allow", /a picture/],
+  ["reject", /did not allow "generate_image"/],
+  ["allow-always", /a picture/],
+];
+test("what the creator answers reaches the agent in words, and always means always", async () => {
+  await using temp = await tempFolder();
+  await using studio = await agentHost(temp.path, { server: PICTURE });
+  const { host, open, next, told } = studio;
+  const { sessionId } = await open();
+  for (const [optionId, heard] of answers) {
+    const card = next("approval_requested");
+    const done = next("completed");
+    host.prompt(sessionId, ASKS);
+    const { request } = await card;
+    assert.equal(host.listLive()[0]?.status, "awaiting_approval");
+    host.approvals.respondApproval(sessionId, request.approvalId, optionId);
+    await done;
+    assert.match(told().join(), heard);
+  }
+  const done = next("completed");
+  host.prompt(sessionId, ASKS);
+  await done;
+  assert.doesNotMatch(told().join(), /approval_requested/);
+});
+
+test("Stop takes an open card back", async () => {
+  await using temp = await tempFolder();
+  await using studio = await agentHost(temp.path, { server: PICTURE });
+  const { host, open, next, told } = studio;
+  const { sessionId } = await open();
+  const card = next("approval_requested");
+  host.prompt(sessionId, `${ASKS}\nwait`);
+  await card;
+  told();
+  const stopped = next("cancelled");
+  await host.cancel(sessionId);
+  await stopped;
+  await until(() => host.listLive()[0]?.status === "ready");
+  const heard = told();
+  assert.equal(heard[0], "*approval_resolved");
+  assert.deepEqual(heard.slice(-2), ["*cancelled", "ready"]);
+});
+
+test("a helper makes media for another session and leaves nothing behind", async () => {
+  await using temp = await tempFolder();
+  await using studio = await agentHost(temp.path, { server: PICTURE });
+  const { host, open, told } = studio;
+  const { sessionId: from } = await open();
+  told();
+  const { signal } = new AbortController();
+  const order = { agentId: "codex" as const, from, signal };
+  const prompt = "say draft\ncall get_state\nsay  done \nsay now";
+  const result = await host.helpers.delegate({ ...order, prompt });
+  assert.deepEqual([result.text, result.media], ["a picture done now", []]);
+  const asked = "say sorry\nfail no credits";
+  const message = "Stand-in failed: no credits. Its last words: sorry";
+  await assert.rejects(host.helpers.delegate({ ...order, prompt: asked }), { message });
+  const stop = new AbortController();
+  const stopped = host.helpers.delegate({ ...order, signal: stop.signal, prompt: "hang" });
+  setImmediate(() => stop.abort());
+  await assert.rejects(stopped, { message: "Stand-in failed: it was stopped." });
+  assert.deepEqual([told(), host.listLive().length], [[], 1]);
+});

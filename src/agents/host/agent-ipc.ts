@@ -1,0 +1,151 @@
+import { homedir } from "node:os";
+import { handle } from "../../core/handle.ts";
+import { IPC } from "../../core/ipc-table.ts";
+import { scoped } from "../../core/log.ts";
+import { send } from "../../platform/ipc.ts";
+import { showInFolder } from "../../platform/system.ts";
+import { resolveAgentFile } from "../runtimes/agent-file.ts";
+import type { AgentHost } from "./agent-host.ts";
+import {
+  type AgentTelemetry,
+  type AgentTelemetryTracker,
+  classifyAgentError,
+} from "./agent-telemetry.ts";
+import type { directGenerations } from "./direct-generations.ts";
+import type { EditorToolHosts } from "./editor-tool-hosts.ts";
+import type { modelSetting, SpendSetting } from "./generation-settings.ts";
+import type { ThreadFiles } from "./thread-files.ts";
+
+const log = scoped("agents");
+
+type Needs = {
+  host: AgentHost;
+  threads: ThreadFiles;
+  toolHosts: EditorToolHosts;
+  tracker: AgentTelemetryTracker;
+  telemetry?: AgentTelemetry;
+  confirmations: SpendSetting;
+  generationModels: ReturnType<typeof modelSetting>;
+  skillSettings: {
+    get(): { fromTerminal: boolean };
+    set(next: { fromTerminal?: boolean }): { fromTerminal: boolean };
+  };
+  projectFolder(projectId: string): Promise<string | null>;
+  /** Frees the work folders that a session had. */
+  closeWorkFolders?(sessionId: string): Promise<void>;
+};
+
+/** Answers what pages ask of agents. */
+export function registerAgentIpc(needs: Needs) {
+  answerTools(needs);
+  answerSetup(needs);
+  answerSessions(needs);
+  answerSettings(needs);
+  answerThreads(needs);
+}
+
+function answerTools({ toolHosts }: Needs) {
+  handle(IPC.agentToolsServe, ({ sender, ownerId }, { projectId, on }) => {
+    const begins = on ? "runs" : "stopped running";
+    log.info(`editor #${ownerId} ${begins} agents' tools for ${projectId}`);
+    toolHosts.serve(projectId, sender, on);
+  });
+  handle(IPC.agentProjectClaim, (_call, { projectId }) => toolHosts.claim(projectId));
+  handle(IPC.agentToolAnswer, ({ ownerId }, { callId, ...answer }) =>
+    toolHosts.answer(callId, ownerId, answer),
+  );
+}
+
+function answerSetup({ host, telemetry }: Needs) {
+  const { agents } = host;
+  const connecting = async <T>(provider: string, mode: string, work: () => Promise<T>) => {
+    try {
+      const done = await work();
+      if (done !== "signed-out") telemetry?.track("agent_connected", { provider, mode });
+      else telemetry?.track("agent_connection_failed", { provider, error_code: "signed_out" });
+      return done;
+    } catch (error) {
+      const error_code = classifyAgentError(error);
+      telemetry?.track("agent_connection_failed", { provider, error_code });
+      throw error;
+    }
+  };
+
+  handle(IPC.agentsList, (_call, options) => agents.listAgents(options));
+  handle(IPC.agentAuthMethods, (_call, { agentId }) => agents.authMethods(agentId));
+  handle(IPC.agentAuthenticate, (_call, { agentId, methodId }) =>
+    connecting(agentId, "authenticate", () => agents.authenticate(agentId, methodId)),
+  );
+  handle(IPC.agentConnect, async (_call, { agentId }) => ({
+    status: await connecting(agentId, "connect", () => agents.connect(agentId)),
+  }));
+  handle(IPC.agentInstall, (_call, { agentId }) => agents.install(agentId));
+  handle(IPC.agentCancelSetup, (_call, { agentId }) => agents.cancelSetup(agentId));
+  handle(IPC.agentRefreshModels, (_call, { agentId }) => agents.refreshModels(agentId));
+}
+
+function answerSessions({ host, tracker, closeWorkFolders, projectFolder }: Needs) {
+  handle(IPC.agentSessionCreate, ({ ownerId }, options) => host.createSession(options, ownerId));
+  handle(IPC.agentPrompt, (_call, { sessionId, text, images, skills }) => {
+    const { agentId, model } = host.take(sessionId).info;
+    host.prompt(sessionId, text, images, skills);
+    tracker.notePrompt(sessionId, agentId, model);
+  });
+  handle(IPC.agentCancel, (_call, { sessionId }) => host.cancel(sessionId));
+  handle(IPC.agentApprove, (_call, { sessionId, approvalId, optionId }) =>
+    host.approvals.respondApproval(sessionId, approvalId, optionId),
+  );
+  handle(IPC.agentSetModel, (_call, { sessionId, model }) => host.setModel(sessionId, model));
+  handle(IPC.agentSetEffort, (_call, { sessionId, effort }) => host.setEffort(sessionId, effort));
+  handle(IPC.agentClose, async (_call, { sessionId }) => {
+    tracker.clearSession(sessionId);
+    await closeWorkFolders?.(sessionId);
+    await host.closeSession(sessionId);
+  });
+  handle(IPC.agentSessions, (_call, about) => host.listLive(about?.projectId));
+  handle(IPC.agentHistory, (_call, { sessionId }) => host.history(sessionId));
+  handle(IPC.agentConversations, (_call, { projectId }) => host.conversations(projectId));
+  handle(IPC.agentSkills, (_call, { projectId, agentId }) =>
+    host.workspaces.installedSkills(projectId, agentId),
+  );
+  handle(IPC.agentOpenFile, async (_call, { projectId, path }) => {
+    const [folder, workspace] = await Promise.all([
+      projectFolder(projectId).catch(() => null),
+      host.workspaces.workspaceFor(projectId).catch(() => null),
+    ]);
+    const live = host.listLive(projectId).map(({ sessionId }) => host.workspaceOf(sessionId));
+    const bases = [folder, ...live, workspace];
+    const found = await resolveAgentFile(path, { bases, documents: folder, home: homedir() });
+    if (found.kind !== "reveal") return found;
+    await showInFolder(found.full);
+    return { kind: "revealed" as const };
+  });
+}
+
+function answerSettings({ confirmations, generationModels, skillSettings }: Needs) {
+  handle(IPC.agentConfirmations, () => confirmations.get());
+  handle(IPC.agentSetConfirmations, (_call, next) => confirmations.set(next));
+  handle(IPC.agentGenerationModels, () => generationModels.get());
+  handle(IPC.agentSetGenerationModels, (_call, next) => generationModels.set(next));
+  handle(IPC.agentSkillSettings, () => skillSettings.get());
+  handle(IPC.agentSetSkillSettings, (_call, next) => skillSettings.set(next));
+}
+
+function answerThreads({ threads }: Needs) {
+  handle(IPC.agentThreadRead, (_call, { projectId, chatId }) => threads.read(projectId, chatId));
+  handle(IPC.agentThreadSave, (_call, { projectId, text, chatId }) =>
+    threads.save(projectId, text, chatId),
+  );
+  handle(IPC.agentThreadList, (_call, { projectId }) => threads.list(projectId));
+}
+
+/** Answers pages that run a generation themselves. */
+export function registerDirectGenerationIpc(generations: ReturnType<typeof directGenerations>) {
+  handle(IPC.agentGenerate, ({ sender }, request) =>
+    generations.run(request, (event) => send(sender, IPC.agentEvent, event)),
+  );
+  handle(IPC.agentGenerateAnswer, (_call, { requestId, approvalId, optionId }) =>
+    generations.answer(requestId, approvalId, optionId),
+  );
+  handle(IPC.agentGenerateStop, (_call, { requestId }) => generations.stop(requestId));
+}

@@ -1,0 +1,175 @@
+import { randomUUID } from "node:crypto";
+import type { HostEventBody } from "../../core/answers/agents.ts";
+import { faultMessage } from "../../core/log.ts";
+import type { Logger } from "../../platform/log.ts";
+import type { AgentSessionStatus } from "../runtimes/records.ts";
+import { allowingOption, cardFor, isPaid, priceOf } from "./cards.ts";
+import type { SpendSetting } from "./generation-settings.ts";
+import type { ConfirmCall, Verdict } from "./tool-contract.ts";
+
+/** Agents give up a call that takes much longer. */
+const HOLD_MS = 45_000;
+
+/** What a card needs to know of its session, which keeps it current. */
+export type AskingSession = {
+  info: { sessionId: string; status: AgentSessionStatus };
+  turnId: string | null;
+  /** What the session does again when the last card is answered. */
+  askedFrom?: AgentSessionStatus;
+};
+
+type Answer = Exclude<Verdict, "unanswered">;
+type Card = {
+  sessionId: string;
+  turnId: string | null;
+  verdict: Promise<Answer>;
+  isCancelled: boolean;
+  /** Given after the call had stopped waiting for it. */
+  answer?: Answer;
+};
+
+type Needs = {
+  mcpName: string;
+  /** The live session of an id. */
+  session(sessionId: string): AskingSession | undefined;
+  emit(sessionId: string, turnId: string | null, body: HostEventBody): void;
+  spending: SpendSetting;
+  holdMs?: number;
+  log: Pick<Logger, "warn">;
+};
+
+/** The cards with which the creator is asked before a call runs. */
+export class Approvals {
+  #needs: Needs;
+  /** Cards that the same call finds again, by the call. */
+  #cards = new Map<string, Card>();
+  #waiting = new Map<
+    string,
+    { sessionId: string; settle(optionId: string | null, turnOver: boolean): void }
+  >();
+
+  constructor(needs: Needs) {
+    this.#needs = needs;
+  }
+
+  async confirm(sessionId: string, call: ConfirmCall): Promise<Verdict> {
+    const session = this.#needs.session(sessionId);
+    if (!session || call.signal.aborted) return false;
+    if (isPaid(call.kind) && this.#needs.spending.get().spendCredits !== "ask") return true;
+
+    const key = keyOf(sessionId, call);
+    const card = this.#heldFor(key, session) ?? this.#hold(key, session, call);
+    if (card.answer !== undefined) {
+      this.#cards.delete(key);
+      return card.answer;
+    }
+    const given = Promise.withResolvers<"unanswered">();
+    const giveUp = () => given.resolve("unanswered");
+    const timer = setTimeout(giveUp, this.#needs.holdMs ?? HOLD_MS).unref();
+    call.signal.addEventListener("abort", giveUp);
+    const verdict = await Promise.race([card.verdict, given.promise]);
+    clearTimeout(timer);
+    call.signal.removeEventListener("abort", giveUp);
+    if (verdict !== "unanswered" && this.#cards.get(key) === card) this.#cards.delete(key);
+    return verdict;
+  }
+
+  /** The creator's answer. One to another session's card is ignored. */
+  respondApproval(sessionId: string, approvalId: string, optionId: string | null) {
+    if (!this.#needs.session(sessionId)) throw new Error(`unknown session ${sessionId}`);
+    const approval = this.#waiting.get(approvalId);
+    if (approval?.sessionId === sessionId) approval.settle(optionId, false);
+  }
+
+  /** Takes all cards of a session back. */
+  answerApprovals(sessionId: string, turnOver = false) {
+    for (const [key, card] of this.#cards) {
+      if (card.sessionId !== sessionId) continue;
+      card.isCancelled = true;
+      this.#cards.delete(key);
+    }
+    for (const approval of [...this.#waiting.values()]) {
+      if (approval.sessionId === sessionId) approval.settle(null, turnOver);
+    }
+  }
+
+  #heldFor(key: string, { turnId }: AskingSession): Card | undefined {
+    const card = this.#cards.get(key);
+    if (!card || card.turnId === turnId) return card;
+    card.isCancelled = true;
+    this.#cards.delete(key);
+  }
+
+  #hold(key: string, session: AskingSession, call: ConfirmCall): Card {
+    const { sessionId } = session.info;
+    const { promise: verdict, resolve } = Promise.withResolvers<Answer>();
+    const card: Card = { sessionId, turnId: session.turnId, verdict, isCancelled: false };
+    this.#cards.set(key, card);
+    this.#open(card, session, call).then(
+      (answer) => {
+        card.answer = answer;
+        resolve(answer);
+      },
+      (error) => {
+        this.#needs.log.warn(`[agent-host] a card could not be shown: ${faultMessage(error)}`);
+        this.#cards.delete(key);
+        resolve(false);
+      },
+    );
+    return card;
+  }
+
+  async #open(card: Card, session: AskingSession, call: ConfirmCall): Promise<Answer> {
+    const { mcpName, emit, spending, log } = this.#needs;
+    const { sessionId, turnId } = card;
+    const approvalId = randomUUID();
+    if (session.info.status !== "awaiting_approval") session.askedFrom = session.info.status;
+    const request = cardFor(approvalId, mcpName, call, await priceOf(call));
+    const isGone = this.#needs.session(sessionId) !== session || session.turnId !== turnId;
+    if (card.isCancelled || isGone) return false;
+
+    const { promise, resolve } = Promise.withResolvers<string | null>();
+    this.#waiting.set(approvalId, {
+      sessionId,
+      settle: (optionId, turnOver) => {
+        if (!this.#waiting.delete(approvalId)) return;
+        emit(sessionId, turnId, { type: "approval_resolved", approvalId, optionId, auto: false });
+        const waits = [...this.#waiting.values()].some((one) => one.sessionId === sessionId);
+        if (!turnOver && !waits && session.info.status === "awaiting_approval") {
+          const status = session.askedFrom ?? "running";
+          emit(sessionId, turnId, { type: "state_changed", status });
+        }
+        resolve(optionId);
+      },
+    });
+    emit(sessionId, turnId, { type: "state_changed", status: "awaiting_approval" });
+    emit(sessionId, turnId, { type: "approval_requested", request });
+
+    const chosen = allowingOption(request, await promise);
+    if (!chosen) {
+      try {
+        await call.declined?.();
+      } catch (error) {
+        const why = faultMessage(error);
+        log.warn(`[agent-host] confirmation declined handler failed: ${why}`);
+      }
+      return false;
+    }
+    if (chosen.kind === "allow_always") {
+      if (isPaid(call.kind)) spending.set({ spendCredits: "allow" });
+      else await call.always?.();
+    }
+    return call.options?.length ? { allowed: true, optionId: chosen.id } : true;
+  }
+}
+
+/** What makes two calls the same. Arguments that can't be written are never the same. */
+function keyOf(sessionId: string, { kind, name, args }: ConfirmCall): string {
+  let written: string;
+  try {
+    written = JSON.stringify(args) ?? "null";
+  } catch {
+    written = `unserializable:${randomUUID()}`;
+  }
+  return [sessionId, kind, name, written].join("\n");
+}

@@ -1,0 +1,101 @@
+import { randomUUID } from "node:crypto";
+import type { GenerationResult, HostEvent, HostEventBody } from "../../core/answers/agents.ts";
+import type { AgentGenerate } from "../../core/payloads/agents.ts";
+import { asList, asRecord, asText } from "../runtimes/loosely.ts";
+import { makeEvent } from "../runtimes/records.ts";
+import { allowingOption, cardFor, isPaid, priceOf } from "./cards.ts";
+import type { SpendSetting } from "./generation-settings.ts";
+import type { LocalMcpServer } from "./mcp-server.ts";
+import type { Confirm } from "./tool-contract.ts";
+
+const DIRECT_TOOLS: ReadonlySet<string> = new Set([
+  "generate_image",
+  "generate_video",
+  "generate_speech",
+  "generate_audio",
+  "wait_jobs",
+] satisfies AgentGenerate["name"][]);
+
+type Send = (event: HostEvent) => void;
+
+/** Generations that an editor page starts itself. Their cards are for that page alone. */
+export function directGenerations(needs: {
+  call: LocalMcpServer["call"];
+  confirmations: SpendSetting;
+  mcpName: string;
+}) {
+  const { call, confirmations, mcpName } = needs;
+  const running = new Map<string, AbortController>();
+  const waiting = new Map<string, { requestId: string; settle(optionId: string | null): void }>();
+
+  function confirmFor(requestId: string, send: Send, onDeclined: () => void): Confirm {
+    const tell = (body: HostEventBody) => send(makeEvent(`direct-${requestId}`, requestId, body));
+    return async (asked) => {
+      const { kind, signal } = asked;
+      if (signal.aborted) return false;
+      if (isPaid(kind) && confirmations.get().spendCredits !== "ask") return true;
+      const approvalId = randomUUID();
+      const request = cardFor(approvalId, mcpName, asked, await priceOf(asked));
+      const answer = Promise.withResolvers<string | null>();
+      const giveUp = () => answer.resolve(null);
+      waiting.set(approvalId, { requestId, settle: answer.resolve });
+      tell({ type: "approval_requested", request });
+      signal.addEventListener("abort", giveUp);
+      if (signal.aborted) giveUp();
+      const optionId = await answer.promise;
+      signal.removeEventListener("abort", giveUp);
+      waiting.delete(approvalId);
+      tell({ type: "approval_resolved", approvalId, optionId, auto: false });
+
+      const chosen = allowingOption(request, optionId);
+      if (!chosen) {
+        onDeclined();
+        return false;
+      }
+      if (chosen.kind === "allow_always") {
+        if (isPaid(kind)) confirmations.set({ spendCredits: "allow" });
+        else await asked.always?.();
+      }
+      return asked.options?.length ? { allowed: true, optionId: chosen.id } : true;
+    };
+  }
+
+  return {
+    async run(request: AgentGenerate, send: Send): Promise<GenerationResult> {
+      const { requestId, projectId, name, args } = request;
+      if (!DIRECT_TOOLS.has(name)) {
+        return { text: JSON.stringify({ ok: false, error: "unknown_tool" }), isError: true };
+      }
+      const stop = new AbortController();
+      running.set(requestId, stop);
+      let isDeclined = false;
+      const confirm = confirmFor(requestId, send, () => {
+        isDeclined = true;
+      });
+      try {
+        const ctx = { sessionId: `direct-${requestId}`, projectId, mode: "edit" } as const;
+        const response = await call(ctx, name, args, confirm, stop.signal);
+        const { content, isError } = asRecord(response?.result);
+        const parts = asList(content).map(asRecord);
+        const text = parts.find(({ type }) => type === "text")?.text;
+        return {
+          text: asText(text) || (response?.error?.message ?? ""),
+          isError: isError === true || !response || response.error !== undefined,
+          ...(isDeclined ? { declined: true } : {}),
+        };
+      } finally {
+        if (running.get(requestId) === stop) running.delete(requestId);
+      }
+    },
+
+    answer(requestId: string, approvalId: string, optionId: string | null) {
+      const card = waiting.get(approvalId);
+      if (card?.requestId === requestId) card.settle(optionId);
+    },
+
+    stop(requestId: string) {
+      running.get(requestId)?.abort();
+      for (const card of waiting.values()) if (card.requestId === requestId) card.settle(null);
+    },
+  };
+}

@@ -1,0 +1,178 @@
+import assert from "node:assert/strict";
+import { mkdir, mkdtempDisposable, readdir, utimes, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import test from "node:test";
+import type { HostEvent } from "../../core/answers/agents.ts";
+import { makeEvent } from "../runtimes/records.ts";
+import { prepareWorkspace, readComposition, safeSegment } from "./agent-workspaces.ts";
+import { EventHistory } from "./event-history.ts";
+import { modelSetting, spendSetting } from "./generation-settings.ts";
+import { AgentSessionStore, type SessionRecord } from "./session-store.ts";
+import { createSessionSkillTaintService } from "./skill-taint.ts";
+import { ThreadFiles } from "./thread-files.ts";
+
+const tempFolder = () => mkdtempDisposable(join(tmpdir(), "tavren-stores-"));
+
+test("conversations lie with their project, and no chat replaces the main one", async () => {
+  await using temp = await tempFolder();
+  const chats = join(temp.path, "chats");
+  const chatsFolder = async (projectId: string) => (projectId === "p1" ? chats : null);
+  const threads = new ThreadFiles({ root: join(temp.path, "threads"), chatsFolder });
+  assert.equal(await threads.read("p1"), null);
+  await mkdir(chats);
+  await writeFile(join(chats, "conversation.json"), "earlier version's");
+  assert.equal(await threads.read("p1"), "earlier version's");
+  assert.deepEqual(
+    (await threads.list("p1")).map(({ chatId }) => chatId),
+    [null],
+  );
+
+  for (const projectId of ["p1", "a/b"]) {
+    await threads.save(projectId, "main");
+    await threads.save(projectId, "chat", "c1");
+    for (const name of ["conversation", "Conversation"]) {
+      await assert.rejects(threads.save(projectId, "lost", name), /can't be named/);
+    }
+    assert.equal(await threads.read(projectId), "main");
+    const listed = await threads.list(projectId);
+    const found = Object.fromEntries(listed.map(({ chatId, text }) => [chatId, text]));
+    assert.deepEqual(found, { null: "main", c1: "chat" });
+  }
+  assert.deepEqual((await readdir(join(temp.path, "threads"))).sort(), ["a_b.json", "a_b~c1.json"]);
+});
+
+test("only sessions that have ended are forgotten, the oldest first", async () => {
+  await using temp = await tempFolder();
+  const store = new AgentSessionStore(join(temp.path, "sessions.json"));
+  const record = (id: number): SessionRecord => ({
+    ...{ sessionId: `s${id}`, agentId: "codex", projectId: "p1", mode: "edit", createdAt: id },
+  });
+  for (let id = 0; id < 200; id++) store.recordSession(record(id));
+  store.recordSession(record(200));
+  assert.equal(store.sessionsFor("p1").length, 201);
+  for (const id of [5, 4, 3]) store.endSession(`s${id}`);
+  store.recordSession(record(201));
+  const kept = new AgentSessionStore(join(temp.path, "sessions.json")).sessionsFor("p1");
+  const gone = [3, 4, 5].filter((id) => !kept.some(({ createdAt }) => createdAt === id));
+  assert.deepEqual([kept.length, kept[0]?.createdAt, gone], [200, 201, [3, 4]]);
+});
+
+test("a history keeps the newest events and joins the pieces of a message", () => {
+  const history = new EventHistory();
+  const say = (text: string, more: object = {}) =>
+    history.keep({
+      ...makeEvent("s1", "t1", { type: "message_delta", text }),
+      ...more,
+    } as HostEvent);
+  const texts = () => history.all().map((event) => ("text" in event ? event.text : event.type));
+  say("a", { replayed: true });
+  say("b");
+  say("c");
+  say("d", { messageId: "m2" });
+  assert.deepEqual(texts(), ["a", "bc", "d"]);
+
+  const report = (toolCallId: string, type: "tool_updated" | "tool_finished", text: string) => {
+    const tool = { toolCallId, title: "t", status: "completed" as const, text };
+    history.keep(makeEvent("s1", "t1", { type, tool }));
+  };
+  report("one", "tool_updated", "first");
+  say("e");
+  report("one", "tool_finished", "second");
+  assert.deepEqual(texts().slice(3), ["tool_finished", "e"]);
+
+  const heavy = "x".repeat(13 * 1024 * 1024);
+  report("two", "tool_finished", heavy);
+  report("three", "tool_finished", heavy);
+  assert.deepEqual(texts(), ["tool_finished"]);
+  for (let id = 0; id < 5001; id++) say("f", { messageId: String(id) });
+  assert.equal(history.all().length, 5000);
+});
+
+test("consent to spend lasts where it can be sealed, and for this run elsewhere", () => {
+  let stored: string | undefined;
+  const open = (isAvailable: boolean) =>
+    spendSetting({
+      read: () => stored,
+      write: (sealed) => {
+        stored = sealed;
+      },
+      sealer: { available: () => isAvailable, seal: btoa, open: atob },
+    });
+  for (const isAvailable of [false, true]) {
+    assert.equal(open(isAvailable).set({ spendCredits: "allow" }).spendCredits, "allow");
+    assert.equal(open(isAvailable).get().spendCredits, isAvailable ? "allow" : "ask");
+  }
+  stored = btoa("allow");
+  assert.equal(open(true).get().spendCredits, "ask");
+
+  let picks: unknown = { imageModelId: "i1", videoModelId: 5, other: "x" };
+  const models = modelSetting({
+    read: () => picks,
+    write: (next) => {
+      picks = next;
+    },
+  });
+  assert.deepEqual(models.set({ videoModelId: "v".repeat(101), speechVoiceId: "s1" }), {
+    imageModelId: "i1",
+    speechVoiceId: "s1",
+  });
+  assert.deepEqual(models.set({ imageModelId: null }), { speechVoiceId: "s1" });
+});
+
+test("a session is marked by the skills of others that it may have followed", async () => {
+  const ctx = { sessionId: "s1", projectId: "p1" };
+  const record = (id: string, more: object) => ({
+    ...{ id, slug: id, name: id, trustTier: "open-source", scriptPolicy: "instructions-only" },
+    ...{ sourceType: "github", repo: "ada/cuts", canonicalUrl: null, ...more },
+  });
+  const outside = {
+    listForProject: async () => [
+      record("cuts", {}),
+      record("mine", { trustTier: "user-authored" }),
+    ],
+    get: async () => null,
+    originLabelFor: () => "",
+  };
+  const own = { list: async () => [{ id: "own:1", name: "notes", added: false }] };
+  const clean = createSessionSkillTaintService({});
+  assert.equal((await clean.evaluate(ctx)).tainted, false);
+
+  const taint = createSessionSkillTaintService({ outside, own });
+  taint.noteSkillUsed("s1", "mine");
+  taint.noteSkillUsed("s1", " ext:0123456789abcdef ");
+  const { explicitSkills, ambientSkills, primaryBadge } = await taint.evaluate(ctx);
+  assert.deepEqual(
+    explicitSkills.map(({ id, riskLevel }) => [id, riskLevel]),
+    [["ext:0123456789abcdef", "high"]],
+  );
+  assert.deepEqual(
+    ambientSkills.map(({ originLabel }) => originLabel),
+    ["github.com/ada/cuts"],
+  );
+  assert.equal(primaryBadge?.originLabel, "external");
+  taint.clearSession("s1");
+  assert.deepEqual((await taint.evaluate(ctx)).explicitSkills, []);
+});
+
+test("a working folder loses an earlier version's instructions, and its pages are found", async () => {
+  await using temp = await tempFolder();
+  const folder = join(temp.path, safeSegment("..x/y"));
+  await mkdir(join(folder, "edit"), { recursive: true });
+  await writeFile(join(folder, "AGENTS.md"), "# Tavren Desktop agent session\n");
+  await writeFile(join(folder, "CLAUDE.md"), "# The creator's own\n");
+  const pages = {
+    "old.html": "frameAt",
+    "new.HTML": "frameAt",
+    "plain.html": "",
+    ".x.html": "frameAt",
+  };
+  for (const [name, text] of Object.entries(pages)) {
+    await writeFile(join(folder, "edit", name), text);
+  }
+  await utimes(join(folder, "edit", "old.html"), 1, 1);
+  await prepareWorkspace(folder);
+  assert.deepEqual((await readdir(folder)).sort(), ["CLAUDE.md", "edit"]);
+  assert.deepEqual(await readComposition(folder), ["edit/new.HTML", "edit/old.html"]);
+  assert.deepEqual([safeSegment("..x/y"), safeSegment("")], ["_x_y", "project"]);
+});

@@ -1,0 +1,77 @@
+import { z } from "zod";
+import { JsonStore } from "../../core/json-store.ts";
+import { AgentSessionCreate } from "../../core/payloads/agents.ts";
+
+const MAX_SESSIONS = 200;
+
+const { agentId, mode: asked } = AgentSessionCreate.shape;
+const mode = asked.unwrap();
+
+const ProjectPrefs = z.object({
+  agentId,
+  mode: mode.default("edit"),
+  model: z.string().optional(),
+});
+const SessionRecord = z.object({
+  sessionId: z.string(),
+  agentId,
+  projectId: z.string(),
+  mode,
+  chatId: z.string().optional(),
+  model: z.string().optional(),
+  /** The agent's own id of the conversation. */
+  providerSessionId: z.string().optional(),
+  createdAt: z.number(),
+  endedAt: z.number().optional(),
+});
+const Sessions = z.object({
+  projects: z.record(z.string(), ProjectPrefs),
+  sessions: z.record(z.string(), SessionRecord),
+});
+
+export type ProjectPrefs = z.infer<typeof ProjectPrefs>;
+export type SessionRecord = z.infer<typeof SessionRecord>;
+
+/** Which agent worked last on each project, and the conversations that can be brought back. */
+export class AgentSessionStore {
+  #store: JsonStore<z.infer<typeof Sessions>>;
+
+  constructor(file: string) {
+    this.#store = new JsonStore(file, Sessions, { projects: {}, sessions: {} });
+  }
+
+  projectPrefs(projectId: string): ProjectPrefs | undefined {
+    const { projects } = this.#store.get();
+    return Object.hasOwn(projects, projectId) ? projects[projectId] : undefined;
+  }
+
+  rememberProject(projectId: string, prefs: ProjectPrefs) {
+    const { projects } = this.#store.get();
+    this.#store.update({ projects: { ...projects, [projectId]: prefs } });
+  }
+
+  recordSession(record: SessionRecord) {
+    const all = { ...this.#store.get().sessions, [record.sessionId]: record };
+    const surplus = Object.keys(all).length - MAX_SESSIONS;
+    const ended = Object.values(all)
+      .filter(({ endedAt }) => endedAt !== undefined)
+      .sort((a, b) => a.createdAt - b.createdAt);
+    for (const { sessionId } of ended.slice(0, Math.max(surplus, 0))) delete all[sessionId];
+    this.#store.update({ sessions: all });
+  }
+
+  endSession(sessionId: string) {
+    const { sessions } = this.#store.get();
+    const record = sessions[sessionId];
+    if (!record) return;
+    const ended = { ...record, endedAt: Date.now() };
+    this.#store.update({ sessions: { ...sessions, [sessionId]: ended } });
+  }
+
+  /** The newest first. */
+  sessionsFor(projectId: string): SessionRecord[] {
+    return Object.values(this.#store.get().sessions)
+      .filter((record) => record.projectId === projectId)
+      .sort((a, b) => b.createdAt - a.createdAt);
+  }
+}
