@@ -6,6 +6,7 @@ import {
   MAX_PICTURE_EFFECT_REGIONS,
   MIN_PICTURE_EFFECT_REGION,
   PICTURE_EFFECT_IDS,
+  PICTURE_EFFECTS,
 } from "../picture-effects/picture-effects.ts";
 import { PLACE_ANCHORS } from "../place-anchors.ts";
 import {
@@ -93,6 +94,9 @@ const PICKED_OBJECT = obj({
   points: arr(obj({ ...POINT, keep: bool() }, ["x", "y"]), { maxItems: 16 }),
 });
 
+const MOVING_EFFECTS = PICTURE_EFFECTS.filter(({ moving }) => moving)
+  .map(({ id }) => id)
+  .join(", ");
 const REGION_SIZE = { min: MIN_PICTURE_EFFECT_REGION, max: 1 };
 const PICTURE_EFFECT = obj(
   {
@@ -426,7 +430,7 @@ export const CLIP_TOOLS = {
       "Effects hold their look over the whole clip and are drawn in order after the clip's portrait effects and grade, in the preview, in inspect_timeline and in the export.",
       "The effects: bw (black and white), vhs (VHS tape), crt (CRT screen), glitch (digital glitch), rgbsplit (colour fringes), grain (film grain), lightleak (drifting light leak), glow (glow on highlights), dreamy (soft dreamy look), blur, sharpen, pixelate (mosaic), shake (handheld camera shake), letterbox (2.39:1 bars inside the picture), vignette.",
       "strength is 0 to 1, with a default per effect; each effect may appear once per clip.",
-      "On an image clip a moving effect (vhs, crt, glitch, grain, lightleak, shake) holds one still frame.",
+      `On an image clip a moving effect (${MOVING_EFFECTS}) holds one still frame.`,
       "regions, 1 to 4 boxes in 0–1 units of the clip's own picture before framing, limit an effect to those parts with a soft edge, such as pixelate over two faces and a number plate; shake and letterbox take none.",
       "For part of the footage, split it first with split_clips; an effect at a moment or across a cut is add_transition.",
     ),
