@@ -1,5 +1,5 @@
 import { IPC } from "../core/ipc-table.ts";
-import { invoke } from "./invoke.ts";
+import { given, invoke } from "./invoke.ts";
 import { watchProject } from "./project-watch.ts";
 
 export const documents = {
@@ -9,8 +9,10 @@ export const documents = {
   read: (id: string, path: string) => invoke(IPC.projectDocumentsRead, { id, path }),
   write: (id: string, path: string, text: string, base: string | null) =>
     invoke(IPC.projectDocumentsWrite, { id, path, text, base }),
-  create: (id: string, title?: string, kind?: "doc" | "table") =>
-    invoke(IPC.projectDocumentsCreate, { id, title, kind }),
+  create(id: string, title?: string, kind?: "doc" | "table") {
+    const name = title === undefined ? {} : { title }; // an empty one is sent
+    return invoke(IPC.projectDocumentsCreate, { id, ...name, ...given({ kind }) });
+  },
   rename: (id: string, path: string, title: string) =>
     invoke(IPC.projectDocumentsRename, { id, path, title }),
   remove: (id: string, path: string) => invoke(IPC.projectDocumentsRemove, { id, path }),

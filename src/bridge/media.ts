@@ -1,7 +1,7 @@
 import { IPC } from "../core/ipc-table.ts";
 import { FILE_TICKET_ATTRIBUTE } from "../core/schemes.ts";
 import { pathOf } from "../platform/page-side/bridge-world.ts";
-import { invoke } from "./invoke.ts";
+import { given, invoke } from "./invoke.ts";
 
 type PickOptions = {
   multiple?: boolean;
@@ -15,8 +15,7 @@ export const media = {
   async registerLocalFiles(files: File[], options?: { anyFile?: boolean }) {
     const paths = await pathsOf(files);
     if (!paths.length) return [];
-    const anyFile = options?.anyFile === true;
-    return invoke(IPC.mediaRegister, { paths, anyFile });
+    return invoke(IPC.mediaRegister, { paths, ...given({ anyFile: options?.anyFile === true }) });
   },
 
   resolveLocalMediaBySig: (sigs: string[]) => invoke(IPC.mediaResolveBySig, { sigs }),
