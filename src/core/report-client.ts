@@ -9,8 +9,9 @@ import { accountOnly, scrubDeep } from "./scrub.ts";
 /** Where reports go. Who publishes the application names their own service here. */
 const SERVICE_ADDRESS = "https://00000000000000000000000000000000@reports.tavren.example/1";
 
-/** Left out: local variables hold anything, and nobody counts how often the studio is used. */
-const UNWANTED = ["LocalVariables", "LocalVariablesAsync", "ProcessSession"];
+/** Local variables hold anything, and nobody counts how often the studio is used or its pages ask. */
+const REPLACED = ["LocalVariables", "LocalVariablesAsync", "ProcessSession", "Http"];
+const http = client.httpIntegration({ sessions: false, maxRequestBodySize: "none" });
 
 const { version, isPackaged } = application;
 
@@ -40,7 +41,7 @@ export function startClient(): typeof client {
   client.init({
     ...common,
     ...outbox(),
-    integrations: (usual) => usual.filter(({ name }) => !UNWANTED.includes(name)),
+    integrations: (usual) => [...usual.filter(({ name }) => !REPLACED.includes(name)), http],
     beforeSend: (report, { originalException }) =>
       isBrokenPipe(originalException) ? null : scrubDeep(accountOnly(report)),
   });
@@ -67,8 +68,8 @@ function outbox(): Pick<client.NodeOptions, "transport"> {
   return {
     transport: (options) =>
       client.createTransport(options, async ({ body }) => {
-        await mkdir(folder, { recursive: true });
         const name = `${Date.now()}-${process.pid}-${count++}.envelope`;
+        await mkdir(folder, { recursive: true });
         await writeFile(join(folder, name), body);
         return { statusCode: 200 };
       }),

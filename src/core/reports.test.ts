@@ -2,8 +2,6 @@ import assert from "node:assert/strict";
 import { fork } from "node:child_process";
 import { once } from "node:events";
 import { mkdir, readdir, readFile, writeFile } from "node:fs/promises";
-import { createServer } from "node:http";
-import type { AddressInfo } from "node:net";
 import { hostname } from "node:os";
 import { join } from "node:path";
 import { test } from "node:test";
@@ -28,30 +26,30 @@ async function written() {
   const names = (await readdir(outbox)).sort();
   const texts = await Promise.all(names.map((name) => readFile(join(outbox, name), "utf8")));
   return texts
-    .filter((text) => text.split("\n")[1] === '{"type":"event"}') // the client also counts what it dropped
+    .filter((text) => !text.includes('{"type":"client_report"}')) // it counts what was dropped
     .map((text) => ({ text, report: JSON.parse(text.split("\n")[2] ?? "") }));
 }
 
 const secrets = `${home}/Videos bearer abc tavren-work://${TOKEN}/a`;
 const clean = "~/Videos Bearer <token> tavren-work://<token>/a";
 
-test("reports of the main process and of a worker tell nothing of the user", async (t) => {
-  const asked: NodeJS.Dict<string | string[]>[] = [];
-  const server = createServer(({ headers }, answer) => {
-    asked.push(headers);
-    answer.end();
-  });
-  await once(server.listen(0, "127.0.0.1"), "listening");
-  t.after(() => server.close());
-  const { port } = server.address() as AddressInfo;
-
-  const env = { SECRETS: secrets, SITE: `http://127.0.0.1:${port}/?code=secret` };
+test("reports of the main process and of a worker tell nothing of the user", async () => {
+  const env = { SECRETS: secrets, QUERY: "/?code=secret" };
   const main = `
+    import { createServer } from "node:http";
+    const traces = ["sentry-trace", "baggage"];
+    const server = createServer(({ headers }, answer) => {
+      if (traces.some((name) => name in headers)) process.exitCode = 2;
+      answer.end();
+    });
+    await new Promise((listening) => server.listen(0, "127.0.0.1", listening));
+
     reports.startCrashReports();
     reports.reportAs("account-1");
     reports.reportProblem("told before the client was there", { at: process.env.SECRETS });
     while (!process.env.TAVREN_REPORTS) await new Promise(setImmediate);
-    await fetch(process.env.SITE);
+    await fetch("http://127.0.0.1:" + server.address().port + process.env.QUERY);
+    server.close();
     reports.reportFault(Object.assign(new Error("broken"), { code: "EPIPE" }), "ipc");
     await reports.reportFatal(new TypeError(process.env.SECRETS), "startup");`;
   assert.equal(await run(main, { ...env, TAVREN_CRASH_REPORTS: "1" }), 0);
@@ -77,8 +75,6 @@ test("reports of the main process and of a worker tell nothing of the user", asy
     assert.equal(report.server_name, undefined);
     assert.ok(!text.includes(`"${hostname()}"`));
   }
-  assert.equal(asked.length, 1);
-  for (const header of ["sentry-trace", "baggage"]) assert.equal(asked[0]?.[header], undefined);
 });
 
 test("a development build reports nothing unasked, and its workers neither", async () => {
