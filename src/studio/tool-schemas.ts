@@ -47,3 +47,7 @@ export function publishedToolSchema(id: string): PublishedTool | undefined {
   PUBLISHED.set(id, tool);
   return tool;
 }
+
+/** What an editor page answers when an agent asks for the studio's tools. */
+export const publishedTools = () =>
+  Object.keys(V3_TOOL_SCHEMAS).map((name) => ({ name, ...publishedToolSchema(name) }));

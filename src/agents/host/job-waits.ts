@@ -1,9 +1,7 @@
+import { JOB_WAIT_DEFAULT_SEC, JOB_WAIT_MAX_SEC } from "../../studio/job-waits.ts";
 import { asList, asRecord, asText } from "../runtimes/loosely.ts";
 import { type RpcRequest, type RpcResponse, textResult } from "./json-rpc.ts";
 import type { JobRow, LocalJobs, ToolContext } from "./tool-contract.ts";
-
-const JOB_WAIT_DEFAULT_SEC = 45;
-const JOB_WAIT_MAX_SEC = 50;
 
 const WHILE_RUNNING =
   "Still running, and nothing was charged again. Do other work, then call wait_jobs again with the same ids. Never start a job again to check on it.";
