@@ -16,7 +16,7 @@ test("a lock left from before a restart costs no other program its life", async 
 
   await ensureDisplay();
   await prepareProfile(profile);
-  const browser = await startBrowser({ profile, proxyPort: 9 });
+  const browser = await startBrowser({ profile });
   await browser.close();
   assert.equal(other.signalCode, null);
   assert.ok(other.kill());

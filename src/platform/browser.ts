@@ -79,7 +79,6 @@ export async function prepareProfile(profile: string) {
 export async function startBrowser(needs: {
   /** The folder in which it keeps cookies, page storage and caches. */
   profile: string;
-  proxyPort: number;
   switches?: string[];
   /** Opens with the browser, which is sooner than `openWindow` can be called. */
   firstWindow?: { address: string; failed(error: Error): void };
@@ -92,8 +91,6 @@ export async function startBrowser(needs: {
     ...common,
     ...SWITCHES,
     ...(needs.switches ?? []),
-    `--proxy-server=127.0.0.1:${needs.proxyPort}`,
-    "--proxy-bypass-list=<-loopback>",
     `--class=${application.name}`, // by which a desktop finds the application's icon
     "--remote-debugging-pipe",
     "--no-startup-window",

@@ -11,15 +11,20 @@ import { WebSocketServer } from "ws";
 import { registerSchemes, toBrowserText } from "./addresses.ts";
 import { type Browser, startBrowser } from "./browser.ts";
 import { openProxy, type Proxy } from "./proxy.ts";
+import { logIn } from "./proxy-login.ts";
 import { SchemeServer } from "./schemes.ts";
 
 const UI = "own-app://ui";
 
-/** A page of a browser, which learns the proxy's credentials with its first address. */
-async function openPage({ root, connection }: Browser, { username, password }: Proxy, url: string) {
-  const { targetId } = await root.call("Target.createTarget", { url: "about:blank" });
+async function newPage({ root, connection }: Browser, url = "about:blank") {
+  const { targetId } = await root.call("Target.createTarget", { url });
   const { sessionId } = await root.call("Target.attachToTarget", { targetId, flatten: true });
-  const page = connection(sessionId);
+  return connection(sessionId);
+}
+
+/** A page of a browser, which learns the proxy's credentials with its first address. */
+async function openPage(browser: Browser, { username, password }: Proxy, url: string) {
+  const page = await newPage(browser);
   page.on("Fetch.requestPaused", ({ requestId }) => {
     page.call("Fetch.continueRequest", { requestId });
   });
@@ -45,11 +50,11 @@ async function openPage({ root, connection }: Browser, { username, password }: P
 test("a real browser lives on own schemes", { timeout: 60_000 }, async (t) => {
   registerSchemes([{ scheme: "own-media" }, { scheme: "own-app" }]);
   await using folder = await mkdtempDisposable(join(tmpdir(), "network-"));
-  const socket = join(folder.path, "socket");
-  await using server = new SchemeServer({ socket });
+  const socketPath = join(folder.path, "socket");
+  await using server = new SchemeServer({ socket: socketPath });
   await server.listen();
   const ownHosts = [".own-media.localhost", ".own-app.localhost"];
-  await using proxy = await openProxy({ ownHosts, socket });
+  await using proxy = await openProxy({ ownHosts, socketPath });
 
   const asked: string[] = [];
   const policy = "default-src 'none'; connect-src own-media://local";
@@ -91,12 +96,12 @@ test("a real browser lives on own schemes", { timeout: 60_000 }, async (t) => {
 
   const browser = await startBrowser({
     profile: join(folder.path, "profile"),
-    proxyPort: proxy.port,
-    switches: ["--headless=new"],
+    switches: [...proxy.switches, "--headless=new"],
   });
   await using _ending = { [Symbol.asyncDispose]: () => browser.close() };
   const cookies = [{ ...cookie, httpOnly: true, sameSite: "Strict" as const }];
   await browser.root.call("Storage.setCookies", { cookies });
+  await logIn(await newPage(browser, proxy.admit(new URL(cookie.url).host, "<p>")), proxy);
   const run = await openPage(browser, proxy, toBrowserText(`${UI}/`));
 
   await t.test("a page loads, streams, posts and opens sockets", async () => {

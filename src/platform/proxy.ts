@@ -1,14 +1,19 @@
 import { once } from "node:events";
+import { setTimeout as wait } from "node:timers/promises";
 import { Worker } from "node:worker_threads";
-import type { Notice, ProxySettings } from "./proxy-thread.ts";
+import { logger } from "./log.ts";
+import { makeCertificate } from "./proxy-certificate.ts";
+import type { Notice, Ports, ProxySettings } from "./proxy-thread.ts";
 import { newSecret } from "./secret.ts";
 
 /** The way of one browser to the application's own hosts and to the outside. */
 export type Proxy = AsyncDisposable & {
-  /** It listens on 127.0.0.1. */
-  port: number;
+  /** On 127.0.0.1: plain requests go to one port, web sockets and encrypted sites to the other. */
+  ports: Ports;
   username: string;
   password: string;
+  /** What leads a browser here. */
+  switches: string[];
   /**
    * An address on a host that shows a document once, to whoever asks first: a new window begins
    * there, before the browser knows the credentials.
@@ -18,30 +23,70 @@ export type Proxy = AsyncDisposable & {
   addBridge(hostname: string): void;
 };
 
+const log = logger("proxy");
+const BEFORE_RESTART_MS = 100;
+
 /** Serves in a thread of its own, so that pages keep their connections while this one is busy. */
 export async function openProxy(to: {
   /** Ends of host names, such as ".my-app.localhost", that the scheme server answers for. */
   ownHosts: string[];
   /** The scheme server's Unix socket, a named pipe on Windows. */
-  socket: string;
+  socketPath: string;
 }): Promise<Proxy> {
   const credentials = { username: "browser", password: newSecret() };
-  const workerData: ProxySettings = { ...to, ...credentials };
-  const thread = new Worker(new URL("./proxy-thread.ts", import.meta.url), { workerData });
-  const [port] = await once(thread, "message");
+  const { pin, ...certificate } = makeCertificate();
+  const notices: Notice[] = [];
+  const bridged = new Set<string>();
+  let thread: Worker;
+  let isClosing = false;
 
+  async function start(ports?: Ports): Promise<Ports> {
+    const workerData: ProxySettings = { ...to, ...credentials, certificate, ports };
+    thread = new Worker(new URL("./proxy-thread.ts", import.meta.url), { workerData });
+    thread.on("error", (error) => log.error(`the proxy failed: ${error.stack}`));
+    const ended = once(thread, "exit");
+    for (const notice of notices) thread.postMessage(notice);
+    const opened = await Promise.race([once(thread, "message"), ended.then(() => null)]);
+    if (!opened) throw new Error("the proxy did not start");
+    ended.then(() => restart(opened[0]));
+    return opened[0];
+  }
+
+  /** The browser asks nobody else: without this thread, no page could call or load anything. */
+  async function restart(ports: Ports) {
+    while (!isClosing) {
+      log.error("the proxy has ended; starting it again");
+      const isUp = await start(ports).catch(() => null);
+      if (isUp) return;
+      await wait(BEFORE_RESTART_MS);
+    }
+  }
+
+  function tell(notice: Notice) {
+    notices.push(notice); // a further thread needs it too
+    thread.postMessage(notice);
+  }
+
+  const ports = await start();
   return {
-    port,
+    ports,
     ...credentials,
+    switches: [
+      `--proxy-server=http=https://127.0.0.1:${ports.requests};https=http://127.0.0.1:${ports.tunnels}`,
+      `--ignore-certificate-errors-spki-list=${pin}`,
+      "--proxy-bypass-list=<-loopback>",
+    ],
     admit(host, html) {
       const address = `http://${host}/.first-document?${newSecret()}`;
-      thread.postMessage({ address, html } satisfies Notice);
+      tell({ address, html });
       return address;
     },
     addBridge(hostname) {
-      thread.postMessage({ bridged: hostname } satisfies Notice);
+      if (!bridged.has(hostname)) tell({ bridged: hostname });
+      bridged.add(hostname);
     },
     async [Symbol.asyncDispose]() {
+      isClosing = true;
       await thread.terminate();
     },
   };

@@ -240,6 +240,23 @@ test("a stream waits for its reader, and ends with it", soon, async () => {
   await Promise.all([cancelled.promise, aborted.promise]);
 });
 
+test("an answer begins before its first piece is there", soon, async () => {
+  await using place = await start();
+  const { server, ask } = place;
+  const late = Promise.withResolvers<void>();
+  const body = new ReadableStream({
+    async pull(stream) {
+      await late.promise;
+      stream.close();
+    },
+  });
+  server.handle("own-app", () => new Response(body, { status: 201 }));
+  const answer = await ask("own-app://ui/", { method: "POST" });
+  assert.equal(answer.statusCode, 201);
+  late.resolve();
+  assert.equal(await text(answer), "");
+});
+
 test("what breaks on the way is no short success", soon, async () => {
   await using place = await start();
   const { server, ask } = place;

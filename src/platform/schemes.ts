@@ -253,7 +253,7 @@ function bodyOf(
 }
 
 async function send(answer: Response, response: ServerResponse, isGuarded: boolean) {
-  const { status, statusText, body } = answer;
+  const { status, body } = answer;
   if (response.destroyed) return body?.cancel();
   const isText = /^text\/(html|css)\b/i.test(answer.headers.get("content-type") ?? "");
   const isRewritten = isText && status !== 206 && !answer.headers.has("content-encoding");
@@ -266,8 +266,12 @@ async function send(answer: Response, response: ServerResponse, isGuarded: boole
   // A body that is shorter than promised is a failure, and must look like one.
   response.strictContentLength = true;
   // The browser would take a 407 for the proxy's, and forget the credentials it has.
-  response.writeHead(status === 407 ? 502 : status, statusText, headers);
-  if (body) await pour(isRewritten ? rewriteBody(body) : body, response);
+  response.writeHead(status === 407 ? 502 : status, headers);
+  if (body) {
+    // Without them the browser would ask a second time when the first piece never comes.
+    response.flushHeaders();
+    await pour(isRewritten ? rewriteBody(body) : body, response);
+  }
   response.end();
 }
 

@@ -9,6 +9,7 @@ import { ensureDisplay } from "./display.ts";
 import { application, folder } from "./identity.ts";
 import { logger } from "./log.ts";
 import { openProxy, type Proxy } from "./proxy.ts";
+import { logIn } from "./proxy-login.ts";
 import { SchemeServer } from "./schemes.ts";
 import { SessionCookies } from "./session-cookies.ts";
 import type { SessionFetch, SessionRequest } from "./session-fetch.ts";
@@ -75,6 +76,8 @@ export class Session extends EventEmitter<Events> {
   #lastPage = 0;
   #firstWindow?: Promise<Target>;
   /** A window that stays minimised and has the pages that nobody sees as its tabs. */
+  /** When the browser knows the credentials for its tunnels. */
+  #loggedIn?: Promise<void>;
   #carrier?: Promise<Target>;
   #cookies: Protocol.Network.CookieParam[] = [];
   /** Targets that have a connection of this layer. */
@@ -138,7 +141,7 @@ export class Session extends EventEmitter<Events> {
 
   async #openNetwork(): Promise<Proxy> {
     // The proxy's thread starts at once, whatever else this one has to do.
-    const proxy = openProxy({ ownHosts: ownHostEnds(), socket: this.#socket });
+    const proxy = openProxy({ ownHosts: ownHostEnds(), socketPath: this.#socket });
     const [opened] = await Promise.all([proxy, this.#listen()]);
     return opened;
   }
@@ -160,8 +163,7 @@ export class Session extends EventEmitter<Events> {
     this.#firstWindow = first?.opened;
     const browser = await startBrowser({
       profile: this.#profile,
-      proxyPort: proxy.port,
-      switches: application.isPackaged ? [] : NO_KEYCHAIN,
+      switches: [...proxy.switches, ...(application.isPackaged ? [] : NO_KEYCHAIN)],
       ...(first && { firstWindow: first }),
       greet: (root, connectionOf) => this.#greet(root, connectionOf),
     });
@@ -184,6 +186,7 @@ export class Session extends EventEmitter<Events> {
       flatten: true,
     });
     this.#permitted.clear();
+    this.#loggedIn = undefined;
     for (const name of Object.keys(PERMISSIONS)) {
       // Nobody needs to wait: the browser does what it is told in order.
       const denied = { permission: { name }, setting: "denied" } as const;
@@ -231,6 +234,7 @@ export class Session extends EventEmitter<Events> {
       opened = next.opened;
     }
     const [target] = await Promise.all([opened, cookiesSet]);
+    await this.#logIn(target);
     const expression = `document.body.style.background = ${JSON.stringify(background)}`;
     target.debugger.call("Runtime.evaluate", { expression }).catch(() => {});
     return target;
@@ -244,7 +248,18 @@ export class Session extends EventEmitter<Events> {
       this.#carrier.then(() => this.#createPage({ background: true })),
       this.#setCookies(browser),
     ]);
+    await this.#logIn(target);
     return target;
+  }
+
+  /** Once for each browser: all its pages share what it has learnt. */
+  async #logIn(target: Target) {
+    const { proxy } = await this.start();
+    this.#loggedIn ??= logIn(target.debugger, proxy).catch((error) => {
+      this.#loggedIn = undefined;
+      throw error;
+    });
+    await this.#loggedIn;
   }
 
   /** The page that it opens on stays empty: the one in front is slowed down while it is minimised. */

@@ -1,5 +1,8 @@
 import assert from "node:assert/strict";
+import { once } from "node:events";
 import { mkdir, mkdtempDisposable, writeFile } from "node:fs/promises";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { test } from "node:test";
@@ -101,7 +104,8 @@ test("what the editor lacks comes from the site, without anybody's name", async 
   let seen = new Headers();
   site.routes["GET /logo.png"] = ({ headers }) => {
     seen = headers;
-    return new Response("logo", { headers: { "set-cookie": "a=1", "alt-svc": "h3", etag: '"1"' } });
+    const dropped = { "set-cookie": "a=1", "alt-svc": "h3", "www-authenticate": "Basic" };
+    return new Response("logo", { headers: { ...dropped, etag: '"1"' } });
   };
   site.routes["GET /slow.png"] = () => new Promise(() => {});
   const asked = {
@@ -115,7 +119,7 @@ test("what the editor lacks comes from the site, without anybody's name", async 
   assert.equal(await logo.text(), "logo");
   const { etag, ...rest } = Object.fromEntries(logo.headers);
   assert.equal(etag, '"1"');
-  assert.deepEqual([rest["set-cookie"], rest["alt-svc"]], [undefined, undefined]);
+  for (const name of ["set-cookie", "alt-svc", "www-authenticate"]) assert.ok(!(name in rest));
   assert.deepEqual([seen.get("accept"), seen.get("origin")], ["a/b", site.origin]);
   for (const name of ["cookie", "referer", "pragma"]) assert.equal(seen.get(name), null, name);
 
@@ -127,6 +131,19 @@ test("what the editor lacks comes from the site, without anybody's name", async 
   await using hasty = await start(200);
   hasty.site.routes["GET /slow.png"] = () => new Promise(() => {});
   assert.equal((await hasty.ask("/slow.png")).status, 504);
+});
+
+test("an answer that is no HTTP is the site's fault, and not shown as one of ours", async () => {
+  await using place = await start();
+  const odd = createServer((_request, response) =>
+    response.writeHead(700, "Odd \u00e9").end("odd"),
+  );
+  await once(odd.listen(0, "127.0.0.1"), "listening");
+  const { port } = odd.address() as AddressInfo;
+  place.site.routes["GET /api/odd"] = () => redirect(`http://127.0.0.1:${port}/`);
+  assert.equal((await place.ask("/api/odd")).status, 502);
+  odd.close();
+  odd.closeAllConnections();
 });
 
 test("a document follows the site's redirects only as far as the site", async () => {

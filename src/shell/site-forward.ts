@@ -39,6 +39,7 @@ const RESPONSE_DROPPED = new Set([
   "alt-svc",
   "strict-transport-security",
   "clear-site-data",
+  "www-authenticate", // the browser would ask for a password in its own window
   "access-control-allow-origin",
   "access-control-allow-credentials",
   "access-control-allow-methods",
@@ -94,8 +95,13 @@ export async function forward(
     clearTimeout(timer);
   }
   await site.rule.note(answer);
-  const { status, statusText } = answer;
-  return new Response(answer.body, { status, statusText, headers: answerHeaders(answer, site) });
+  const { status } = answer;
+  if (status < 200 || status > 599) {
+    await answer.body?.cancel();
+    log.warn(`${method} ${pathname}: the site answered ${status}`);
+    return plainAnswer(502, "unavailable");
+  }
+  return new Response(answer.body, { status, headers: answerHeaders(answer, site) });
 }
 
 /**

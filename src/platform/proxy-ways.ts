@@ -1,0 +1,75 @@
+import { once } from "node:events";
+import { connect, type Socket } from "node:net";
+import { parentPort, receiveMessageOnPort, workerData } from "node:worker_threads";
+import { BRIDGE_PATHS } from "./addresses.ts";
+import type { Notice, ProxySettings } from "./proxy-thread.ts";
+import { isSecret } from "./secret.ts";
+
+/** A host has several network addresses; the next is tried when one stays silent this long. */
+const NEXT_ADDRESS_MS = 1000;
+
+const { ownHosts, username, password }: ProxySettings = workerData;
+/** The scheme server's. */
+export const { socketPath }: ProxySettings = workerData;
+const credentials = Buffer.from(`${username}:${password}`).toString("base64");
+const admitted = new Map<string, string>();
+const bridged = new Set<string>();
+
+/** Whether the browser asks, by its `proxy-authorization` header. */
+export function isBrowser(authorization = ""): boolean {
+  const [, given] = /^basic +(\S+)$/i.exec(authorization) ?? [];
+  return isSecret(given, credentials);
+}
+
+export function isOwnHost(url: URL): boolean {
+  return ownHosts.some((end) => url.hostname.endsWith(end));
+}
+
+export function hasBridge(url: URL): boolean {
+  hearNotices();
+  return bridged.has(url.hostname);
+}
+
+/** The document that one request for this address may have. */
+export function admittedDocument(address: string): string | undefined {
+  hearNotices();
+  const html = admitted.get(address);
+  admitted.delete(address);
+  return html;
+}
+
+/** Done when a request comes, so that none can overtake the notice that it needs. */
+function hearNotices() {
+  for (;;) {
+    const received = parentPort && receiveMessageOnPort(parentPort);
+    if (!received) return;
+    const notice: Notice = received.message;
+    if ("bridged" in notice) bridged.add(notice.bridged);
+    else admitted.set(notice.address, notice.html);
+  }
+}
+
+/** Whether the scheme server answers, and not the host itself. */
+export function leadsHome(url: URL): boolean {
+  // Cookies don't know ports: on another one too, the outside would be told the bridge's secret.
+  return isOwnHost(url) || (url.pathname.startsWith(BRIDGE_PATHS) && hasBridge(url));
+}
+
+/** Every connection is made here. */
+export async function reach(url: URL): Promise<Socket> {
+  const far = leadsHome(url)
+    ? connect(socketPath)
+    : connect({
+        host: url.hostname.replace(/^\[|\]$/g, ""),
+        port: Number(url.port || 80),
+        noDelay: true,
+        autoSelectFamilyAttemptTimeout: NEXT_ADDRESS_MS,
+      });
+  far.on("error", () => {}); // "close" follows
+  await once(far, "connect");
+  return far;
+}
+
+export function unreachable(url: URL, error: Error): string {
+  return `${url.host} can't be reached: ${error.message}\n`;
+}
