@@ -1,4 +1,5 @@
 import "./projects.ts";
+import "./agents.ts";
 import "./media-panel.ts";
 import "./documents.ts";
 import "./media.ts";

@@ -55,7 +55,8 @@ async function save(id: string, change: (timeline: Timeline) => Timeline) {
   await showAll();
 }
 
-async function open(id: string) {
+/** Shows a project as it is now. */
+export async function open(id: string) {
   const timeline = await readTimeline(id);
   openedId = id;
   title.value = timeline?.title ?? "";

@@ -1,0 +1,79 @@
+import assert from "node:assert/strict";
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import test from "node:test";
+import { fileURLToPath } from "node:url";
+import type { StandIn } from "../tests/agent/agent.ts";
+import { hands } from "../tests/hands.ts";
+import { home } from "../tests/own-home.ts";
+import { programsFor, until } from "../tests/processes.ts";
+import { Studio } from "../tests/studio.ts";
+
+const AGENT = fileURLToPath(new URL("../tests/agent/agent.ts", import.meta.url));
+
+/** The stand-in as a program that the studio takes for an installed agent. */
+function installAgent(presents: StandIn) {
+  const program = join(home, "agent");
+  const script = `#!/bin/sh
+[ "$1" = --version ] && echo 1.2.3 && exit
+exec "${process.execPath}" "${AGENT}" "${home}"
+`;
+  writeFileSync(program, script, { mode: 0o755 });
+  return { TAVREN_WORKBUDDY_PATH: program, STAND_IN: JSON.stringify(presents) };
+}
+const agentsRunning = () => programsFor(home).filter((command) => command.includes(AGENT));
+
+test("a creator makes a film with an agent, over a reload, a crash and a new start", async () => {
+  const env = installAgent({ agentCapabilities: { loadSession: true } });
+  {
+    await using studio = new Studio(home, env);
+    const { type, click, press, shows } = hands(studio, ".agents");
+    const write = async (...lines: string[]) => {
+      await shows("output", "");
+      await type("message", lines.join("\n"));
+      await click("[value=send]");
+    };
+    await studio.until("document.querySelectorAll('section').length > 0");
+    await studio.run(`{
+      document.querySelector("[name=title]").value = "Harbour";
+      document.querySelector("form button").click();
+    }`);
+    await studio.until("document.querySelector('.agents [value=workbuddy]')");
+    await type("agent", "workbuddy");
+
+    await write("say Hello", 'call set_texts {"title":"Harbour at night","notes":"Boats."}');
+    await shows(".agent", "Hello");
+    await shows(".tool", "✓ set_texts");
+    await studio.until("document.querySelector('textarea[name=notes]').value === 'Boats.'");
+
+    await write("call delete_notes");
+    await shows(".card", "wants to delete something for good: delete_notes");
+    await press("Allow");
+    await shows(".card", "— allow");
+    await studio.until("document.querySelector('textarea[name=notes]').value === ''");
+
+    await write("say Working", "wait");
+    await shows(".agent:last-child", "Working");
+    await studio.run("location.reload()");
+    await studio.until("document.querySelector('.agents [value=workbuddy]')");
+    await press("Harbour at night");
+    await shows(".agent:last-child", "Working");
+    await click("[value=stop]");
+    await shows(".note", "You stopped the agent.");
+
+    await write("say On it", "hang");
+    await shows(".agent:last-child", "On it");
+    assert.equal(agentsRunning().length, 1);
+    studio.process.kill("SIGKILL");
+    await until(() => agentsRunning().length === 0);
+  }
+
+  await using studio = new Studio(home, env);
+  const { type, click, press, shows } = hands(studio, ".agents");
+  await press("Harbour at night");
+  await type("agent", "workbuddy");
+  await type("message", "say Again");
+  await click("[value=send]");
+  await shows(".creator", "earlier question");
+  await shows(".agent:last-child", "Again");
+});

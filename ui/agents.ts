@@ -1,0 +1,217 @@
+import type { AgentListing, AgentMode, HostEvent } from "../src/core/answers/agents.ts";
+import { answerTool } from "./agent-tools.ts";
+import { Conversation } from "./conversation.ts";
+import { corner } from "./corner.ts";
+
+const { agents } = window.tavrenDesktop;
+if (agents) showAgents(agents);
+
+function showAgents(studio: NonNullable<typeof agents>) {
+  const section = corner(
+    "Agent",
+    `<form class="choice">
+       <select name="agent" aria-label="Agent"></select>
+       <select name="mode" aria-label="What it may do">
+         <option value="edit">May edit</option><option value="plan">Only plans</option></select>
+       <span class="setup"></span>
+     </form>
+     <div class="conversation" role="log"></div>
+     <form class="message">
+       <textarea name="message" aria-label="Message" rows="3"
+         placeholder="What shall we make?" required></textarea>
+       <button value="send">Send</button>
+       <button value="stop" class="quiet" formnovalidate hidden>Stop</button>
+     </form>
+     <output></output>`,
+  );
+  section.className = "agents";
+  section.hidden = true;
+  const part = <Kind extends HTMLElement>(selector: string) =>
+    section.querySelector(selector) as Kind;
+  const choice = part<HTMLSelectElement>("[name=agent]");
+  const mode = part<HTMLSelectElement>("[name=mode]");
+  const message = part<HTMLTextAreaElement>("textarea");
+  const said = part("output");
+
+  let listed: AgentListing[] = [];
+  let projectId = "";
+  let sessionId = "";
+  let stopServing = () => {};
+  /** Until a session's history is here, what it tells is in there too. */
+  let isReading = false;
+  const conversation = new Conversation(part(".conversation"), (approvalId, optionId) =>
+    attempt(() => studio.respondApproval(sessionId, approvalId, optionId)),
+  );
+
+  async function attempt(run: () => Promise<unknown>) {
+    said.textContent = "";
+    try {
+      await run();
+    } catch (error) {
+      said.textContent = `That failed: ${(error as Error).message}`;
+    }
+  }
+
+  const chosen = () => listed.find(({ id }) => id === choice.value);
+
+  // Choosing an agent and signing in
+
+  async function listAgents(fresh = false) {
+    const before = choice.value || localStorage.agent;
+    listed = await studio.list({ fresh });
+    const options = listed.map(({ id, name, installed }) => {
+      const option = new Option(installed ? name : `${name} (not installed)`, id);
+      option.selected = id === before;
+      return option;
+    });
+    choice.replaceChildren(...options);
+    showSetup();
+  }
+
+  function showSetup() {
+    const agent = chosen();
+    const place = part(".setup");
+    place.replaceChildren();
+    if (!agent) return;
+    const offer = (label: string, run: () => Promise<unknown>) => {
+      const button = Object.assign(document.createElement("button"), { textContent: label });
+      button.type = "button";
+      button.addEventListener("click", () => {
+        said.textContent = "";
+        showWaiting(agent);
+        attempt(run).finally(showSetup);
+      });
+      place.append(button);
+    };
+    if (!agent.installed) {
+      if (agent.installable) offer("Install", () => studio.install(agent.id));
+      else place.textContent = agent.reason ?? "";
+    } else if (!agent.signedIn) {
+      offer("Sign in", () => signIn(agent));
+    }
+  }
+
+  function showWaiting({ id, name }: AgentListing) {
+    const stop = Object.assign(document.createElement("button"), { textContent: "Give up" });
+    stop.type = "button";
+    stop.className = "quiet";
+    stop.addEventListener("click", () => studio.cancelSetup(id));
+    part(".setup").replaceChildren(`Waiting for ${name}… `, stop);
+  }
+
+  async function signIn({ id, name }: AgentListing) {
+    if ((await studio.connect(id)).status === "connected") return;
+    const ways = await studio.authMethods(id);
+    const [way] = ways;
+    if (!way) throw new Error(`${name} offers no way to sign in here`);
+    if (ways.length === 1) return studio.authenticate(id, way.id);
+    const place = part(".setup");
+    const picked = Promise.withResolvers<string>();
+    place.replaceChildren(
+      ...ways.map((one) => {
+        const button = Object.assign(document.createElement("button"), { textContent: one.name });
+        button.type = "button";
+        button.addEventListener("click", () => picked.resolve(one.id));
+        return button;
+      }),
+    );
+    const methodId = await picked.promise;
+    showWaiting({ id, name, installed: true, embeddable: true });
+    await studio.authenticate(id, methodId);
+  }
+
+  // The conversation
+
+  /** Takes up a session, with all that it has told so far. */
+  async function follow(id: string) {
+    sessionId = id;
+    isReading = true;
+    const history = await studio.history(id);
+    isReading = false;
+    conversation.clear();
+    for (const event of history) conversation.hear(event);
+  }
+
+  function showBusy(isBusy: boolean) {
+    part("[value=send]").hidden = isBusy;
+    part("[value=stop]").hidden = !isBusy;
+  }
+
+  function hear(event: HostEvent) {
+    if (event.sessionId !== sessionId || isReading) return;
+    conversation.hear(event);
+    if (event.type !== "state_changed") return;
+    showBusy(event.status === "running" || event.status === "awaiting_approval");
+    if (event.status === "closed") sessionId = "";
+  }
+
+  async function openSession() {
+    const agent = chosen();
+    if (!agent) throw new Error("choose an agent first");
+    said.textContent = `${agent.name} is coming…`;
+    const about = { agentId: agent.id, projectId, mode: mode.value as AgentMode };
+    const session = await studio.createSession(about);
+    said.textContent = "";
+    await follow(session.sessionId);
+  }
+
+  /** A session keeps its mode and its agent: another one goes on with the conversation. */
+  async function leaveSession() {
+    const left = sessionId;
+    sessionId = "";
+    showBusy(false);
+    if (left) await studio.closeSession(left);
+  }
+
+  async function openProject(id: string) {
+    if (id === projectId) return;
+    stopServing();
+    projectId = id;
+    sessionId = "";
+    section.hidden = !id;
+    conversation.clear();
+    showBusy(false);
+    if (!id) return;
+    // Before a session opens: an agent asks for its tools first.
+    stopServing = studio.serveTools(id, (request) => answerTool(id, request));
+    const [session] = await studio.listSessions(id);
+    if (!session || projectId !== id) return;
+    choice.value = session.agentId;
+    mode.value = session.mode;
+    showBusy(session.status === "running" || session.status === "awaiting_approval");
+    await follow(session.sessionId);
+  }
+
+  part("form.message").addEventListener("submit", (event) => {
+    event.preventDefault();
+    const { submitter } = event as SubmitEvent;
+    attempt(async () => {
+      if ((submitter as HTMLButtonElement | null)?.value === "stop") {
+        conversation.isStopped = true;
+        await studio.cancel(sessionId);
+        return;
+      }
+      if (!sessionId) await openSession();
+      await studio.prompt(sessionId, message.value);
+      message.value = "";
+    });
+  });
+  message.addEventListener("keydown", (event) => {
+    if (event.key !== "Enter" || event.shiftKey || event.isComposing) return;
+    event.preventDefault();
+    part<HTMLButtonElement>("[value=send]").click();
+  });
+  choice.addEventListener("change", () => {
+    localStorage.agent = choice.value;
+    showSetup();
+    conversation.clear();
+    attempt(leaveSession);
+  });
+  mode.addEventListener("change", () => attempt(leaveSession));
+  document.addEventListener("project", (event) => {
+    attempt(() => openProject((event as CustomEvent<string>).detail));
+  });
+  studio.onEvent(hear);
+  studio.onChanged(() => attempt(listAgents));
+  attempt(listAgents);
+}
