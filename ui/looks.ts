@@ -69,8 +69,9 @@ function grade() {
 /** An effect that moves is drawn on and on, as it is on a film. */
 function draw() {
   cancelAnimationFrame(next);
+  if (!stage) return;
   const effect = PICTURE_EFFECTS.find(({ id }) => id === field("effect").value);
-  stage?.paint({
+  stage.paint({
     id: effect?.id ?? "bw",
     strength: effect ? field("strength").valueAsNumber : 0,
     regions: effect?.regional ? regions : [],

@@ -51,7 +51,7 @@ function numbers(text: string, count: number, reason: Reason, line: number): num
   return values;
 }
 
-export const triple = (text: string, line: number) => numbers(text, 3, "domain", line) as Rgb;
+const triple = (text: string, line: number) => numbers(text, 3, "domain", line) as Rgb;
 
 function sizeOf(text: string, max: number, line: number): number {
   const size = Number(text);
@@ -120,7 +120,7 @@ export function parseCube(text: string): CubeLut {
 }
 
 /** Makes a lattice of a curve for each channel. */
-export function expand1d(
+function expand1d(
   curve: ArrayLike<number>,
   size: number,
   domainMin: Rgb,
