@@ -13,7 +13,7 @@ before(() => {
   registerSchemes([{ scheme: "tavren-app" }]);
   const html = { headers: { "content-type": "text/html" } };
   defaultSession.schemes.handle("tavren-app", () => new Response("", html));
-  registerIpcHandlers({ agentsReady: () => false });
+  registerIpcHandlers({ agentsReady: () => true });
 });
 after(() => defaultSession.close());
 

@@ -27,10 +27,45 @@ const account: Routes = {
   "GET /auth/elsewhere": (_request, { elsewhere }) => redirect(`${elsewhere}/sign-in?ticket=1`),
 
   "GET /api/me": ({ headers }) => {
-    const user = /(?:^|; )session_token=(\w+)/.exec(headers.get("cookie") ?? "")?.[1];
+    const user = userOf(headers);
     return user
       ? Response.json({ user_id: user, auth_method: "email", plan: "free" })
       : Response.json({ error: "signed_out" }, { status: 401 });
+  },
+};
+
+type RpcRequest = {
+  id?: number | string;
+  method: string;
+  params?: { protocolVersion?: string; name?: string };
+};
+
+/** The studio tools that the site answers, and the key with which agents work for an account. */
+const agents: Routes = {
+  "POST /api/studio/mcp": async (request) => {
+    const { id, method, params } = (await request.json()) as RpcRequest;
+    if (id === undefined) return new Response(null, { status: 202 });
+    const results: Record<string, object> = {
+      initialize: {
+        protocolVersion: params?.protocolVersion,
+        capabilities: { tools: {} },
+        serverInfo: { name: "studio", version: "1" },
+        instructions: "Cut on the beat.",
+      },
+      "tools/list": { tools: [{ name: "list_models", inputSchema: { type: "object" } }] },
+      "tools/call": { content: [{ type: "text", text: `the site ran ${params?.name}` }] },
+    };
+    const answer = { jsonrpc: "2.0", id, result: results[method] ?? {} };
+    if (method !== "tools/call") return Response.json(answer);
+    const stream = `event: message\r\ndata: ${JSON.stringify(answer)}\r\n\r\n`;
+    return new Response(stream, { headers: { "content-type": "text/event-stream" } });
+  },
+  "POST /api/desktop/agent-token": ({ headers }) => {
+    const user = userOf(headers);
+    if (!user) return Response.json({ error: "signed_out" }, { status: 401 });
+    const expiresAt = Math.floor(Date.now() / 1000) + 7 * 24 * 3600;
+    const [name, session] = [user, "s1"].map((part) => Buffer.from(part).toString("base64url"));
+    return Response.json({ token: `v1.${name}.${expiresAt}.${session}.signature`, expiresAt });
   },
 };
 
@@ -48,10 +83,15 @@ const fonts: Routes = {
 export const routes: Routes = {
   ...policy,
   ...account,
+  ...agents,
   ...fonts,
   "GET /api/echo": echo,
   "POST /api/echo": echo,
 };
+
+function userOf(headers: Headers): string | undefined {
+  return /(?:^|; )session_token=(\w+)/.exec(headers.get("cookie") ?? "")?.[1];
+}
 
 export function page(text: string): Response {
   const html = `<!doctype html><title>${text}</title><link rel="icon" href="data:,"><p>${text}</p>`;

@@ -44,7 +44,8 @@ export function registerAgentIpc(needs: Needs) {
   answerThreads(needs);
 }
 
-function answerTools({ toolHosts }: Needs) {
+/** Answers editor pages that run agents' tools. */
+export function answerTools({ toolHosts }: Pick<Needs, "toolHosts">) {
   handle(IPC.agentToolsServe, ({ sender, ownerId }, { projectId, on }) => {
     const begins = on ? "runs" : "stopped running";
     log.info(`editor #${ownerId} ${begins} agents' tools for ${projectId}`);
