@@ -8,6 +8,8 @@ export type OwnScheme = { scheme: string; codeCache?: boolean };
 
 /** On a host whose pages have a bridge, the application itself answers the paths that begin so. */
 export const BRIDGE_PATHS = "/.application/";
+/** With a token behind it, where a page reaches a worker. */
+export const PORT_PATH = `${BRIDGE_PATHS}port`;
 
 const HOST = "[a-z0-9-]{1,63}";
 // An address whose host goes on here, or has a port or a user name, is a different place.

@@ -1,17 +1,17 @@
 import { randomUUID } from "node:crypto";
 import { fileURLToPath } from "node:url";
 import { type RawData, type WebSocket, WebSocketServer } from "ws";
-import { BRIDGE_PATHS, fromBrowserText, toBrowserText } from "./addresses.ts";
+import { BRIDGE_PATHS, fromBrowserText, PORT_PATH, toBrowserText } from "./addresses.ts";
 import { bundle } from "./bundle.ts";
-import { decode, encode } from "./codec.ts";
+import { encode } from "./codec.ts";
 import { type Bridge, type Frame, type Page, pages, WORLD } from "./pages.ts";
 import type { Session } from "./session.ts";
+import { MAX_MESSAGE_BYTES, sendValue, valueReader } from "./socket-port.ts";
+import type { WorkerProcess } from "./worker-process.ts";
 
 const SOCKET = `${BRIDGE_PATHS}socket`;
 const NOW = `${BRIDGE_PATHS}now`;
 const PATH_OF_FILE = "application:path-of-file";
-/** The largest message is a picture of 8192 by 8192 points. */
-const MAX_MESSAGE_BYTES = 300 * 1024 * 1024;
 /** How long a document and its socket may wait for each other on a busy computer. */
 const MEETING_MS = 60_000;
 
@@ -42,9 +42,23 @@ export function answerNow(channel: string, answer: () => unknown) {
   handlersNow.set(channel, answer);
 }
 
-/** Tells a page something that it did not ask for. Nobody hears it where there is no bridge. */
-export function send(page: Page, channel: string, payload?: unknown) {
-  shown.get(page)?.send(["push", channel, payload]);
+/**
+ * Tells a page something that it did not ask for, and may hand it a port. Nobody hears it where there
+ * is no bridge.
+ */
+export function send(page: Page, channel: string, payload?: unknown, port?: PortToken) {
+  shown.get(page)?.send(["push", channel, payload, port?.token]);
+}
+
+/** The page's end of a port, on its way there. */
+export type PortToken = { token: string };
+
+/** A way from a page to a worker that does not lead through this process. `send` hands it over. */
+export async function openPort(page: Page, worker: WorkerProcess): Promise<PortToken> {
+  const { proxy } = await page.session.start();
+  const token = proxy.addPort();
+  await worker.tell({ port: { proxy: proxy.ports.tunnels, token } });
+  return { token };
 }
 
 /** The way between the main process and one document. */
@@ -60,21 +74,9 @@ class Link {
   connect(socket: WebSocket) {
     this.#socket = socket;
     for (const message of this.#early.splice(0)) this.send(message);
-    let header: { text: string; count: number } | undefined;
-    let parts: Uint8Array<ArrayBuffer>[] = [];
+    const read = valueReader((call) => this.#answer(call as Call), fromBrowserText);
     socket.on("message", (data: RawData, isBinary) => {
-      if (isBinary) {
-        parts.push(data as Buffer<ArrayBuffer>);
-      } else {
-        const text = (data as Buffer).toString();
-        const start = text.indexOf("[");
-        header = { text: text.slice(start), count: Number(text.slice(0, start)) };
-      }
-      if (!header || parts.length < header.count) return;
-      const call = decode(fromBrowserText(header.text), parts) as Call;
-      header = undefined;
-      parts = [];
-      this.#answer(call);
+      read(isBinary ? (data as Buffer<ArrayBuffer>) : (data as Buffer).toString());
     });
   }
 
@@ -95,9 +97,7 @@ class Link {
       this.#early.push(message);
       return;
     }
-    const { text, parts } = encode(message);
-    this.#socket.send(`${parts.length}${toBrowserText(text)}`);
-    for (const part of parts) this.#socket.send(part);
+    sendValue(this.#socket, message, toBrowserText);
   }
 }
 
@@ -176,7 +176,7 @@ export function createBridge(session: Session, origin: string, file: string): Br
       scripts ??= Promise.all([
         bundle(pageWorld, { handover }).then((source) => ({ source: only(source) })),
         bundle(file, {
-          shell: { handover, socket: SOCKET, now: NOW, pathOfFile: PATH_OF_FILE },
+          shell: { handover, socket: SOCKET, now: NOW, port: PORT_PATH, pathOfFile: PATH_OF_FILE },
         }).then((source) => ({
           source: only(source),
           world: WORLD,

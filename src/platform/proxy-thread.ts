@@ -5,7 +5,7 @@ import type { AddressInfo, Server, Socket } from "node:net";
 import { parentPort, workerData } from "node:worker_threads";
 import type { Certificate } from "./proxy-certificate.ts";
 import { carry, say } from "./proxy-requests.ts";
-import { joinTunnel } from "./proxy-tunnels.ts";
+import { joinPort, joinTunnel } from "./proxy-tunnels.ts";
 import { admittedDocument, isBrowser, isOwnHost, unreachable } from "./proxy-ways.ts";
 
 export type Ports = { requests: number; tunnels: number };
@@ -23,7 +23,9 @@ export type Notice =
   /** A document that one request for this address may have. */
   | { address: string; html: string }
   /** The name of a host whose pages have a bridge. */
-  | { bridged: string };
+  | { bridged: string }
+  /** The token by which a page and a worker find each other. */
+  | { port: string };
 
 const MAX_HEAD_BYTES = 256 * 1024;
 const CHALLENGE = { "proxy-authenticate": 'Basic realm="browser"' };
@@ -77,6 +79,12 @@ tunnels.on("connect", ({ url: target, headers }, client: Socket, head: Buffer) =
   joinTunnel(url, client, () => client.write("HTTP/1.1 200 OK\r\n\r\n")).catch((error) =>
     refuse(502, unreachable(url, error)),
   );
+});
+
+/** A worker, which waits here for its page. */
+tunnels.on("upgrade", ({ url = "" }, worker: Socket) => {
+  worker.on("error", () => {}); // "close" follows
+  joinPort(url.slice(1), worker);
 });
 
 async function listen(server: Server, port = 0): Promise<number> {

@@ -14,6 +14,7 @@ export const { socketPath }: ProxySettings = workerData;
 const credentials = Buffer.from(`${username}:${password}`).toString("base64");
 const admitted = new Map<string, string>();
 const bridged = new Set<string>();
+const ports = new Set<string>();
 
 /** Whether the browser asks, by its `proxy-authorization` header. */
 export function isBrowser(authorization = ""): boolean {
@@ -38,6 +39,12 @@ export function admittedDocument(address: string): string | undefined {
   return html;
 }
 
+/** Whether a page and a worker may meet by this token, which they do once. */
+export function expectsPort(token: string): boolean {
+  hearNotices();
+  return ports.delete(token);
+}
+
 /** Done when a request comes, so that none can overtake the notice that it needs. */
 function hearNotices() {
   for (;;) {
@@ -45,6 +52,7 @@ function hearNotices() {
     if (!received) return;
     const notice: Notice = received.message;
     if ("bridged" in notice) bridged.add(notice.bridged);
+    else if ("port" in notice) ports.add(notice.port);
     else admitted.set(notice.address, notice.html);
   }
 }

@@ -21,6 +21,8 @@ export type Proxy = AsyncDisposable & {
   admit(host: string, html: string): string;
   /** Leads the bridge of a host's pages to the scheme server, even if the host is outside. */
   addBridge(hostname: string): void;
+  /** A token by which a page and a worker find each other at the port for tunnels. */
+  addPort(): string;
 };
 
 const log = logger("proxy");
@@ -84,6 +86,11 @@ export async function openProxy(to: {
     addBridge(hostname) {
       if (!bridged.has(hostname)) tell({ bridged: hostname });
       bridged.add(hostname);
+    },
+    addPort() {
+      const port = newSecret();
+      thread.postMessage({ port } satisfies Notice);
+      return port;
     },
     async [Symbol.asyncDispose]() {
       isClosing = true;

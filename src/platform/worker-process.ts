@@ -6,6 +6,8 @@ import { ProgramFamily } from "./program-family.ts";
 
 /** What a worker says about itself; its own messages travel as `message`. */
 export type FromWorker = { started: true } | { message: unknown };
+/** A page's port waits for the worker at the proxy, under a token. */
+export type ToWorker = { message: unknown } | { port: { proxy: number; token: string } };
 
 type Events = {
   /** Its script has begun to run. */
@@ -40,9 +42,13 @@ export class WorkerProcess extends EventEmitter<Events> {
 
   /** Resolves when the message is on its way. Typed arrays arrive as themselves. */
   send(value: unknown): Promise<void> {
+    return this.tell({ message: value });
+  }
+
+  /** A word to this layer's own part of the worker. */
+  tell(word: ToWorker): Promise<void> {
     return new Promise((resolve, reject) => {
-      const done = (error: Error | null) => (error ? reject(error) : resolve());
-      this.#child.send({ message: value }, done);
+      this.#child.send(word, (error) => (error ? reject(error) : resolve()));
     });
   }
 

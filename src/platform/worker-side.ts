@@ -1,5 +1,6 @@
 import { ProgramFamily } from "./program-family.ts";
-import type { FromWorker } from "./worker-process.ts";
+import type { SocketPort } from "./socket-port.ts";
+import type { FromWorker, ToWorker } from "./worker-process.ts";
 
 /** Resolves when it is written, or nobody is there any more to read it. */
 function tell(about: FromWorker): Promise<void> {
@@ -15,7 +16,18 @@ export const parentPort = process.send
       /** A worker that ends before this resolves takes a large message with it. */
       postMessage: (message: unknown) => tell({ message }),
       onMessage(listener: (value: unknown) => void) {
-        process.on("message", (told: { message: unknown }) => listener(told.message));
+        process.on("message", (told: ToWorker) => {
+          if ("message" in told) listener(told.message);
+        });
+        process.channel?.ref();
+      },
+      /** Hears of pages that have a way here of their own, past the main process. */
+      onPort(listener: (port: SocketPort) => void) {
+        process.on("message", async (told: ToWorker) => {
+          if (!("port" in told)) return;
+          const { acceptPort } = await import("./worker-ports.ts");
+          acceptPort(told.port, listener);
+        });
         process.channel?.ref();
       },
       /** From now on the worker may end while it still could get messages. */

@@ -1,4 +1,5 @@
-import { decode, encode } from "../codec.ts";
+import { decode } from "../codec.ts";
+import { SocketPort, sendValue, valueReader } from "../socket-port.ts";
 import type { Answer, Argument, BridgeMessage, Crossing, Member, PageEvent } from "./crossing.ts";
 import { bytesOf } from "./lent-memory.ts";
 import type { Word } from "./words.ts";
@@ -9,12 +10,14 @@ declare const shell: {
   /** Paths of the page's own host on which the main process itself answers. */
   socket: string;
   now: string;
+  port: string;
   pathOfFile: string;
 };
 /** A word to the main process over the debugger, which knows which document says it. */
 declare const tellShell: (text: string) => void;
 
-type Listener = (payload: unknown) => void;
+/** A port comes with the first word from a worker that the page may ask directly. */
+type Listener = (payload: unknown, port?: SocketPort) => void;
 // biome-ignore lint/suspicious/noExplicitAny: members of the exposed object take what they like
 export type AnyFunction = (...args: any[]) => unknown;
 
@@ -33,45 +36,40 @@ socket.binaryType = "arraybuffer";
 const opened = Promise.withResolvers<void>();
 socket.onopen = () => opened.resolve();
 
-let header: { text: string; count: number } | undefined;
-let parts: Uint8Array<ArrayBuffer>[] = [];
+type Message =
+  | ["reply", id: number, done: boolean, value: unknown]
+  | ["push", channel: string, payload: unknown, port?: string];
+const read = valueReader((message, buffers) => hear(message as Message, buffers));
 socket.onmessage = ({ data }: MessageEvent<string | ArrayBuffer>) => {
-  if (typeof data === "string") {
-    const start = data.indexOf("[");
-    header = { text: data.slice(start), count: Number(data.slice(0, start)) };
-  } else {
-    parts.push(new Uint8Array(data));
-  }
-  if (!header || parts.length < header.count) return;
-  const message = decode(header.text, parts) as
-    | ["reply", id: number, done: boolean, value: unknown]
-    | ["push", channel: string, payload: unknown];
-  const buffers = parts.map((part) => part.buffer);
-  header = undefined;
-  parts = [];
+  read(typeof data === "string" ? data : new Uint8Array(data));
+};
+
+function hear(message: Message, buffers: ArrayBuffer[]) {
   if (message[0] === "push") {
-    for (const listener of [...(listeners.get(message[1]) ?? [])]) listener(message[2]);
+    const [, channel, payload, token] = message;
+    const told = [...(listeners.get(channel) ?? [])];
+    const port = token && told.length > 0 ? openPort(token) : undefined;
+    for (const listener of told) listener(payload, port);
     return;
   }
-  const value = message[3];
+  const [, id, done, value] = message;
   if (buffers.length > 0 && typeof value === "object" && value) memory.set(value, buffers);
-  const call = waiting.get(message[1]);
-  waiting.delete(message[1]);
-  if (message[2]) call?.resolve(value);
+  const call = waiting.get(id);
+  waiting.delete(id);
+  if (done) call?.resolve(value);
   else call?.reject(new Error(value as string));
-};
+}
+
+function openPort(token: string): SocketPort {
+  return new SocketPort(new WebSocket(`ws://${location.host}${shell.port}?${token}`));
+}
+
 socket.onclose = () => {
   lost = true;
   opened.resolve();
   for (const call of waiting.values()) call.reject(new Error("the application has gone"));
   waiting.clear();
 };
-
-function post(message: unknown[]) {
-  const { text, parts } = encode(message);
-  socket.send(`${parts.length}${text}`);
-  for (const part of parts) socket.send(part);
-}
 
 /** Asks the main process and waits for its answer. */
 export async function invoke(channel: string, payload?: unknown): Promise<unknown> {
@@ -81,7 +79,7 @@ export async function invoke(channel: string, payload?: unknown): Promise<unknow
   waiting.set(id, call);
   if (socket.readyState === WebSocket.CONNECTING) await opened.promise;
   try {
-    post(["call", id, channel, payload]);
+    sendValue(socket, ["call", id, channel, payload]);
   } catch (error) {
     waiting.delete(id);
     throw error;
@@ -91,7 +89,7 @@ export async function invoke(channel: string, payload?: unknown): Promise<unknow
 
 /** Listens to what the main process sends; each call listens once more. */
 export function on(channel: string, listener: Listener): () => void {
-  const once: Listener = (payload) => listener(payload);
+  const once: Listener = (payload, port) => listener(payload, port);
   const all = listeners.get(channel) ?? new Set();
   listeners.set(channel, all.add(once));
   return () => {
