@@ -1,52 +1,38 @@
+import { V3_TOOLS } from "../src/studio/tool-table.ts";
 import { open } from "./projects.ts";
 import { changeTimeline, readTimeline } from "./timeline.ts";
 
-/** What agents can do on the open project's timeline by way of this page. */
-
-type Args = { title?: string; notes?: string };
-type Tool = {
-  name: string;
-  description: string;
-  properties: object;
-  run(projectId: string, args: Args): Promise<unknown>;
-};
 type Request = { id?: string | number | null; method: string; params?: unknown };
+type Args = { action?: string; title?: string; items?: { text?: string }[] };
 
-const TEXTS = { title: { type: "string" }, notes: { type: "string" } };
+const NOTES_ID = "notes";
 
-async function changeTexts(projectId: string, { title, notes }: Args) {
+async function change(projectId: string, texts: { title?: string; notes?: string }) {
   await changeTimeline(projectId, (timeline) => ({
     ...timeline,
-    title: title ?? timeline.title,
-    comp: { ...timeline.comp, notes: notes ?? timeline.comp.notes },
+    title: texts.title ?? timeline.title,
+    comp: { ...timeline.comp, notes: texts.notes ?? timeline.comp.notes },
   }));
   await open(projectId);
   return {};
 }
 
-const TOOLS: Tool[] = [
-  {
-    name: "get_state",
-    description: "Reads the open project: its title and notes.",
-    properties: {},
-    async run(projectId) {
-      const timeline = await readTimeline(projectId);
-      return { title: timeline?.title, notes: timeline?.comp.notes ?? "" };
-    },
+async function readState(projectId: string) {
+  const timeline = await readTimeline(projectId);
+  const texts = [{ id: NOTES_ID, text: timeline?.comp.notes ?? "" }];
+  return { id: projectId, title: timeline?.title, texts };
+}
+
+/** The few studio tools that this page can do something with: a project has its notes as its text. */
+const TOOLS: Record<string, (projectId: string, args: Args) => Promise<unknown>> = {
+  get_state: readState,
+  set_texts: (projectId, { items }) => change(projectId, { notes: items?.at(-1)?.text }),
+  async manage_project(projectId, { action, title }) {
+    if (action === "rename") return change(projectId, { title });
+    if (action === "delete") return change(projectId, { notes: "" });
+    return readState(projectId);
   },
-  {
-    name: "set_texts",
-    description: "Changes the open project's title, its notes or both.",
-    properties: TEXTS,
-    run: changeTexts,
-  },
-  {
-    name: "delete_notes",
-    description: "Deletes the open project's notes for good. The creator is asked first.",
-    properties: {},
-    run: (projectId) => changeTexts(projectId, { notes: "" }),
-  },
-];
+};
 
 /** Answers an agent that asks for tools or uses one. */
 export async function answerTool(projectId: string, { id = null, method, params }: Request) {
@@ -55,20 +41,25 @@ export async function answerTool(projectId: string, { id = null, method, params 
     handled: true as const,
     response: { jsonrpc: "2.0" as const, id, result },
   });
+  const say = (text: string, isError = false) =>
+    respond({ content: [{ type: "text", text }], ...(isError && { isError }) });
+
   if (method === "initialize") {
     const serverInfo = { name: "tavren-editor", version: window.tavrenDesktop.appVersion };
     const { protocolVersion } = about;
     return respond({ protocolVersion, capabilities: { tools: {} }, serverInfo });
   }
   if (method === "tools/list") {
-    const tools = TOOLS.map(({ name, description, properties }) => ({
-      ...{ name, description },
-      inputSchema: { type: "object", properties },
-    }));
-    return respond({ tools });
+    const { publishedTools } = await import("../src/studio/tool-schemas.ts");
+    return respond({ tools: publishedTools() });
   }
-  const tool = method === "tools/call" && TOOLS.find(({ name }) => name === about.name);
+  const tool = method === "tools/call" && V3_TOOLS.find((one) => one.id === about.name);
   if (!tool) return { handled: false as const };
-  const data = await tool.run(projectId, about.arguments ?? {});
-  return respond({ content: [{ type: "text", text: JSON.stringify({ ok: true, data }) }] });
+  const run = TOOLS[tool.id];
+  if (run) {
+    const data = await run(projectId, about.arguments ?? {});
+    return say(JSON.stringify({ ok: true, data }));
+  }
+  if (tool.answeredBy) return { handled: false as const }; // the site can
+  return say(`not_here: the plain page has no ${tool.id}. Nothing was changed.`, true);
 }

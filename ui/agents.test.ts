@@ -41,13 +41,17 @@ test("a creator makes a film with an agent, over a reload, a crash and a new sta
     await studio.until("document.querySelector('.agents [value=workbuddy]')");
     await type("agent", "workbuddy");
 
-    await write("say Hello", 'call set_texts {"title":"Harbour at night","notes":"Boats."}');
+    await write(
+      "say Hello",
+      'call set_texts {"items":[{"id":"notes","text":"Boats."}]}',
+      'call manage_project {"scope":"project","action":"rename","title":"Harbour at night"}',
+    );
     await shows(".agent", "Hello");
     await shows(".tool", "✓ set_texts");
     await studio.until("document.querySelector('textarea[name=notes]').value === 'Boats.'");
 
-    await write("call delete_notes");
-    await shows(".card", "wants to delete something for good: delete_notes");
+    await write('call manage_project {"action":"delete"}');
+    await shows(".card", "wants to delete something for good: manage_project");
     await press("Allow");
     await shows(".card", "— allow");
     await studio.until("document.querySelector('textarea[name=notes]').value === ''");
