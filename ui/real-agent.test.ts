@@ -2,6 +2,7 @@ import "../tests/own-home.ts";
 import assert from "node:assert/strict";
 import { join } from "node:path";
 import test from "node:test";
+import { V3_TOOL_IDS } from "../src/studio/tool-table.ts";
 import { studioHome } from "../tests/agent-programs/studio-home.ts";
 import { hands } from "../tests/hands.ts";
 import { programsFor, until } from "../tests/processes.ts";
@@ -37,14 +38,18 @@ test("the real Claude Code works on the open project, and hears what the creator
 
     const tool = (name: string) => `mcp__tavren_desktop__${name}`;
     relay.steps.push(
-      { tool: tool("set_texts"), input: { notes: "Boats." } },
+      { tool: tool("set_texts"), input: { items: [{ id: "notes", text: "Boats." }] } },
       "There are boats now.",
     );
     await write("Put boats into the notes.");
     await shows(".agent:last-child", "There are boats now.");
     await studio.until("document.querySelector('textarea[name=notes]').value === 'Boats.'");
 
-    relay.steps.push({ tool: tool("delete_notes"), input: {} }, "I left them.");
+    const untold = [...V3_TOOL_IDS].filter((id) => !relay.studioTools.has(id));
+    assert.deepEqual(untold, []);
+
+    const deletion = { tool: tool("manage_project"), input: { action: "delete" } };
+    relay.steps.push(deletion, "I left them.");
     await write("Delete the notes.");
     await press("Reject");
     await shows(".agent:last-child", "I left them.");

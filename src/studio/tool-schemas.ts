@@ -8,6 +8,7 @@ import { published } from "./tool-schemas/published.ts";
 import { SESSION_TOOLS } from "./tool-schemas/session.ts";
 import { SPEECH_TOOLS } from "./tool-schemas/speech.ts";
 import { STATE_TOOLS } from "./tool-schemas/state.ts";
+import { UP_FRONT_META, V3_TOOLS } from "./tool-table.ts";
 
 // Load this module only when somebody asks for a tool: it would hold up the start.
 
@@ -48,6 +49,12 @@ export function publishedToolSchema(id: string): PublishedTool | undefined {
   return tool;
 }
 
+const UP_FRONT = new Set(V3_TOOLS.filter(({ upFront }) => upFront).map(({ id }) => id));
+
 /** What an editor page answers when an agent asks for the studio's tools. */
 export const publishedTools = () =>
-  Object.keys(V3_TOOL_SCHEMAS).map((name) => ({ name, ...publishedToolSchema(name) }));
+  Object.keys(V3_TOOL_SCHEMAS).map((name) => ({
+    name,
+    ...publishedToolSchema(name),
+    ...(UP_FRONT.has(name) && { _meta: UP_FRONT_META }),
+  }));

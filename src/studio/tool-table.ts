@@ -78,3 +78,6 @@ export const V3_TOOLS: readonly StudioTool[] = [
 ];
 
 export const V3_TOOL_IDS: ReadonlySet<string> = new Set(V3_TOOLS.map(({ id }) => id));
+
+/** Some agents look up most tools only when they need them; a tool with this they have at once. */
+export const UP_FRONT_META = { "anthropic/alwaysLoad": true };

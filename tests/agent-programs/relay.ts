@@ -18,6 +18,8 @@ export async function startRelay() {
   const steps: Step[] = [];
   /** What the tools answered, as the model would read it. */
   const toolResults: string[] = [];
+  /** The studio's tools that the agent told the model of, also those that it would look up first. */
+  const studioTools = new Set<string>();
   /** Who asked: the credentials of each request. */
   const askers = new Set<string | undefined>();
 
@@ -35,6 +37,9 @@ export async function startRelay() {
       response.writeHead(200, { "content-type": "application/json" }).end('{"input_tokens":1}');
       return;
     }
+    for (const [, name = ""] of JSON.stringify(asked).matchAll(/mcp__tavren_desktop__(\w+)/g)) {
+      studioTools.add(name);
+    }
     askers.add(request.headers.authorization);
     const isTurn = (asked.tools?.length ?? 0) > 0;
     if (isTurn) toolResults.splice(0, Infinity, ...asked.messages.flatMap(resultsIn));
@@ -47,6 +52,7 @@ export async function startRelay() {
     url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
     steps,
     toolResults,
+    studioTools,
     askers,
     async [Symbol.asyncDispose]() {
       server.closeAllConnections();

@@ -1,10 +1,9 @@
 import { isRecord } from "../../core/payloads/fields.ts";
+import { UP_FRONT_META } from "../../studio/tool-table.ts";
 import { asList, asRecord, asText } from "../runtimes/loosely.ts";
 import { isToolAllowedInMode } from "../runtimes/tool-permission.ts";
 import type { LocalTool, ToolContext } from "./tool-contract.ts";
 
-/** Some agents look up most tools only when they need them; these they have from the start. */
-const UP_FRONT_META = { "anthropic/alwaysLoad": true };
 const KEPT_AS_IT_IS = new Set(["enum", "const", "default", "examples"]);
 
 /** The tools that a session sees: the hosted ones, and this computer's in place of their like. */
