@@ -24,7 +24,7 @@ export type PrefetchState = {
 };
 
 export type ModelAnswers = {
-  [IPC.modelsConnect]: true;
+  [IPC.modelsConnect]: boolean;
 
   [IPC.modelStoreList]: ModelPackageState[];
   [IPC.modelStoreDownload]: ModelPackageState[];
