@@ -59,7 +59,7 @@ export default async function agentMessages(): Promise<string[]> {
   ];
 }
 
-function piece(sessionId: string | undefined, i: number): string {
+export function piece(sessionId: string | undefined, i: number): string {
   const content = { type: "text", text: `word ${i} ` };
   const update = { sessionUpdate: "agent_message_chunk", messageId: "m1", content };
   const message = { jsonrpc: "2.0", method: "session/update", params: { sessionId, update } };
