@@ -80,4 +80,7 @@ test("a creator makes a film with an agent, over a reload, a crash and a new sta
   await click("[value=send]");
   await shows(".creator", "earlier question");
   await shows(".agent:last-child", "Again");
+  studio.process.kill("SIGTERM"); // as a computer does that shuts down
+  assert.deepEqual(await studio.ended, [0, null]);
+  assert.deepEqual(agentsRunning(), []);
 });
