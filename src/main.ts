@@ -21,18 +21,20 @@ import { app } from "./platform/app.ts";
 import { application, folder } from "./platform/identity.ts";
 import { pages } from "./platform/pages.ts";
 import { defaultSession } from "./platform/session.ts";
+import { startExports } from "./render/exports/start-exports.ts";
 import { mediaHandleOf, registerPaths, toPublic } from "./render/public-media.ts";
 import { createStills } from "./render/stills.ts";
 import { appFilesHandler } from "./shell/app-files.ts";
 import { installAppIdentity } from "./shell/app-identity.ts";
 import { installAppProtocol } from "./shell/app-scheme.ts";
-import { appToolsDir, visionHelperPath } from "./shell/app-tools.ts";
+import { appToolsDir, ffmpegPath, visionHelperPath } from "./shell/app-tools.ts";
 import { onDeepLink } from "./shell/arrivals.ts";
 import { lastDevPage } from "./shell/dev-page.ts";
 import { confirmLeave } from "./shell/leave-question.ts";
 import {
   createMainWindow,
   getMainWindow,
+  pageBridge,
   reopenMainWindow,
   showMainWindow,
   type WindowDeps,
@@ -113,6 +115,12 @@ export async function main() {
       sound: (sig, scan) => projects.noteSound(sig, scan),
     },
   });
+  const exports = startExports({
+    ffmpegPath,
+    bridge: pageBridge,
+    releaseOwned,
+    findBySig: (sig) => registry.resolveBySig(sig),
+  });
   registerNotices(table, appToolsDir());
   registerStorageIpc(storage, { removed: async (id) => agentHost?.removeWorkspaces(id) });
   installAppIdentity();
@@ -121,6 +129,7 @@ export async function main() {
   function releaseOwned(ownerId: number) {
     workEndedFor(ownerId, "page");
     storage.media.abortAllFor(ownerId);
+    exports.abortAllFor(ownerId);
   }
   const windowDeps: WindowDeps = {
     workToLose,

@@ -9,6 +9,7 @@ import { cache } from "./cache.ts";
 import { connectors } from "./connectors.ts";
 import { documents } from "./documents.ts";
 import { dreamina } from "./dreamina.ts";
+import { exportPart } from "./export-part.ts";
 import { fonts } from "./fonts.ts";
 import { hostVideo } from "./host-video.ts";
 import { invoke } from "./invoke.ts";
@@ -19,6 +20,7 @@ import { localSpeech } from "./local-speech.ts";
 import { media } from "./media.ts";
 import { menu } from "./menu.ts";
 import { modelStore } from "./model-store.ts";
+import { nativeExport } from "./native-export.ts";
 import { openFiles } from "./open-files.ts";
 import { ModelPackages } from "./packages.ts";
 import { people } from "./people.ts";
@@ -80,6 +82,8 @@ const bridge = {
   ...scans,
   ...media,
   openFiles,
+  nativeExport,
+  exportPart,
   ...system,
   projects,
   documents,

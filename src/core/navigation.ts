@@ -38,6 +38,18 @@ export function isDeepLinkTarget(address: string): boolean {
   return isUiOrigin(address) && isWorkbenchPage(new URL(address).pathname);
 }
 
+/** Whether an address shows a project's studio page, in any language and whatever it is asked with. */
+export function showsToolHostProject(address: string, origin: string, projectId: string): boolean {
+  const url = URL.parse(address);
+  if (!url || urlOrigin(url) !== origin) return false;
+  const [, page, project = "", ...more] = url.pathname.split("/").filter(Boolean);
+  try {
+    return page === "studio" && more.length === 0 && decodeURIComponent(project) === projectId;
+  } catch {
+    return false;
+  }
+}
+
 /** The address to open in the system's browser instead, if there is one. */
 export function browserUrl(address: string): string | null {
   const url = URL.parse(address);

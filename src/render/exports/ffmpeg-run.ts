@@ -1,0 +1,83 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { isAbsolute } from "node:path";
+import { endingWithUs, findProgram } from "../../platform/programs.ts";
+import { because } from "./export-faults.ts";
+
+const LOG_LENGTH = 2000;
+/** A program that has closed its input says a moment later what was wrong. */
+const LAST_WORDS_MS = 2000;
+
+/** One run of ffmpeg. It ends with this process. */
+export class FfmpegRun {
+  /** Fails when it could not start. */
+  readonly started: Promise<void>;
+  /** Its exit code, or null when a signal ended it. Fails when it did not start. */
+  readonly ended: Promise<number | null>;
+  #child: ChildProcess;
+  /** The end of what it has complained of. */
+  #log = "";
+  #exitCode?: number | null;
+
+  constructor(program: string, args: string[], { takesInput = false } = {}) {
+    // What is missing must fail to start by itself, not inside another program.
+    const isThere = isAbsolute(program) || findProgram(program);
+    const [command, commandArgs] = isThere ? endingWithUs(program, args) : [program, args];
+    this.#child = spawn(command, commandArgs, {
+      stdio: [takesInput ? "pipe" : "ignore", "ignore", "pipe"],
+      windowsHide: true,
+    });
+    this.#child.stdin?.on("error", () => {}); // whoever feeds it hears of it
+    this.#child.stderr?.setEncoding("utf8").on("data", (text: string) => {
+      this.#log = (this.#log + text).slice(-LOG_LENGTH);
+    });
+    const started = Promise.withResolvers<void>();
+    this.started = started.promise;
+    this.#child.on("spawn", () => started.resolve());
+    this.ended = new Promise((resolve, reject) => {
+      this.#child.on("error", (error) => {
+        const fault = because("ffmpeg did not start", error);
+        started.reject(fault);
+        reject(fault);
+      });
+      this.#child.on("close", (code) => {
+        this.#exitCode = code;
+        resolve(code);
+      });
+    });
+    for (const unheard of [this.started, this.ended]) unheard.catch(() => {});
+  }
+
+  /** Settles when the input has taken the frame, so that no second one waits in memory. */
+  async feed(frame: Uint8Array): Promise<void> {
+    const input = this.#child.stdin;
+    if (!input || this.#exitCode !== undefined) throw this.#stopped("pipe closed");
+    const fault = await new Promise<string | undefined>((resolve) => {
+      // A frame that was on its way as the pipe closed is reported as written too.
+      input.write(frame, (error) =>
+        resolve(error?.message ?? (input.destroyed ? "pipe closed" : undefined)),
+      );
+    });
+    if (fault === undefined) return;
+    const patience = new Promise((resolve) => setTimeout(resolve, LAST_WORDS_MS).unref());
+    await Promise.race([this.ended.catch(() => {}), patience]);
+    throw this.#stopped(fault);
+  }
+
+  #stopped(fault: string) {
+    const exit = this.#exitCode === undefined ? fault : `exit ${this.#exitCode}`;
+    return new Error(`encoding stopped: ${this.#log.trim() || exit}`);
+  }
+
+  /** Ends its input and waits until it has done its work. */
+  async finish(what = "encoding"): Promise<void> {
+    this.#child.stdin?.end();
+    const code = await this.ended;
+    if (code !== 0) throw new Error(`${what} failed (${code}): ${this.#log.trim()}`);
+  }
+
+  /** Ends it at once. Resolves when it no longer holds its files. */
+  async kill(): Promise<void> {
+    this.#child.kill("SIGKILL");
+    await this.ended.catch(() => {});
+  }
+}

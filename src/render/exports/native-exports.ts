@@ -1,0 +1,434 @@
+import { mkdtemp, rename, rm, stat, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { ExportEncoding } from "../../core/answers/exports.ts";
+import { concatArgs, concatList, encodeArgs } from "./encode-args.ts";
+import { EncodedPicture } from "./encoded-picture.ts";
+import { stopped } from "./export-faults.ts";
+import {
+  type DrawnPart,
+  type ExportSpec,
+  type Film,
+  type FilmPart,
+  type Finished,
+  isPart,
+  newExportId,
+  partialPath,
+} from "./export-jobs.ts";
+import { ExportReport, type ExportTelemetry } from "./export-report.ts";
+import { ExportSound, type MixRoutine } from "./export-sound.ts";
+import { FfmpegRun } from "./ffmpeg-run.ts";
+import {
+  isAudioFormat,
+  isStreamFormat,
+  NATIVE_EXPORT_EXTENSION,
+  type PictureFormat,
+  pageEncoderBitrate,
+} from "./formats.ts";
+import { WorkerHints } from "./worker-hints.ts";
+
+type StopListener = (exportId: string, owner: number) => void;
+
+const IN_PARTS = "this export's picture is drawn in parts";
+
+/**
+ * Makes films and sound files of what pages send. Each appears at its place only when it is
+ * complete. A picture comes as frames, encoded by its page, or in parts that several windows draw.
+ */
+export class NativeExports {
+  #ffmpegPath: () => string;
+  #telemetry: ExportTelemetry;
+  #jobs = new Map<string, Film | FilmPart>();
+  /** Those that are being given up: they have left the table, but not yet the disk. */
+  #stopping = new Set<Promise<void>>();
+  #hints: WorkerHints;
+  #stopListeners = new Set<StopListener>();
+
+  constructor(needs: { ffmpegPath: () => string; telemetry: ExportTelemetry; now?: () => number }) {
+    this.#ffmpegPath = needs.ffmpegPath;
+    this.#telemetry = needs.telemetry;
+    this.#hints = new WorkerHints(needs.now ?? Date.now);
+  }
+
+  async open(owner: number, { target, ...spec }: ExportSpec & { target: string }): Promise<string> {
+    const id = newExportId();
+    const scratch = await mkdtemp(join(tmpdir(), "tavren-export-"));
+    this.#jobs.set(id, {
+      ...spec,
+      id,
+      owner,
+      target,
+      partial: partialPath(target, id),
+      scratch,
+      sound: new ExportSound(scratch),
+      report: new ExportReport(this.#telemetry, spec, this.#hints.take(owner)),
+      endingParts: new Set(),
+      isComplete: false,
+    });
+    return id;
+  }
+
+  /** Notes how many windows are planned for the export that a page opens next. */
+  noteWorkerHint(owner: number, hint: { workers: number; durationSec?: number }) {
+    this.#hints.note(owner, hint);
+  }
+
+  noteExportDetails(id: string, details: { workers?: number; durationSec?: number }) {
+    this.#film(id)?.report.correct(details);
+  }
+
+  isOpen(id: string): boolean {
+    return this.#film(id) !== undefined;
+  }
+
+  /** For a page that may encode the whole picture. */
+  singleEncoding(id: string): ExportEncoding | undefined {
+    const film = this.#film(id);
+    return film && encodingOf(film);
+  }
+
+  /** For the pages that draw the parts of a picture. */
+  partEncoding(id: string): ExportEncoding | undefined {
+    return this.#film(id)?.drawn && this.singleEncoding(id);
+  }
+
+  /** Takes samples of the sound, in their order. */
+  async audio(
+    owner: number,
+    id: string,
+    samples: Uint8Array,
+    sampleRate: number,
+    channels: number,
+  ) {
+    const film = this.#jobOf(owner, id);
+    if (isPart(film)) throw new Error("a part of an export takes no sound");
+    if (hasFrames(film) || film.encoded) {
+      throw new Error("the sound must come before the picture");
+    }
+    if (film.sound.isMixing) throw stillMixing();
+    if (film.sound.isMixed) throw new Error("the app has mixed this export's sound already");
+    film.sound.take(sampleRate, channels);
+    await this.#noting(film, film.sound.append(samples));
+  }
+
+  /** Lets a routine of the application's own write the sound, and says whether it did. */
+  async mixedSound(
+    owner: number,
+    id: string,
+    sampleRate: number,
+    channels: number,
+    mix: MixRoutine,
+  ): Promise<boolean> {
+    const film = this.#jobOf(owner, id);
+    if (isPart(film)) throw new Error("a part of an export takes no sound");
+    if (hasFrames(film) || film.sound.file || film.sound.isMixing) {
+      throw new Error("the sound must come before the picture, once");
+    }
+    const isMixed = await film.sound.mix(sampleRate, channels, mix);
+    if (isMixed && (film.drawn || film.encoded)) this.#encodeSound(film);
+    return isMixed;
+  }
+
+  /** Takes the next frame. The page waits for it, so that no second one lies in memory. */
+  async frame(owner: number, id: string, rgba: Uint8Array): Promise<void> {
+    const job = this.#jobOf(owner, id);
+    const { width, height } = job;
+    if (isAudioFormat(job.format)) throw new Error("a sound-only export takes no picture");
+    if (!isPart(job) && job.drawn) throw new Error(IN_PARTS);
+    if (job.encoded) throw new Error("this part is sent encoded");
+    if (rgba.byteLength !== width * height * 4) {
+      throw new Error(`a frame must be ${width}x${height} RGBA`);
+    }
+    if (!isPart(job) && job.sound.isMixing) throw stillMixing();
+    const taken = this.#start(job).then((encoder) => encoder.feed(rgba));
+    await this.#noting(job, taken);
+  }
+
+  /** Takes a piece of a video file that the page encodes itself. */
+  async write(owner: number, id: string, position: number, data: Uint8Array): Promise<void> {
+    const job = this.#jobOf(owner, id);
+    if (!isStreamFormat(job.format)) {
+      throw new Error("only an H.264 or HEVC export takes an encoded picture");
+    }
+    if (!isPart(job) && job.drawn) throw new Error(IN_PARTS);
+    if (hasFrames(job)) throw new Error("this part is sent as frames");
+    if (!job.encoded) {
+      const path = isPart(job) ? job.partial : partPath(job, 0);
+      job.encoded = new EncodedPicture(path, isPart(job) ? Promise.resolve() : noPartsEnding(job));
+      if (!isPart(job)) this.#encodeSound(job);
+    }
+    await this.#noting(job, job.encoded.write(position, data));
+  }
+
+  /** The picture will come in so many parts. */
+  drawInParts(owner: number, id: string, count: number) {
+    const film = this.#jobOf(owner, id);
+    if (isPart(film) || isAudioFormat(film.format)) {
+      throw new Error("only a picture export is drawn in parts");
+    }
+    if (hasFrames(film) || film.drawn || film.encoded) {
+      throw new Error("the picture of this export has begun already");
+    }
+    film.drawn = Array.from({ length: count }, () => undefined);
+  }
+
+  /** Begins a part, for the page that draws it. */
+  async openPart(
+    owner: number,
+    exportId: string,
+    index: number,
+    { width, height, fps }: { width: number; height: number; fps: number },
+  ): Promise<string> {
+    const known = this.#film(exportId);
+    if (known) await noPartsEnding(known);
+    const film = this.#film(exportId);
+    if (!film?.drawn || !(index in film.drawn)) throw new Error("unknown export");
+    if (film.drawn[index] || this.#partsOf(film).some((part) => part.index === index)) {
+      throw new Error("this part is drawn already");
+    }
+    if (width !== film.width || height !== film.height || fps !== film.fps) {
+      throw new Error(`a part must be ${film.width}x${film.height} at ${film.fps} fps`);
+    }
+    const { format, prores, bitrate, scratch } = film;
+    const id = newExportId();
+    const partial = partPath(film, index);
+    const spec = { format, width, height, fps, prores, bitrate };
+    this.#jobs.set(id, { ...spec, id, owner, partial, scratch, film, index });
+    return id;
+  }
+
+  async finishPart(owner: number, id: string, stream?: string): Promise<Finished> {
+    const part = this.#jobOf(owner, id);
+    if (!isPart(part)) throw new Error("unknown export");
+    part.finishing ??= this.#finishPart(part, stream);
+    return part.finishing;
+  }
+
+  async #finishPart(part: FilmPart, stream = ""): Promise<Finished> {
+    const { film, index, partial: path } = part;
+    try {
+      await (part.encoded ? part.encoded.close() : finishFrames(part));
+      const { size } = await stat(path);
+      if (part.stopping || film.stopping || !film.drawn) throw stopped();
+      film.drawn[index] = { path, ...(part.encoded && { stream }) };
+      this.#jobs.delete(part.id);
+      return { path, size };
+    } catch (error) {
+      const fault = part.stopping ? stopped() : error;
+      film.report.note(fault);
+      await this.#stop(part);
+      throw fault;
+    }
+  }
+
+  /** Gives up the parts, so that the picture may come in another way. */
+  dropParts(owner: number, id: string) {
+    const film = this.#film(id);
+    if (film?.owner !== owner || !film.drawn) return;
+    film.drawn = undefined;
+    for (const part of this.#partsOf(film)) void this.#stop(part);
+  }
+
+  notePartFailure(partId: string, message: string) {
+    const part = this.#jobs.get(partId);
+    if (part && isPart(part)) {
+      part.film.report.note(new Error(message || "a part of the export failed"));
+    }
+  }
+
+  /** Tells of every export that is given up. Gives what ends the listening. */
+  onStopped(listener: StopListener): () => void {
+    this.#stopListeners.add(listener);
+    return () => this.#stopListeners.delete(listener);
+  }
+
+  /** Completes an export and puts it at its place. If that fails, the export is over too. */
+  async finish(owner: number, id: string): Promise<Finished> {
+    const job = this.#jobOf(owner, id);
+    if (isPart(job)) return this.finishPart(owner, id);
+    job.finishing ??= this.#finish(job);
+    return job.finishing;
+  }
+
+  async #finish(film: Film): Promise<Finished> {
+    try {
+      await this.#complete(film);
+      if (film.stopping) throw stopped();
+      await rename(film.partial, film.target);
+      const { size } = await stat(film.target);
+      film.isComplete = true;
+      film.report.completed();
+      return { path: film.target, size };
+    } catch (error) {
+      const fault = film.stopping ? stopped() : error;
+      film.report.failed(fault);
+      throw fault;
+    } finally {
+      await this.#stop(film);
+    }
+  }
+
+  /** Brings the partial file to its end. */
+  async #complete(film: Film) {
+    if (film.drawn) return this.#join(film, film.drawn);
+    if (film.encoded) {
+      await film.encoded.close();
+      return this.#join(film, [{ path: film.encoded.path }]);
+    }
+    if (isAudioFormat(film.format) && !film.encoder) {
+      if (film.sound.isMixing) throw stillMixing();
+      if (!film.sound.file) throw new Error("there is no sound to export");
+      await this.#start(film);
+    }
+    await finishFrames(film);
+  }
+
+  /** Joins the parts of the picture as they are, and adds the sound. */
+  async #join(film: Film, parts: (DrawnPart | undefined)[]) {
+    const drawn = parts.filter((part) => part !== undefined);
+    if (drawn.length === 0 || drawn.length < parts.length) {
+      throw new Error("the picture is not all there");
+    }
+    if (drawn.some(({ stream }) => stream !== drawn[0]?.stream)) {
+      throw new Error("the parts of the picture were not encoded alike");
+    }
+    if (film.sound.isMixing) throw stillMixing();
+    await film.sound.close();
+    const list = join(film.scratch, "parts.txt");
+    await writeFile(list, concatList(drawn.map(({ path }) => path)));
+    const sound = await film.sound.forJoin();
+    if (film.stopping) throw stopped();
+    const format = film.format as PictureFormat;
+    const { platform } = process;
+    const args = concatArgs({ format, list, out: film.partial, platform, ...sound });
+    film.joining = new FfmpegRun(this.#ffmpegPath(), args);
+    await film.joining.finish("joining the parts");
+  }
+
+  /** Stops an export or a part and removes what it has written. */
+  async abort(owner: number, id: string): Promise<void> {
+    const job = this.#jobs.get(id);
+    if (job?.owner !== owner) return;
+    if (!isPart(job)) job.report.stopped();
+    await this.#stop(job);
+  }
+
+  async abortAll(): Promise<void> {
+    await Promise.all([...this.#jobs.values()].map(({ owner, id }) => this.abort(owner, id)));
+    await Promise.all(this.#stopping);
+  }
+
+  /** The page has gone, or has left its document. */
+  abortAllFor(owner: number) {
+    this.#hints.forget(owner);
+    for (const job of this.#jobs.values()) if (job.owner === owner) void this.abort(owner, job.id);
+  }
+
+  #stop(job: Film | FilmPart): Promise<void> {
+    if (job.stopping) return job.stopping;
+    this.#jobs.delete(job.id);
+    const parts = isPart(job) ? [] : this.#partsOf(job);
+    const stopping = this.#end(job, parts);
+    job.stopping = stopping;
+    const waiting = isPart(job) ? [this.#stopping, job.film.endingParts] : [this.#stopping];
+    for (const all of waiting) {
+      all.add(stopping);
+      stopping.finally(() => all.delete(stopping));
+    }
+    return stopping;
+  }
+
+  async #end(job: Film | FilmPart, parts: FilmPart[]) {
+    await Promise.allSettled([!isPart(job) && job.sound.stop(), job.starting]);
+    if (!isPart(job)) await job.joining?.kill();
+    await job.encoder?.kill();
+    await job.encoded?.close().catch(() => {});
+    await Promise.all(parts.map((part) => this.#stop(part)));
+    await rm(job.partial, { force: true }).catch(() => {});
+    if (isPart(job)) return;
+    if (!job.isComplete) for (const listener of this.#stopListeners) listener(job.id, job.owner);
+    // What was told to stop may write its last file meanwhile.
+    const thoroughly = { recursive: true, force: true, maxRetries: 5 };
+    await rm(job.scratch, thoroughly).catch(() => {});
+  }
+
+  /** Starts the encoder, once all of the sound is there that it reads. */
+  async #start(job: Film | FilmPart): Promise<FfmpegRun> {
+    if (!job.encoder) {
+      job.starting ??= this.#startEncoder(job).finally(() => {
+        job.starting = undefined;
+      });
+      await job.starting;
+    }
+    if (job.stopping || !job.encoder) throw stopped();
+    return job.encoder;
+  }
+
+  async #startEncoder(job: Film | FilmPart) {
+    if (!isPart(job)) await job.sound.close();
+    if (job.stopping) throw stopped();
+    const audio = isPart(job) ? undefined : job.sound.file;
+    const { platform } = process;
+    const args = encodeArgs({ ...job, audio, out: job.partial, platform });
+    const encoder = new FfmpegRun(this.#ffmpegPath(), args, { takesInput: true });
+    await encoder.started;
+    job.encoder = encoder;
+  }
+
+  #encodeSound(film: Film) {
+    film.sound.encodeTrack(this.#ffmpegPath(), film.format as PictureFormat);
+  }
+
+  /** Waits for work whose failure counts as the export's own. */
+  async #noting(job: Film | FilmPart, work: Promise<unknown>) {
+    try {
+      await work;
+    } catch (error) {
+      if (job.stopping) throw stopped();
+      (isPart(job) ? job.film : job).report.note(error);
+      throw error;
+    }
+  }
+
+  #jobOf(owner: number, id: string): Film | FilmPart {
+    const job = this.#jobs.get(id);
+    if (job?.owner !== owner) throw new Error("unknown export");
+    return job;
+  }
+
+  #film(id: string): Film | undefined {
+    const job = this.#jobs.get(id);
+    return job && !isPart(job) ? job : undefined;
+  }
+
+  #partsOf(film: Film): FilmPart[] {
+    return [...this.#jobs.values()]
+      .filter((job) => isPart(job))
+      .filter((part) => part.film === film);
+  }
+}
+
+const stillMixing = () => new Error("the sound is still being mixed");
+
+const hasFrames = (job: Film | FilmPart) => Boolean(job.encoder ?? job.starting);
+
+function encodingOf({ format, width, height, fps, bitrate }: Film): ExportEncoding | undefined {
+  if (!isStreamFormat(format)) return;
+  const spec = { format, width, height, fps };
+  return { ...spec, bitrate: pageEncoderBitrate({ ...spec, bitrate }) };
+}
+
+function partPath({ scratch, format }: Film, index: number): string {
+  return join(scratch, `part-${index}.${NATIVE_EXPORT_EXTENSION[format]}`);
+}
+
+/** A part that is given up may remove its file late, which another picture of that name must not meet. */
+async function noPartsEnding(film: Film) {
+  while (film.endingParts.size > 0) await Promise.all(film.endingParts);
+}
+
+async function finishFrames(job: Film | FilmPart) {
+  await job.starting;
+  if (!job.encoder) throw new Error("no picture was sent");
+  await job.encoder.finish();
+}
