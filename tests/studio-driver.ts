@@ -8,7 +8,8 @@ export type Answer = { id: number; value?: unknown; error?: string };
 
 process.on("message", async (request: Request) => {
   if ("choose" in request) {
-    replaceDialogs({ openDialog: async () => request.choose });
+    const paths = request.choose;
+    replaceDialogs({ openDialog: async () => paths, saveDialog: async () => paths[0] });
     return;
   }
   const answer: Answer = { id: request.id };

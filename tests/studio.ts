@@ -63,7 +63,7 @@ export class Studio implements AsyncDisposable {
     return value;
   }
 
-  /** What the creator chooses in every open dialog from now on. */
+  /** What the creator chooses in every file dialog from now on. */
   choose(...paths: string[]) {
     this.process.send({ choose: paths } satisfies Request);
   }

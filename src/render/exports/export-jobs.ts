@@ -42,11 +42,15 @@ export type Film = Job & {
   isComplete: boolean;
 };
 
-/** The stream's description is missing for a part that was sent as frames. */
-export type DrawnPart = { path: string; stream?: string | undefined };
+export type DrawnPart = {
+  path: string;
+  /** What tells its stream from another; missing for a part that was sent as frames. */
+  stream?: string | undefined;
+  durationSec?: number | undefined;
+};
 
 /** Some frames of a film, drawn in a window of their own. */
-export type FilmPart = Job & { film: Film; index: number };
+export type FilmPart = Job & { film: Film; index: number; durationSec?: number | undefined };
 
 export const isPart = (job: Film | FilmPart): job is FilmPart => "film" in job;
 

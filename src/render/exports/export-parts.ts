@@ -184,7 +184,9 @@ export class ExportParts {
     worker.isOpening = true;
     let partId: string;
     try {
-      partId = await this.#exports.openPart(owner, run.exportId, worker.chunk.index, size);
+      const { index, range } = worker.chunk;
+      const part = { ...size, frames: lengthOf(range) };
+      partId = await this.#exports.openPart(owner, run.exportId, index, part);
       if (hasEnded(run)) {
         void this.#exports.abort(owner, partId);
         throw stopped();

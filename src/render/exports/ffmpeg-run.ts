@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn } from "node:child_process";
-import { isAbsolute } from "node:path";
+import { existsSync } from "node:fs";
 import { endingWithUs, findProgram } from "../../platform/programs.ts";
 import { because } from "./export-faults.ts";
 
@@ -20,7 +20,7 @@ export class FfmpegRun {
 
   constructor(program: string, args: string[], { takesInput = false } = {}) {
     // What is missing must fail to start by itself, not inside another program.
-    const isThere = isAbsolute(program) || findProgram(program);
+    const isThere = existsSync(program) || findProgram(program);
     const [command, commandArgs] = isThere ? endingWithUs(program, args) : [program, args];
     this.#child = spawn(command, commandArgs, {
       stdio: [takesInput ? "pipe" : "ignore", "ignore", "pipe"],

@@ -172,12 +172,12 @@ export class NativeExports {
     film.drawn = Array.from({ length: count }, () => undefined);
   }
 
-  /** Begins a part, for the page that draws it. */
+  /** Begins a part, for the page that draws it. `frames` says how many it will have, if known. */
   async openPart(
     owner: number,
     exportId: string,
     index: number,
-    { width, height, fps }: { width: number; height: number; fps: number },
+    { width, height, fps, frames }: { width: number; height: number; fps: number; frames?: number },
   ): Promise<string> {
     const known = this.#film(exportId);
     if (known) await noPartsEnding(known);
@@ -193,7 +193,8 @@ export class NativeExports {
     const id = newExportId();
     const partial = partPath(film, index);
     const spec = { format, width, height, fps, prores, bitrate };
-    this.#jobs.set(id, { ...spec, id, owner, partial, scratch, film, index });
+    const durationSec = frames && frames / fps;
+    this.#jobs.set(id, { ...spec, id, owner, partial, scratch, film, index, durationSec });
     return id;
   }
 
@@ -205,12 +206,12 @@ export class NativeExports {
   }
 
   async #finishPart(part: FilmPart, stream = ""): Promise<Finished> {
-    const { film, index, partial: path } = part;
+    const { film, index, partial: path, durationSec } = part;
     try {
       await (part.encoded ? part.encoded.close() : finishFrames(part));
       const { size } = await stat(path);
       if (part.stopping || film.stopping || !film.drawn) throw stopped();
-      film.drawn[index] = { path, ...(part.encoded && { stream }) };
+      film.drawn[index] = { path, durationSec, ...(part.encoded && { stream }) };
       this.#jobs.delete(part.id);
       return { path, size };
     } catch (error) {
@@ -295,7 +296,7 @@ export class NativeExports {
     if (film.sound.isMixing) throw stillMixing();
     await film.sound.close();
     const list = join(film.scratch, "parts.txt");
-    await writeFile(list, concatList(drawn.map(({ path }) => path)));
+    await writeFile(list, drawn.map(inList).join(""));
     const sound = await film.sound.forJoin();
     if (film.stopping) throw stopped();
     const format = film.format as PictureFormat;
@@ -420,6 +421,12 @@ function encodingOf({ format, width, height, fps, bitrate }: Film): ExportEncodi
 
 function partPath({ scratch, format }: Film, index: number): string {
   return join(scratch, `part-${index}.${NATIVE_EXPORT_EXTENSION[format]}`);
+}
+
+/** A file tells its length in whole milliseconds, by which each later part would come too late. */
+function inList({ path, durationSec }: DrawnPart): string {
+  const duration = durationSec ? `duration ${durationSec.toFixed(6)}\n` : "";
+  return concatList([path]) + duration;
 }
 
 /** A part that is given up may remove its file late, which another picture of that name must not meet. */

@@ -1,0 +1,89 @@
+import assert from "node:assert/strict";
+import { readdir } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
+import { after, test } from "node:test";
+import { countingFrames, streamsOf, toneOf } from "../tests/counting-frames.ts";
+import { hands } from "../tests/hands.ts";
+import { home } from "../tests/own-home.ts";
+import { Studio } from "../tests/studio.ts";
+
+const SECONDS = 3;
+const FRAMES = SECONDS * 30;
+const studio = new Studio(home);
+after(() => studio[Symbol.asyncDispose]());
+const { type, press, shows } = hands(studio, ".export");
+
+async function exportTo(name: string, chosen: Record<string, string>): Promise<string> {
+  await studio.until("Boolean(document.querySelector('.export'))");
+  const path = join(home, name);
+  studio.choose(path);
+  const all = { size: "320x180", seconds: String(SECONDS), ...chosen };
+  for (const [field, value] of Object.entries(all)) await type(field, value);
+  await press("Export a counting film");
+  await shows("output", `${path} is there`);
+  return path;
+}
+
+function near(actual: number | undefined, expected: number, tolerance: number) {
+  assert.ok(Math.abs((actual ?? Number.NaN) - expected) <= tolerance, `${actual} for ${expected}`);
+}
+
+const ways = [
+  ["h264", "page"],
+  ["h264", "encoder"],
+  ["h264", "windows"],
+  ["hevc", "windows"],
+  ["prores", "windows"],
+] as const;
+for (const [format, drawnBy] of ways) {
+  test(`${format} by "${drawnBy}": every frame in order, with its colours and the sound`, async () => {
+    const path = await exportTo(`${drawnBy}.${format}`, { format, drawnBy });
+    const { numbers, patches } = await countingFrames(path);
+    assert.deepEqual(numbers, [...Array(FRAMES).keys()]);
+    const drawn = [255, 0, 0, 0, 255, 0, 0, 0, 255, 128, 128, 128];
+    for (const [i, value] of patches.flat().entries()) near(value, drawn[i] ?? 0, 8);
+
+    const { video } = await streamsOf(path);
+    assert.equal(video?.codec_name, format);
+    assert.equal(video?.avg_frame_rate, "30/1");
+    near(Number(video?.duration), SECONDS, 0.001);
+    assert.equal(video?.color_space, "bt709");
+    assert.equal(video?.color_primaries, "bt709");
+    // The browser's own encoder says that it has left the curve of the canvas as it was.
+    const isPagesOwn = format === "h264" && drawnBy !== "page";
+    assert.equal(video?.color_transfer, isPagesOwn ? "iec61966-2-1" : "bt709");
+    const { seconds, hertz } = await toneOf(path);
+    near(seconds, SECONDS, 0.05);
+    near(hertz, 440, 8);
+  });
+}
+
+for (const format of ["wav", "m4a", "mp3"]) {
+  test(`the sound alone as ${format}`, async () => {
+    const path = await exportTo(`sound.${format}`, { format });
+    const { video, audio } = await streamsOf(path);
+    assert.equal(video, undefined);
+    assert.equal(audio?.codec_name, { wav: "pcm_s16le", m4a: "aac", mp3: "mp3" }[format]);
+    const { seconds, hertz } = await toneOf(path);
+    near(seconds, SECONDS, 0.1);
+    near(hertz, 440, 8);
+  });
+}
+
+test("an export that the creator cancels leaves nothing behind", async () => {
+  await type("seconds", "120");
+  await type("format", "prores");
+  await type("drawnBy", "windows");
+  const path = join(home, "cancelled.mov");
+  studio.choose(path);
+  await press("Export a counting film");
+  await studio.until("document.querySelector('.export progress').value > 0");
+  await press("Cancel");
+  await shows("output", "Cancelled.");
+  const left = [...(await readdir(dirname(path))), ...(await readdir(tmpdir()))];
+  assert.deepEqual(
+    left.filter((name) => /cancelled|tavren-export/.test(name)),
+    [],
+  );
+});

@@ -1,0 +1,127 @@
+import { corner, onSubmit } from "./corner.ts";
+import { SAMPLE_RATE, tone } from "./counting-film.ts";
+import { drawPart } from "./export-part.ts";
+import { canEncode, sendEncoded, sendFrames } from "./film-picture.ts";
+
+const { nativeExport } = window.tavrenDesktop;
+const FPS = 30;
+const RANGES_PER_WINDOW = 2;
+const CANCELLED = "Cancelled.";
+const SOUND_CHUNK_BYTES = 2 ** 20;
+
+type Format = "prores" | "hevc" | "h264" | "wav" | "m4a" | "mp3";
+type Film = { format: Format; width: number; height: number; seconds: number; drawnBy: string };
+
+const token = new URLSearchParams(location.search).get("exportPart");
+if (token) void drawPart(token);
+else showCorner();
+
+function showCorner() {
+  const section = corner(
+    "Export",
+    `<form>
+       <select name="format" aria-label="Format">
+         <option value="h264">H.264</option><option value="hevc">HEVC</option>
+         <option value="prores">ProRes</option><option value="wav">WAV, only sound</option>
+         <option value="m4a">M4A, only sound</option><option value="mp3">MP3, only sound</option>
+       </select>
+       <select name="size" aria-label="Size">
+         <option>1280x720</option><option>1920x1080</option><option>320x180</option>
+       </select>
+       <select name="drawnBy" class="wide" aria-label="Who draws">
+         <option value="page">Drawn here, sent as frames</option>
+         <option value="encoder">Drawn and encoded here</option>
+         <option value="windows">Drawn by hidden windows</option>
+       </select>
+       <label>Seconds <input type="number" name="seconds" value="10" min="1" max="120" /></label>
+       <button value="export">Export a counting film</button>
+       <button value="cancel" class="quiet">Cancel</button>
+     </form>
+     <progress value="0" max="1" hidden></progress>`,
+  );
+  section.className = "export";
+  const form = section.querySelector("form") as HTMLFormElement;
+  const bar = section.querySelector("progress") as HTMLProgressElement;
+  let running = "";
+  let isCancelled = false;
+
+  onSubmit(section, async (_text, button) => {
+    if (button === "cancel") {
+      if (!running) return "Nothing is being exported.";
+      isCancelled = true;
+      await nativeExport.abort(running);
+      return CANCELLED;
+    }
+    if (running) return "One export after the other, please.";
+    const chosen = Object.fromEntries(new FormData(form)) as Record<string, string>;
+    const [width = 0, height = 0] = chosen.size?.split("x").map(Number) ?? [];
+    const seconds = Number(chosen.seconds);
+    const film = { ...chosen, width, height, seconds } as Film;
+    const spec = { format: film.format, width, height, fps: FPS };
+    const workers = await nativeExport.workers({ width, height, fps: FPS, durationSec: seconds });
+    const opened = await nativeExport.open({ suggestedName: "Counting", ...spec });
+    if (opened.canceled) return "No file was chosen.";
+    running = opened.exportId;
+    isCancelled = false;
+    bar.hidden = false;
+    try {
+      await exportFilm(film, opened, workers, (drawn, frames) => {
+        bar.value = drawn / frames;
+      });
+      const { path, size } = await nativeExport.finish(running);
+      return `${path} is there: ${(size / 1e6).toFixed(1)} MB`;
+    } catch (error) {
+      if (isCancelled) return CANCELLED;
+      throw error;
+    } finally {
+      await nativeExport.abort(running);
+      running = "";
+      bar.hidden = true;
+      bar.value = 0;
+    }
+  });
+}
+
+type Opened = Extract<Awaited<ReturnType<typeof nativeExport.open>>, { canceled: false }>;
+
+async function exportFilm(
+  { format, width, height, seconds, drawnBy }: Film,
+  { exportId, encode }: Opened,
+  workers: number,
+  progress: (drawn: number, frames: number) => void,
+) {
+  const sound = tone(seconds);
+  for (let at = 0; at < sound.length; at += SOUND_CHUNK_BYTES) {
+    const chunk = sound.subarray(at, at + SOUND_CHUNK_BYTES);
+    await nativeExport.audio(exportId, chunk, SAMPLE_RATE, 1);
+  }
+  if (format === "wav" || format === "m4a" || format === "mp3") return;
+
+  const frames = seconds * FPS;
+  if (drawnBy === "windows") {
+    const windows = Math.max(2, workers);
+    const count = windows * RANGES_PER_WINDOW;
+    const edge = (part: number) => Math.round((part * frames) / count);
+    const request = {
+      projectId: "counting",
+      document: { width, height },
+      render: { res: height, fps: FPS, format },
+      parts: Array.from({ length: count }, (_, i) => ({
+        startFrame: edge(i),
+        endFrame: edge(i + 1),
+      })),
+      workers: windows,
+    };
+    if (await nativeExport.partsStart(exportId, request, progress)) {
+      await nativeExport.partsDone(exportId);
+      return;
+    }
+  }
+  const whole = { startFrame: 0, endFrame: frames };
+  const drawn = (done: number) => progress(done, frames);
+  if (drawnBy === "encoder" && encode && (await canEncode(encode))) {
+    await sendEncoded(exportId, whole, encode, drawn);
+  } else {
+    await sendFrames(exportId, whole, { width, height, fps: FPS }, drawn);
+  }
+}
