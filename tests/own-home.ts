@@ -7,7 +7,8 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 
 export const home = mkdtempSync(join(tmpdir(), "tavren-home-"));
-writeFileSync(join(home, "user-dirs.dirs"), `XDG_VIDEOS_DIR="${home}/Videos"\n`);
+const folders = `XDG_VIDEOS_DIR="${home}/Videos"\nXDG_DOWNLOAD_DIR="${home}/Downloads"\n`;
+writeFileSync(join(home, "user-dirs.dirs"), folders);
 process.env.XDG_CONFIG_HOME = home;
 process.env.XDG_CACHE_HOME = join(home, "cache");
 process.env.XDG_DATA_HOME = join(home, "data");

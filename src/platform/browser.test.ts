@@ -4,7 +4,8 @@ import { mkdir, symlink } from "node:fs/promises";
 import { join } from "node:path";
 import { test } from "node:test";
 import { home } from "../../tests/own-home.ts";
-import { prepareProfile, startBrowser } from "./browser.ts";
+import { startBrowser } from "./browser.ts";
+import { prepareProfile } from "./browser-profile.ts";
 import { ensureDisplay } from "./display.ts";
 
 test("a lock left from before a restart costs no other program its life", async () => {

@@ -1,11 +1,10 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { existsSync } from "node:fs";
-import { mkdir, readlink, rm, writeFile } from "node:fs/promises";
-import { connect } from "node:net";
 import { isAbsolute, join } from "node:path";
 import type { Duplex } from "node:stream";
 import { setTimeout as wait } from "node:timers/promises";
+import { browserEnv } from "./browser-profile.ts";
 import { BrowserGone, type DebuggerConnection, DebuggerPipe } from "./debugger-pipe.ts";
 import { application } from "./identity.ts";
 import { endingWithUs, findProgram } from "./programs.ts";
@@ -48,9 +47,6 @@ const AS_ROOT = process.getuid?.() === 0 ? ["--no-sandbox", "--test-type"] : [];
  */
 const WHEN_HELD = 'while [ ! -L "$0" ]; do sleep 0.01; done; exec "$@"';
 
-/** An earlier browser ends by itself within two seconds of its main process. */
-const EARLIER_BROWSER_MS = 3000;
-
 export type Browser = {
   version: string;
   userAgent: string;
@@ -64,13 +60,6 @@ export type Browser = {
   ended: Promise<number>;
   close(): Promise<void>;
 };
-
-/** Makes a profile's folder ready for a browser, and frees it from an earlier one. */
-export async function prepareProfile(profile: string) {
-  await mkdir(profile, { recursive: true, mode: 0o700 });
-  await leaveProfile(profile);
-  await writePreferences(profile);
-}
 
 /**
  * Starts a browser without any window, in a profile that is ready. It ends by itself soon after this
@@ -86,6 +75,7 @@ export async function startBrowser(needs: {
   greet?(root: DebuggerConnection, connection: Browser["connection"]): Promise<unknown>;
 }): Promise<Browser> {
   const program = findBrowser();
+  const env = await browserEnv(needs.profile);
   const common = [`--user-data-dir=${needs.profile}`, ...AS_ROOT];
   const args = [
     ...common,
@@ -97,6 +87,7 @@ export async function startBrowser(needs: {
   ];
   // In a group of its own it does not get the terminal's Ctrl+C: its windows are closed in order.
   const child = spawn(program, args, {
+    env,
     detached: process.platform !== "win32",
     stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
   });
@@ -168,45 +159,4 @@ function findBrowser(): string {
     if (path) return path;
   }
   throw new Error("no Chromium or Chrome was found: install one of them and start again");
-}
-
-/** A new profile begins without what a browser offers its user and a page of ours never needs. */
-async function writePreferences(profile: string) {
-  const preferences = {
-    browser: { enable_spellchecking: false, has_seen_welcome_page: true },
-    credentials_enable_service: false,
-    autofill: { profile_enabled: false, credit_card_enabled: false },
-    translate: { enabled: false },
-  };
-  await mkdir(join(profile, "Default"), { recursive: true });
-  const file = join(profile, "Default", "Preferences");
-  await writeFile(file, JSON.stringify(preferences), { flag: "wx" }).catch((error) => {
-    if (error.code !== "EEXIST") throw error;
-  });
-}
-
-/** Only one browser can use a profile: one that a killed main process left behind must go first. */
-async function leaveProfile(profile: string) {
-  const holder = async () => {
-    try {
-      const pid = Number((await readlink(join(profile, "SingletonLock"))).split("-").at(-1));
-      // The number may be another program's by now. Only a living browser takes connections.
-      const socket = connect(await readlink(join(profile, "SingletonSocket")));
-      await once(socket, "connect");
-      socket.destroy();
-      return pid;
-    } catch {
-      return undefined;
-    }
-  };
-  const until = Date.now() + EARLIER_BROWSER_MS;
-  let pid = await holder();
-  for (; pid && Date.now() < until; pid = await holder()) await wait(50);
-  if (pid) {
-    process.kill(pid, "SIGKILL");
-    while (await holder()) await wait(20);
-  }
-  for (const name of ["SingletonLock", "SingletonSocket", "SingletonCookie"]) {
-    await rm(join(profile, name), { force: true });
-  }
 }

@@ -91,8 +91,10 @@ export class PageNavigation {
     this.#objection.resolve(objects);
   }
 
-  /** A new document is there. */
-  arrived(loaderId: string) {
+  /** A new document is there. One that needed no request has not been judged yet. */
+  arrived({ loaderId, url, unreachableUrl }: Protocol.Page.Frame) {
+    const isJudged = /^https?:/.test(url) || unreachableUrl !== undefined;
+    if (!isJudged && url !== this.#loading) this.#judge(fromBrowserText(url)).catch(noteGone);
     this.#loader = loaderId;
     for (const [id, document] of this.#documents) {
       if (id === loaderId) continue;
@@ -101,6 +103,16 @@ export class PageNavigation {
     }
     this.#leaving = undefined;
     this.#mayLeaveNow = false;
+  }
+
+  async #judge(url: string) {
+    if (await this.#page.rules.mayNavigate(url)) return;
+    const connection = await this.#opened();
+    const { currentIndex, entries } = await connection.call("Page.getNavigationHistory");
+    const before = entries[currentIndex - 1];
+    if (!before) return;
+    this.#loading = before.url.split("#", 1)[0] ?? "";
+    await connection.call("Page.navigateToHistoryEntry", { entryId: before.id });
   }
 
   /** No document comes any more. */

@@ -1,9 +1,11 @@
-import "../../tests/own-home.ts";
 import assert from "node:assert/strict";
 import { once } from "node:events";
+import { existsSync, readdirSync } from "node:fs";
+import { join } from "node:path";
 import { after, before, beforeEach, test } from "node:test";
-import { setTimeout as wait } from "node:timers/promises";
-import { registerSchemes } from "./addresses.ts";
+import { home } from "../../tests/own-home.ts";
+import { until } from "../../tests/processes.ts";
+import { registerSchemes, toBrowserText } from "./addresses.ts";
 import { pages } from "./pages.ts";
 import { defaultSession } from "./session.ts";
 import { allWindows, Window } from "./windows.ts";
@@ -14,16 +16,14 @@ function openWindow() {
   return new Window({ width: 800, height: 600 });
 }
 
-/** Waits for what the browser does in its own time. */
-async function until(isSo: () => unknown) {
-  for (const end = Date.now() + 10_000; !isSo(); await wait(20)) {
-    assert.ok(Date.now() < end, `still not so: ${isSo}`);
-  }
-}
-
 let window: Window;
+/** What a page of another site consists of. */
+let framed = "";
 before(() => {
-  registerSchemes([{ scheme: "pages" }]);
+  registerSchemes([{ scheme: "pages" }, { scheme: "other" }]);
+  defaultSession.schemes.handle("other", () => {
+    return new Response(framed, { headers: { "content-type": "text/html" } });
+  });
   defaultSession.schemes.handle("pages", ({ url }) => {
     if (url.endsWith("/away")) return Response.redirect("http://elsewhere.example/", 302);
     return new Response(`<a id="new" href="/new" target="_blank">new</a>`, {
@@ -61,6 +61,22 @@ test("a page goes only where its rules let it, by a redirect neither", async () 
   await assert.rejects(page.loadURL(`${ORIGIN}/away`), { code: "ERR_ABORTED" });
 });
 
+test("a page is taken back from an address that needs no request", async () => {
+  const { page } = window;
+  const refused: string[] = [];
+  page.rules.mayNavigate = (url) => {
+    refused.push(url);
+    return false;
+  };
+  await page.run("location.href = 'mailto:somebody@elsewhere.example'; 1");
+  await until(() => refused.length === 1);
+  const forgetful = "document.open(); document.close(); location.href = 'about:blank'";
+  await page.run(`mark = 1; setTimeout(() => { ${forgetful} }); 1`);
+  await until(() => refused.length === 2 && page.getURL() === `${ORIGIN}/start`);
+  assert.deepEqual(refused, ["mailto:somebody@elsewhere.example", "about:blank"]);
+  await until(async () => (await page.run("document.links.length").catch(() => 0)) === 1);
+});
+
 test("a page gets no window, and its script goes on", async () => {
   const { page } = window;
   const wanted: string[] = [];
@@ -71,8 +87,46 @@ test("a page gets no window, and its script goes on", async () => {
   assert.deepEqual(wanted.sort(), ["http://elsewhere.example/shop", `${ORIGIN}/new`]);
   assert.equal(await page.run("1 + 1"), 2);
   const { browser } = await defaultSession.start();
-  const { targetInfos } = await browser.root.call("Target.getTargets");
-  await until(() => targetInfos.filter(({ type }) => type === "page").length === 1);
+  const onlyPages = { filter: [{ type: "page" }] };
+  await until(async () => {
+    const { targetInfos } = await browser.root.call("Target.getTargets", onlyPages);
+    return targetInfos.length === 1;
+  });
+});
+
+test("the browser's own keys do nothing, unless the page wants them", async () => {
+  const { page } = window;
+  const keys = ["Ctrl N", "Ctrl c", "Ctrl Shift T", "Ctrl Shift J", "s", "F1"];
+  const heard = await page.run(`${JSON.stringify(keys)}.map((name) => {
+    const options = { bubbles: true, cancelable: true, key: name.split(" ").at(-1) };
+    options.ctrlKey = name.includes("Ctrl");
+    options.shiftKey = name.includes("Shift");
+    let forPage;
+    addEventListener("keydown", (event) => { forPage = !event.defaultPrevented }, { once: true });
+    const forBrowser = document.body.dispatchEvent(new KeyboardEvent("keydown", options));
+    return [forPage, forBrowser].join();
+  })`);
+  const [ours, browsers] = ["true,false", "true,true"];
+  assert.deepEqual(heard, [ours, browsers, ours, browsers, browsers, ours]);
+});
+
+test("a page can save a file, and a site inside it can't", async () => {
+  const save = (name: string) => `
+    Object.assign(document.createElement("a"), {
+      href: URL.createObjectURL(new Blob([${JSON.stringify(name)}])),
+      download: ${JSON.stringify(name)},
+    }).click()`;
+  framed = `<script>${save("foreign.txt")}; parent.postMessage("tried", "*")</script>`;
+  const frame = `Object.assign(document.createElement("iframe"), { src: "other://there/" })`;
+  const script = `new Promise((resolve) => {
+    onmessage = resolve;
+    document.body.append(${frame});
+  }).then(() => {${save("own.txt")}})`;
+  await window.page.run(toBrowserText(script));
+  const downloads = join(home, "Downloads");
+  const saved = () => (existsSync(downloads) ? readdirSync(downloads).join() : "");
+  await until(() => /^\w+\.txt(,\w+\.txt)*$/.test(saved())); // all that has begun is finished
+  assert.equal(saved(), "own.txt");
 });
 
 test("an objecting page is left or closed only when its rules say so", async () => {

@@ -90,6 +90,19 @@ class Pages extends EventEmitter<{ created: [page: Page] }> {
 /** The pages that exist now. Each is told of before its first navigation. */
 export const pages = new Pages();
 
+const guarded = new WeakSet<Session>();
+
+/** Keeps what belongs to a browser, and not to pages, from the pages of a session. */
+function guard(session: Session) {
+  if (guarded.has(session)) return;
+  guarded.add(session);
+  refuseWindows(session, (opener, url) => {
+    const page = pages.all().find(({ targetId }) => targetId === opener);
+    page?.rules.wantsWindow(url);
+  });
+  session.mayDownload = (frameId) => pages.all().some((page) => page.hasFrame(frameId));
+}
+
 const bundled = new Map<string, Promise<string>>();
 
 function pageSide(name: string): Promise<string> {
@@ -147,10 +160,7 @@ export class Page extends EventEmitter<Events> {
     );
     this.id = pages.add(this);
     this.#target.promise.catch(() => {});
-    refuseWindows(this.session, (opener, url) => {
-      const page = pages.all().find(({ targetId }) => targetId === opener);
-      page?.rules.wantsWindow(url);
-    });
+    guard(this.session);
     pages.emit("created", this);
   }
 
@@ -339,7 +349,7 @@ export class Page extends EventEmitter<Events> {
     connection.call("Runtime.evaluate", { expression: "0", userGesture: true }).catch(() => {});
     if (frame.url === this.#emptyDocument) return;
     this.#mainFrame = frame.id;
-    this.#navigation.arrived(frame.loaderId);
+    this.#navigation.arrived(frame);
     this.#frames.clear();
     this.#frames.set(frame.id, fromBrowserText(frame.unreachableUrl ?? frame.url));
     this.emit("did-navigate", this.getURL());
@@ -355,6 +365,11 @@ export class Page extends EventEmitter<Events> {
         word,
         frameOf(this.#frames, frameId, () => this.#mainFrame),
       );
+  }
+
+  /** Whether a frame is one of its own. Documents of other sites that it embeds are not. */
+  hasFrame(frameId: string): boolean {
+    return this.#frames.has(frameId);
   }
 
   get mainFrame(): Frame | null {

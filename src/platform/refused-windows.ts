@@ -9,12 +9,8 @@ const NO_REQUEST_MS = 1000;
 /** Hears which page, by the browser's name, wanted a window and for what. */
 type Wanted = (opener: string, url: string) => void;
 
-const refusing = new WeakSet<Session>();
-
 /** No switch keeps pages from opening windows, so each is stopped before its first request. */
 export function refuseWindows(session: Session, wanted: Wanted) {
-  if (refusing.has(session)) return;
-  refusing.add(session);
   session.on("page", (target) => {
     refuseWindow(session, target, wanted).catch(noteGone);
   });
@@ -22,6 +18,8 @@ export function refuseWindows(session: Session, wanted: Wanted) {
 
 async function refuseWindow(session: Session, target: Target, wanted: Wanted) {
   const { info, debugger: own } = target;
+  // The browser's own, such as its history.
+  if (info.url.startsWith("chrome://")) return session.closeTarget(info.targetId);
   const asked = Promise.withResolvers<string>();
   own.on("Fetch.requestPaused", ({ requestId, request }) => {
     own.call("Fetch.failRequest", { requestId, errorReason: "Aborted" }).catch(() => {});

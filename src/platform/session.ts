@@ -3,9 +3,11 @@ import { mkdir, rm } from "node:fs/promises";
 import { join } from "node:path";
 import type { Protocol } from "devtools-protocol";
 import { fromBrowserText, ownHostEnds } from "./addresses.ts";
-import { type Browser, prepareProfile, startBrowser } from "./browser.ts";
+import { type Browser, startBrowser } from "./browser.ts";
+import { prepareProfile } from "./browser-profile.ts";
 import { BrowserGone, type DebuggerConnection } from "./debugger-pipe.ts";
 import { ensureDisplay } from "./display.ts";
+import { watchDownloads } from "./downloads.ts";
 import { application, folder } from "./identity.ts";
 import { logger } from "./log.ts";
 import { openProxy, type Proxy } from "./proxy.ts";
@@ -64,6 +66,8 @@ export class Session extends EventEmitter<Events> {
   #fetch?: Promise<SessionFetch>;
   /** Whether pages of an origin may use something of the computer's. */
   mayUse: (origin: string, permission: string) => boolean = () => false;
+  /** Whether a frame, by the browser's name, may save files. */
+  mayDownload: (frameId: string) => boolean = () => true;
   allowsDevTools = true;
   /** What its pages call themselves to sites, once there is a browser. */
   userAgent?: string;
@@ -194,6 +198,7 @@ export class Session extends EventEmitter<Events> {
         if (!root.isBrowserGone) log.warn(error.message);
       });
     }
+    watchDownloads(root, (frameId) => this.mayDownload(frameId));
     root.ended.then(() => {
       for (const page of this.#awaited.values()) page.reject(new BrowserGone());
       this.#awaited.clear();

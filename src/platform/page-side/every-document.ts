@@ -2,6 +2,40 @@ import type { Word } from "./words.ts";
 
 declare const tellShell: (word: string) => void;
 
+/** With Ctrl, the browser opens a window or a dialog of its own at these. */
+const BROWSERS_KEYS = /^(n|t|h|j|s|p|o|u|d|shift (n|t|p|o|d|delete))$/;
+
+/**
+ * Hears an event after the page's own listeners, which may have dealt with it: who is added last is
+ * called last.
+ */
+function afterPage<K extends keyof WindowEventMap>(
+  kind: K,
+  listener: (event: WindowEventMap[K]) => void,
+) {
+  const moveToEnd = () => {
+    window.removeEventListener(kind, listener);
+    window.addEventListener(kind, listener);
+  };
+  window.addEventListener(kind, moveToEnd, true);
+}
+
+afterPage("keydown", (event) => {
+  const { key, shiftKey, ctrlKey, metaKey, altKey } = event;
+  const name = `${shiftKey ? "shift " : ""}${key.toLowerCase()}`;
+  const isBrowsers = (ctrlKey || metaKey) && !altKey && BROWSERS_KEYS.test(name);
+  if (isBrowsers || name === "f1" || name === "shift escape") event.preventDefault();
+});
+
+// A link or file dropped where the page does not want it would open in a window.
+afterPage("dragover", (event) => {
+  const [at] = event.composedPath();
+  const takesText = at instanceof HTMLElement && at.matches("input, textarea, :read-write");
+  if (event.defaultPrevented || takesText) return;
+  event.preventDefault();
+  if (event.dataTransfer) event.dataTransfer.dropEffect = "none";
+});
+
 /**
  * Runs in every document that a window shows, in a world of its own. The main process learns here
  * what the browser would otherwise decide alone: leaving a page, and links that open windows.
@@ -33,9 +67,8 @@ declare const tellShell: (word: string) => void;
     event.returnValue = "ask";
   });
 
-  // After the page's own listeners, which may have dealt with the click.
   for (const kind of ["click", "auxclick"] as const) {
-    window.addEventListener(kind, (event) => {
+    afterPage(kind, (event) => {
       if (event.defaultPrevented || event.button === 2) return;
       const link = event.composedPath().find((node) => node instanceof HTMLAnchorElement);
       if (!link?.href || link.hasAttribute("download")) return;
