@@ -34,7 +34,9 @@ let current: UpdateRequired | undefined;
 /** Lets a page call handlers for as long as it lives. Its origin is looked at on every call. */
 export function trustPageContents(page: Page) {
   trusted.add(page.id);
-  page.once("destroyed", () => trusted.delete(page.id));
+  page.on("left", () => {
+    if (page.isDestroyed) trusted.delete(page.id); // its last call may have been the last save
+  });
 }
 
 export function isTrustedPageContents(page: Page): boolean {

@@ -39,11 +39,10 @@ function asksOf(page: Page): Set<Ask> {
     for (const { stop } of asks) stop.abort();
   };
   asking.set(page.id, asks);
-  page.on("did-navigate", stopAll);
   page.on("process-gone", stopAll);
-  page.once("destroyed", () => {
+  page.on("left", () => {
     stopAll();
-    asking.delete(page.id);
+    if (page.isDestroyed) asking.delete(page.id);
   });
   return asks;
 }

@@ -1,7 +1,10 @@
 import "../../tests/own-home.ts";
 import assert from "node:assert/strict";
+import { subscribe } from "node:diagnostics_channel";
+import { once } from "node:events";
 import { after, before, test } from "node:test";
 import { fileURLToPath } from "node:url";
+import type { Worker } from "node:worker_threads";
 import { registerSchemes } from "./addresses.ts";
 import { createBridge, handle } from "./ipc.ts";
 import type { Page } from "./pages.ts";
@@ -12,7 +15,11 @@ const ORIGIN = "calls://page";
 const bridgeFile = fileURLToPath(new URL("../../bench/pages/echo-bridge.ts", import.meta.url));
 
 let page: Page;
+let proxyThread: Worker | undefined;
 before(async () => {
+  subscribe("worker_threads", (message) => {
+    proxyThread ??= (message as { worker: Worker }).worker;
+  });
   registerSchemes([{ scheme: "calls" }]);
   defaultSession.schemes.handle("calls", () => {
     return new Response("", { headers: { "content-type": "text/html" } });
@@ -54,4 +61,40 @@ test("a small answer does not overtake a large one", async () => {
     return arrived.join();
   })()`;
   assert.equal(await page.run(script), Array(20).fill("large,small").join());
+});
+
+test("a page calls on after the proxy has ended", async () => {
+  await proxyThread?.terminate();
+  const script = `(async () => {
+    for (;;) {
+      const echoed = await studio.echo("there").catch(() => null);
+      if (echoed) return echoed;
+    }
+  })()`;
+  assert.equal(await page.run(script), "there");
+});
+
+test("the last calls of a document are its own, and the next one's wait for them", async () => {
+  const told: string[] = [];
+  const note = () => told.push("left");
+  page.on("left", note);
+  const script = `
+    addEventListener("pagehide", () => {
+      for (let call = 0; call < 3; call++) studio.say("last " + call + " " + "x".repeat(20_000));
+    });
+    history.pushState(null, "", "/film");`;
+  handle("say", ({ frame }, text) => {
+    told.push(`${String(text).slice(0, 6)} ${frame?.url.slice(ORIGIN.length)}`);
+  });
+  await page.run(`${script} 1`);
+  await page.loadURL(`${ORIGIN}/next`);
+  await page.run("studio.say('first!')");
+  assert.deepEqual(told, ["last 0 /film", "last 1 /film", "last 2 /film", "left", "first! /next"]);
+
+  told.length = 0;
+  await page.run(`${script} 1`);
+  const left = once(page, "left");
+  await page.destroy();
+  await left;
+  assert.deepEqual(told, ["last 0 /film", "last 1 /film", "last 2 /film", "left"]);
 });

@@ -1,9 +1,11 @@
 import { randomUUID } from "node:crypto";
+import { once } from "node:events";
 import { fileURLToPath } from "node:url";
 import { type RawData, type WebSocket, WebSocketServer } from "ws";
 import { BRIDGE_PATHS, fromBrowserText, PORT_PATH, toBrowserText } from "./addresses.ts";
 import { bundle } from "./bundle.ts";
 import { encode } from "./codec.ts";
+import { logger } from "./log.ts";
 import { type Bridge, type Frame, type Page, pages, WORLD } from "./pages.ts";
 import type { Session } from "./session.ts";
 import { MAX_MESSAGE_BYTES, sendValue, valueReader } from "./socket-port.ts";
@@ -14,6 +16,8 @@ const NOW = `${BRIDGE_PATHS}now`;
 const PATH_OF_FILE = "application:path-of-file";
 /** How long a document and its socket may wait for each other on a busy computer. */
 const MEETING_MS = 60_000;
+/** A document that was left sends its last calls within this time. */
+const LEAVING_MS = 5000;
 
 export type Caller = {
   page: Page;
@@ -21,13 +25,15 @@ export type Caller = {
   frame: Frame | null;
 };
 type Handler = (caller: Caller, payload: unknown) => unknown;
+const log = logger("ipc");
 type Call = ["call", id: number, channel: string, payload: unknown];
 
 const handlers = new Map<string, Handler>();
 const handlersNow = new Map<string, () => unknown>();
 /** The document that each page shows, when it has a bridge. */
 const shown = new WeakMap<Page, Link>();
-const expected = new Map<string, PromiseWithResolvers<Link>>();
+/** The documents that have a name, or whose socket has come before it. */
+const documents = new Map<string, PromiseWithResolvers<Link>>();
 
 /** Answers the calls of pages on a channel, however long that takes. */
 export function handle(channel: string, handler: Handler) {
@@ -63,20 +69,44 @@ export async function openPort(page: Page, worker: WorkerProcess): Promise<PortT
 
 /** The way between the main process and one document. */
 class Link {
+  /** What has to be over before the document's first call is answered. */
+  readonly #before: Promise<void>;
   #caller: { page: Page; frame: Frame };
+  #address: string;
   #socket?: WebSocket;
   #early: unknown[][] = [];
 
-  constructor(caller: { page: Page; frame: Frame }) {
+  constructor(caller: { page: Page; frame: Frame }, before: Promise<void>) {
     this.#caller = caller;
+    this.#address = caller.frame.url;
+    this.#before = before;
   }
 
-  connect(socket: WebSocket) {
+  /** A document whose socket was lost comes with another one. */
+  async connect(socket: WebSocket) {
+    await this.#before;
     this.#socket = socket;
     for (const message of this.#early.splice(0)) this.send(message);
     const read = valueReader((call) => this.#answer(call as Call), fromBrowserText);
     socket.on("message", (data: RawData, isBinary) => {
       read(isBinary ? (data as Buffer<ArrayBuffer>) : (data as Buffer).toString());
+    });
+    socket.on("close", () => {
+      if (this.#socket === socket) this.#socket = undefined;
+    });
+  }
+
+  moveTo(address: string) {
+    this.#address = address;
+  }
+
+  /** Its last calls may still be on their way, and are its own. Settles when there are no more. */
+  async leave() {
+    this.#caller = { ...this.#caller, frame: { isMain: true, url: this.#address } };
+    const socket = this.#socket;
+    if (!socket) return;
+    await once(socket, "close", { signal: AbortSignal.timeout(LEAVING_MS) }).catch(() => {
+      socket.terminate();
     });
   }
 
@@ -93,35 +123,48 @@ class Link {
   }
 
   send(message: unknown[]) {
-    if (!this.#socket) {
-      this.#early.push(message);
-      return;
-    }
-    sendValue(this.#socket, message, toBrowserText);
+    if (this.#socket) sendValue(this.#socket, message, toBrowserText);
+    else this.#early.push(message);
   }
 }
 
 /** A document says its name over the debugger, and its socket comes by the same name. */
 function meeting(name: string): PromiseWithResolvers<Link> {
-  const known = expected.get(name);
+  const known = documents.get(name);
   if (known) return known;
   const link = Promise.withResolvers<Link>();
-  link.promise.catch(() => {});
-  expected.set(name, link);
-  setTimeout(() => {
-    expected.delete(name);
+  documents.set(name, link);
+  const giveUp = setTimeout(() => {
+    documents.delete(name);
     link.reject(new Error("nobody came"));
   }, MEETING_MS).unref();
+  link.promise.then(
+    () => clearTimeout(giveUp),
+    () => {},
+  );
   return link;
 }
 
 pages.on("created", (page) => {
-  page.on("did-navigate", () => shown.delete(page));
+  let left = Promise.resolve();
+  const leave = () => {
+    const link = shown.get(page);
+    shown.delete(page);
+    left = left
+      .then(() => link?.leave())
+      .then(() => void page.emit("left"))
+      .catch((error) => log.error(`what a page held was not freed: ${error.stack}`));
+  };
+  page.on("did-navigate", leave);
+  page.once("destroyed", leave);
+  page.on("did-navigate-in-page", (url) => shown.get(page)?.moveTo(url));
   page.on("word", (word, frame) => {
     if (!("hello" in word)) return;
-    const link = new Link({ page, frame });
+    const { hello: name } = word;
+    const link = new Link({ page, frame }, left);
     if (frame.isMain) shown.set(page, link);
-    meeting(word.hello).resolve(link);
+    meeting(name).resolve(link);
+    page.once("left", () => documents.delete(name));
   });
 });
 
@@ -143,14 +186,11 @@ export function createBridge(session: Session, origin: string, file: string): Br
         socket.on("error", () => {}); // "close" follows
         socket.pause();
         meeting(name)
-          .promise.then(
-            (link) => link.connect(socket),
+          .promise.then((link) => link.connect(socket))
+          .then(
+            () => socket.resume(),
             () => socket.terminate(),
-          )
-          .finally(() => {
-            expected.delete(name);
-            socket.resume();
-          });
+          );
       });
     },
   });

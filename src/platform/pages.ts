@@ -48,6 +48,11 @@ type Events = {
   /** It answers again. */
   responsive: [];
   destroyed: [];
+  /**
+   * The last call of a document that was left has come, or of one that went with its page: what was
+   * held for it can go. The next document's calls begin after this.
+   */
+  left: [];
   /** What a document says to this layer itself. */
   word: [word: Word, frame: Frame];
 };

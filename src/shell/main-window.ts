@@ -65,8 +65,7 @@ export function createMainWindow(deps: WindowDeps, initialUrl = startUrl()): Win
     releaseAllFor(page.id);
     deps.onRendererGone(page.id, windowGone);
   };
-  page.on("did-navigate", () => sweep(false));
-  page.once("destroyed", () => sweep(!page.isLost));
+  page.on("left", () => sweep(page.isDestroyed && !page.isLost));
   rescuePage(window, { ...deps, sweep: () => sweep(false) });
 
   page.onReloadRequest = ({ ignoreCache }) => {

@@ -95,9 +95,8 @@ function watchFor(documents: ProjectDocuments, folderOf: (id: string) => Promise
   handle(IPC.projectsWatch, ({ sender, ownerId }, { id }) => {
     if (!watchers.has(sender)) {
       watchers.add(sender);
-      const leave = () => watch.removeOwner(ownerId);
-      sender.on("did-navigate", leave); // a page that was left or loaded again takes nothing back
-      sender.once("destroyed", leave);
+      // A page that was left or loaded again takes nothing back.
+      sender.on("left", () => watch.removeOwner(ownerId));
     }
     return watch.add(id, ownerId);
   });

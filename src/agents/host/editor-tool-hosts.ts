@@ -119,7 +119,7 @@ export class EditorToolHosts implements EditorBridge {
     if (this.#watched.has(page.id)) return;
     this.#watched.add(page.id);
     const forget = () => this.#forget(page);
-    page.on("did-navigate", forget);
+    page.on("left", forget);
     page.on("process-gone", forget);
     page.once("destroyed", () => {
       this.#watched.delete(page.id);

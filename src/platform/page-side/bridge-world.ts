@@ -25,25 +25,42 @@ const waiting = new Map<number, PromiseWithResolvers<unknown>>();
 const listeners = new Map<string, Set<Listener>>();
 /** The memory of typed arrays in a reply: it may move on to the page instead of being copied. */
 const memory = new WeakMap<object, ArrayBuffer[]>();
+const AGAIN_AFTER_MS = 100;
 let lastId = 0;
-let lost = false;
 
 const document_ = crypto.randomUUID();
 tellShell(JSON.stringify({ hello: document_ } satisfies Word));
-const socket = new WebSocket(`ws://${location.host}${shell.socket}?${document_}`);
-socket.binaryType = "arraybuffer";
-/** Also settles when the socket closes before it was open. */
-const opened = Promise.withResolvers<void>();
-socket.onopen = () => opened.resolve();
+/** The way to the main process, when it is open. */
+let socket: WebSocket | undefined;
+let changed = Promise.withResolvers<void>();
+connect();
+
+/** When the way breaks off, there soon is another. */
+function connect() {
+  const next = new WebSocket(`ws://${location.host}${shell.socket}?${document_}`);
+  const read = valueReader((message, buffers) => hear(message as Message, buffers));
+  next.binaryType = "arraybuffer";
+  next.onopen = () => {
+    socket = next;
+    changed.resolve();
+  };
+  next.onmessage = ({ data }: MessageEvent<string | ArrayBuffer>) => {
+    read(typeof data === "string" ? data : new Uint8Array(data));
+  };
+  next.onclose = () => {
+    socket = undefined;
+    changed.resolve();
+    changed = Promise.withResolvers();
+    const lost = [...waiting.values()];
+    waiting.clear();
+    for (const call of lost) call.reject(new Error("the application did not answer: try again"));
+    setTimeout(connect, AGAIN_AFTER_MS);
+  };
+}
 
 type Message =
   | ["reply", id: number, done: boolean, value: unknown]
   | ["push", channel: string, payload: unknown, port?: string];
-const read = valueReader((message, buffers) => hear(message as Message, buffers));
-socket.onmessage = ({ data }: MessageEvent<string | ArrayBuffer>) => {
-  read(typeof data === "string" ? data : new Uint8Array(data));
-};
-
 function hear(message: Message, buffers: ArrayBuffer[]) {
   if (message[0] === "push") {
     const [, channel, payload, token] = message;
@@ -64,26 +81,13 @@ function openPort(token: string): SocketPort {
   return new SocketPort(new WebSocket(`ws://${location.host}${shell.port}?${token}`));
 }
 
-socket.onclose = () => {
-  lost = true;
-  opened.resolve();
-  for (const call of waiting.values()) call.reject(new Error("the application has gone"));
-  waiting.clear();
-};
-
 /** Asks the main process and waits for its answer. */
 export async function invoke(channel: string, payload?: unknown): Promise<unknown> {
-  if (lost) throw new Error("the application has gone");
+  while (!socket) await changed.promise;
   const id = ++lastId;
+  sendValue(socket, ["call", id, channel, payload]);
   const call = Promise.withResolvers<unknown>();
   waiting.set(id, call);
-  if (socket.readyState === WebSocket.CONNECTING) await opened.promise;
-  try {
-    sendValue(socket, ["call", id, channel, payload]);
-  } catch (error) {
-    waiting.delete(id);
-    throw error;
-  }
   return call.promise;
 }
 
