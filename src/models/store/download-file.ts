@@ -1,7 +1,8 @@
 import { createHash, type Hash } from "node:crypto";
 import { createReadStream } from "node:fs";
-import { type FileHandle, open, rename, rm, stat } from "node:fs/promises";
+import { rename, rm, stat } from "node:fs/promises";
 import { setTimeout as wait } from "node:timers/promises";
+import { DiskWriter } from "./disk-writer.ts";
 import { DownloadFault } from "./download-fault.ts";
 
 const PIECE_BYTES = 1024 * 1024;
@@ -103,8 +104,8 @@ async function receive(
   const hash = createHash("sha256");
   if (have > 0) await feed(hash, part, have);
 
-  const output = await open(part, have > 0 ? "a" : "w");
-  try {
+  {
+    await using output = await DiskWriter.open(part, have > 0 ? "a" : "w");
     transfer.received(have);
     if (!answer.body) throw new DownloadFault("offline", "the server sent nothing");
     for await (const piece of answer.body) {
@@ -113,14 +114,11 @@ async function receive(
       if (have > file.size) {
         throw new DownloadFault("damaged", "the server sent more than the file holds");
       }
-      const written = writeAll(output, piece);
+      await output.write(piece);
       hash.update(piece); // while the disk is at work
-      await written;
       transfer.received(have);
     }
-    await output.sync();
-  } finally {
-    await output.close();
+    await output.finish();
   }
 
   if (have !== file.size) {
@@ -144,13 +142,6 @@ async function ask(
     await answer.body?.cancel();
   }
   throw new DownloadFault("unavailable", "there is no address to download from");
-}
-
-async function writeAll(file: FileHandle, bytes: Uint8Array) {
-  for (let at = 0; at < bytes.length; ) {
-    const { bytesWritten } = await file.write(bytes, at);
-    at += bytesWritten;
-  }
 }
 
 async function feed(hash: Hash, path: string, length: number) {
