@@ -1,6 +1,7 @@
 import { stat } from "node:fs/promises";
 import { join } from "node:path";
 import { scoped } from "../core/log.ts";
+import { removeUnfinished } from "../platform/files/write-file.ts";
 import { folder } from "../platform/identity.ts";
 import { trash } from "../platform/system.ts";
 import { ffprobePath } from "../shell/app-tools.ts";
@@ -24,8 +25,9 @@ export function createStorage(): Storage {
   const startedAt = Date.now();
   const own = (...names: string[]) => join(folder("userData"), ...names);
   const cache = new CacheStore(own("studio-cache", "kv.sqlite"));
+  const root = join(folder("videos"), "Tavren");
   const projects = new ProjectFolders({
-    root: join(folder("videos"), "Tavren"),
+    root,
     dataRoot: own("projects"),
     appDirs: [own()],
     original: (sig) => originalOf(registry, sig),
@@ -55,6 +57,9 @@ export function createStorage(): Storage {
     (sig) => projects.originalsFor(sig),
   );
   for (const name of ["media", "stills"]) void removeLeftoverParts(own(name), startedAt);
+  for (const place of [own("projects"), own("beats"), root])
+    void removeUnfinished(place, startedAt);
+  void removeUnfinished(own(), startedAt, false);
   return { projects, media, registry, cache };
 }
 

@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { mkdtempDisposable } from "node:fs/promises";
+import { mkdtempDisposable, readdir, readFile, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { test } from "node:test";
@@ -31,4 +31,23 @@ test("what pages cached is there after a restart, as they gave it", async () => 
   assert.equal(later.get("asr:two"), false);
   assert.equal(later.get("gone"), undefined);
   later.close();
+});
+
+test("a damaged cache makes room for a new one", async () => {
+  await using temp = await mkdtempDisposable(join(tmpdir(), "tavren-cache-"));
+  const file = join(temp.path, "kv.sqlite");
+  for (const damage of [
+    () => writeFile(file, "no database at all".repeat(100)),
+    async () => {
+      const whole = await readFile(file);
+      await writeFile(file, whole.fill(7, 4096)); // all but its first page
+    },
+  ]) {
+    await damage();
+    const cache = new CacheStore(file);
+    cache.set("asr:one", "x".repeat(10_000));
+    assert.deepEqual(cache.keys(), ["asr:one"]);
+    cache.close();
+  }
+  assert.deepEqual((await readdir(temp.path)).sort(), ["kv.sqlite", "kv.sqlite.damaged"]);
 });

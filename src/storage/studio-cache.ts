@@ -1,7 +1,11 @@
-import { mkdirSync } from "node:fs";
+import { mkdirSync, renameSync, rmSync } from "node:fs";
 import { dirname } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { deserialize, serialize } from "node:v8";
+import { scoped } from "../core/log.ts";
+
+/** SQLite's codes for a damaged file and for one that is no database. */
+const DAMAGED = [11, 26];
 
 /** What editor pages have computed and want to find again after a restart. */
 export class CacheStore {
@@ -13,25 +17,30 @@ export class CacheStore {
   }
 
   get(key: string): unknown {
-    const row = this.#open().prepare("SELECT value FROM entries WHERE key = ?").get(key);
+    const row = this.#ask((database) =>
+      database.prepare("SELECT value FROM entries WHERE key = ?").get(key),
+    );
     return row && deserialize(row.value as Uint8Array);
   }
 
   set(key: string, value: unknown) {
-    this.#open()
-      .prepare(
-        `INSERT INTO entries (key, value, updated_at) VALUES (?, ?, ?)
-         ON CONFLICT (key) DO UPDATE SET value = excluded.value, updated_at = excluded.updated_at`,
-      )
-      .run(key, serialize(value), Date.now());
+    const bytes = serialize(value);
+    this.#ask((database) =>
+      database
+        .prepare(
+          `INSERT INTO entries (key, value, updated_at) VALUES (?, ?, ?)
+           ON CONFLICT (key) DO UPDATE SET value = excluded.value, updated_at = excluded.updated_at`,
+        )
+        .run(key, bytes, Date.now()),
+    );
   }
 
   delete(key: string) {
-    this.#open().prepare("DELETE FROM entries WHERE key = ?").run(key);
+    this.#ask((database) => database.prepare("DELETE FROM entries WHERE key = ?").run(key));
   }
 
   keys(): string[] {
-    const rows = this.#open().prepare("SELECT key FROM entries").all();
+    const rows = this.#ask((database) => database.prepare("SELECT key FROM entries").all());
     return rows.map((row) => row.key as string);
   }
 
@@ -39,6 +48,21 @@ export class CacheStore {
   close() {
     this.#database?.close();
     this.#database = null;
+  }
+
+  /** All that is in here can be computed again, so a damaged file makes room for an empty one. */
+  #ask<T>(question: (database: DatabaseSync) => T): T {
+    try {
+      return question(this.#open());
+    } catch (error) {
+      if (!DAMAGED.includes((error as { errcode?: number }).errcode ?? 0)) throw error;
+      this.close();
+      const keptAs = `${this.#file}.damaged`;
+      renameSync(this.#file, keptAs);
+      for (const rest of ["-wal", "-shm"]) rmSync(`${this.#file}${rest}`, { force: true });
+      scoped("cache").warn(`${this.#file} is damaged: it is kept as ${keptAs}, a new one begins`);
+      return question(this.#open());
+    }
   }
 
   #open(): DatabaseSync {

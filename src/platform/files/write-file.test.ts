@@ -1,10 +1,11 @@
 import assert from "node:assert/strict";
-import { mkdtempDisposable, readdir, readFile } from "node:fs/promises";
+import { mkdir, mkdtempDisposable, readdir, readFile, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { test } from "node:test";
+import { killedAt } from "../../../tests/killed-at.ts";
 import { smallDisk } from "../../../tests/small-disk.ts";
-import { writeFileWhole } from "./write-file.ts";
+import { removeUnfinished, writeFileWhole } from "./write-file.ts";
 
 test("of writes at the same time the last one stays, and a reader sees whole texts", async () => {
   await using temp = await mkdtempDisposable(join(tmpdir(), "tavren-write-"));
@@ -23,6 +24,21 @@ test("of writes at the same time the last one stays, and a reader sees whole tex
   await written;
   assert.equal(await readFile(path, "utf8"), texts.at(-1));
   assert.deepEqual(await readdir(temp.path), ["notes.json"]);
+});
+
+test("what killed processes had begun is cleared, and nothing else", async () => {
+  await using temp = await mkdtempDisposable(join(tmpdir(), "tavren-write-"));
+  const file = join(temp.path, "docs", "notes.md");
+  await mkdir(dirname(file));
+  await killedAt(2, () => writeFileWhole(file, "killed before it is renamed"));
+  const others = [".hidden.tmp", "film.12345678.tmp", ".notes.md.tmp"];
+  for (const name of others) await writeFile(join(temp.path, "docs", name), "");
+  assert.equal((await readdir(dirname(file))).length, 4);
+  await removeUnfinished(temp.path, Date.now() + 1000, false);
+  await removeUnfinished(temp.path, Date.now() - 60_000);
+  assert.equal((await readdir(dirname(file))).length, 4);
+  await removeUnfinished(temp.path, Date.now() + 1000);
+  assert.deepEqual((await readdir(dirname(file))).sort(), others.sort());
 });
 
 test("on a full disk the old file stays, and the next write can succeed", async (t) => {

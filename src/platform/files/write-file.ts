@@ -1,11 +1,14 @@
 import { randomBytes } from "node:crypto";
 import { renameSync, rmSync, writeFileSync } from "node:fs";
-import { rename, rm, writeFile } from "node:fs/promises";
+import { lstat, readdir, rename, rm, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { queueByKey } from "../queue.ts";
 import { sliceUtf16Safe } from "./file-names.ts";
 
 const READABLE_LENGTH = 40;
+/** A new file may seem a little older than it is: the clocks of disks are coarse. */
+const CLOCK_SLACK_MS = 100;
+const UNFINISHED = /^\..*\.[0-9a-f]{8}\.tmp$/s;
 
 const inTurn = queueByKey();
 
@@ -55,5 +58,22 @@ export function writeFileWholeNow(path: string, data: string) {
   } catch (error) {
     rmSync(part, { force: true });
     throw error;
+  }
+}
+
+/**
+ * Removes the files that were begun in a folder before `time` and never took their place, as a killed
+ * process leaves them. `below` says whether to look into its folders, too.
+ */
+export async function removeUnfinished(folder: string, time: number, below = true) {
+  for (const entry of await readdir(folder, { withFileTypes: true }).catch(() => [])) {
+    const path = join(folder, entry.name);
+    if (entry.isDirectory()) {
+      if (below) await removeUnfinished(path, time);
+    } else if (UNFINISHED.test(entry.name)) {
+      const found = await lstat(path).catch(() => null);
+      if (found && found.ctimeMs < time - CLOCK_SLACK_MS)
+        await rm(path, { force: true }).catch(() => {});
+    }
   }
 }

@@ -13,6 +13,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { test } from "node:test";
 import { setTimeout } from "node:timers/promises";
+import { killedAnywhere } from "../../../tests/killed-at.ts";
 import { until } from "../../../tests/processes.ts";
 import { smallDisk } from "../../../tests/small-disk.ts";
 import { DAY_MS } from "../../platform/files/prune-files.ts";
@@ -129,6 +130,28 @@ test("a process killed at any moment leaves the old item or the new one", {
   }
   await removeLeftoverParts(temp.path, Date.now() + 1000);
   await noPartsIn(temp.path);
+});
+
+test("killed while an item is replaced, its notes are those of its bytes", async () => {
+  const place = async (folder: string, text: string) => {
+    const store = new MediaStore(folder);
+    const part = await store.reserve("gen:film");
+    await writeFile(part, text);
+    await store.place(part, notes("gen:film", text));
+  };
+  await killedAnywhere(
+    async () => {
+      const temp = await openFolder();
+      await place(temp.path, "old");
+      return temp;
+    },
+    (temp) => place(temp.path, "new"),
+    async (temp) => {
+      await using _ = temp;
+      const found = await new MediaStore(temp.path).find("gen:film");
+      assert.equal(await readFile(found?.path ?? "", "utf8"), found?.name);
+    },
+  );
 });
 
 test("a full disk fails the write and loses nothing", async (t) => {

@@ -3,6 +3,7 @@ import { mkdirSync } from "node:fs";
 import {
   lstat,
   mkdir,
+  open,
   readdir,
   readFile,
   rename,
@@ -33,6 +34,9 @@ const KeptMeta = z.object({
   source: z.string().optional(),
   size: z.number(),
 });
+
+/** They name the very file that they are about: the one before it may have had the same size. */
+const Notes = KeptMeta.extend({ ino: z.number().optional() });
 
 /** What is known of a kept item. */
 export type KeptMeta = z.infer<typeof KeptMeta>;
@@ -156,7 +160,7 @@ export class MediaStore {
       if (!name.endsWith(".json")) continue;
       const notes = join(this.#folder, name);
       const path = notes.slice(0, -".json".length);
-      const meta = await readMeta(notes);
+      const meta = await readNotes(notes);
       if (!meta || !isPrunable(meta)) continue;
       entries.push({ path, paths: filesOf(path), ...(await sizeAndUse(path)) });
     }
@@ -171,15 +175,17 @@ export class MediaStore {
   }
 
   /**
-   * Puts a complete file and its notes in place as one step. The notes are on disk before the old
-   * item goes, so a full disk loses neither, and `metaOf` ends what a dying process left half done.
+   * Puts a complete file and its notes in place as one step. Both are on disk before the old item
+   * goes, so a full disk or a power cut loses neither, and `metaOf` ends what was left half done.
    */
   #land(part: string, meta: KeptMeta): Promise<void> {
     const path = this.#fileOf(meta.sig);
     const [, notes, nextNotes] = filesOf(path);
     return this.#inTurn(path, async () => {
       try {
-        await writeFile(nextNotes, JSON.stringify(meta));
+        const { ino } = await stat(part);
+        if (await stat(path).catch(() => null)) await flush(part);
+        await writeFile(nextNotes, JSON.stringify({ ...meta, ino }), { flush: true });
         await rename(part, path);
       } catch (error) {
         await rm(nextNotes, { force: true }).catch(() => {});
@@ -247,20 +253,26 @@ async function metaOf(path: string): Promise<KeptMeta | null> {
   const file = await stat(path).catch(() => null);
   if (!file?.isFile()) return null;
   const [, notes, nextNotes] = filesOf(path);
-  const meta = await readMeta(notes);
-  if (meta?.size === file.size) return meta;
-  const next = await readMeta(nextNotes);
-  if (next?.size !== file.size) return null;
-  await rename(nextNotes, notes).catch(() => {});
-  return next;
+  const next = await readNotes(nextNotes);
+  const isNext = next?.ino === file.ino;
+  if (isNext) await rename(nextNotes, notes).catch(() => {});
+  const kept = isNext ? next : await readNotes(notes);
+  if (kept?.size !== file.size) return null;
+  const { ino: _, ...meta } = kept;
+  return meta;
 }
 
-async function readMeta(notes: string): Promise<KeptMeta | null> {
+async function readNotes(path: string): Promise<z.infer<typeof Notes> | null> {
   try {
-    return KeptMeta.parse(JSON.parse(await readFile(notes, "utf8")));
+    return Notes.parse(JSON.parse(await readFile(path, "utf8")));
   } catch {
     return null;
   }
+}
+
+async function flush(path: string) {
+  await using file = await open(path, "r+");
+  await file.sync();
 }
 
 async function sizeAndUse(path: string): Promise<{ sizeBytes: number; usedAt: number }> {

@@ -14,9 +14,6 @@ const TRANSCRIPTS_DIR = "transcripts";
 const OLD_CAPTIONS_FILE = "captions.json";
 const FILES_AT_ONCE = 8;
 
-/** What a killed process left of a write to the state folder. */
-const LEFTOVER = /^\.?(project|timeline|listing)\.json\..+\.tmp$/;
-
 type Json = Record<string, unknown>;
 type Log = (line: string) => void;
 
@@ -128,15 +125,11 @@ export async function store(project: Project, split: SplitTimeline, log: Log, te
 
 async function removeUnused({ stateFolder }: Project, named: Set<string>) {
   for (const name of await namesIn(join(stateFolder, TRANSCRIPTS_DIR))) {
-    if (/\.(json|tmp)$/.test(name) && !named.has(name)) {
+    if (name.endsWith(".json") && !named.has(name)) {
       await rm(join(stateFolder, TRANSCRIPTS_DIR, name), { force: true });
     }
   }
-  for (const name of await namesIn(stateFolder)) {
-    if (name === OLD_CAPTIONS_FILE || LEFTOVER.test(name)) {
-      await rm(join(stateFolder, name), { force: true });
-    }
-  }
+  await rm(join(stateFolder, OLD_CAPTIONS_FILE), { force: true });
 }
 
 /** Stores transcripts alone. They stay while the stored timeline names them. */
