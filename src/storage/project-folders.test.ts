@@ -1,4 +1,5 @@
 import assert from "node:assert/strict";
+import { execFileSync } from "node:child_process";
 import {
   mkdir,
   mkdtempDisposable,
@@ -15,13 +16,13 @@ import { basename, join } from "node:path";
 import { test } from "node:test";
 import { setTimeout as sleep } from "node:timers/promises";
 import { killSaves } from "../../tests/kill-saves.ts";
+import { killedAnywhere } from "../../tests/killed-at.ts";
 import { smallDisk } from "../../tests/small-disk.ts";
 import { ProjectFolders } from "./project-folders.ts";
 
-async function studio(otherDisk?: string) {
+async function studio(on: { root?: string; dataRoot?: string } = {}) {
   const temp = await mkdtempDisposable(join(tmpdir(), "tavren-projects-"));
-  const root = join(temp.path, "Videos");
-  const dataRoot = otherDisk ?? join(temp.path, "projects");
+  const { root = join(temp.path, "Videos"), dataRoot = join(temp.path, "projects") } = on;
   const logged: string[] = [];
   const trashed: string[] = [];
   const start = (more: Partial<ConstructorParameters<typeof ProjectFolders>[0]> = {}) =>
@@ -116,6 +117,43 @@ test("a process killed while it saves leaves the former project or the new one",
   await killSaves(24);
 });
 
+test("killed while it is removed, a project is all there or all gone", async () => {
+  await killedAnywhere(
+    async () => {
+      const at = await studio();
+      await at.projects.write("a", "project", film("Film"));
+      await writeFile(join(at.root, "Film/media/clip.txt"), "clip");
+      return at;
+    },
+    (at) => at.restart().remove("a"),
+    async (at) => {
+      await using _ = at;
+      const [isListed] = await titles(at.restart());
+      assert.deepEqual(await readdir(at.state()), isListed ? ["a"] : []);
+      assert.deepEqual(await readdir(at.root), isListed ? ["Film"] : []);
+      if (isListed) await readFile(join(at.root, "Film/media/clip.txt"));
+    },
+  );
+});
+
+test("a project that can't get its folder keeps no name", async (t) => {
+  await using disk = await smallDisk(1024);
+  if (!disk) return t.skip("no small disk can be mounted here");
+  await using at = await studio({ root: disk.path });
+  const { projects } = at;
+  const remount = (how: string) => execFileSync("mount", ["-o", `remount,${how}`, disk.path]);
+  await projects.write("a", "project", film("Old"));
+  remount("ro");
+  await assert.rejects(projects.write("a", "project", film("New")), { code: "EROFS" });
+  await assert.rejects(projects.write("b", "project", film("Other")), { code: "EROFS" });
+  assert.deepEqual(await readdir(at.state()), ["a"]);
+  assert.deepEqual(await titles(projects), ["a: Old"]);
+  remount("rw");
+  await projects.write("c", "project", film("New"));
+  await projects.write("b", "project", film("Other"));
+  assert.deepEqual((await readdir(disk.path)).sort(), ["New", "Old", "Other"]);
+});
+
 test("a move of the folder that was cut short is made good", async () => {
   await using at = await studio();
   await at.projects.write("a", "project", film("Old"));
@@ -185,7 +223,7 @@ test("what can't be read is not taken for gone", async () => {
 test("a full disk loses nothing", async (t) => {
   await using disk = await smallDisk(4096);
   if (!disk) return t.skip("no small disk can be mounted here");
-  await using at = await studio(disk.path);
+  await using at = await studio({ dataRoot: disk.path });
   const text = (word: string) => word.repeat(100_000);
   const save = (word: string) => {
     const comp = { semantics: { transcripts: { a: [text(word)] } } };

@@ -1,5 +1,5 @@
 import { randomBytes } from "node:crypto";
-import { realpath, rm } from "node:fs/promises";
+import { realpath } from "node:fs/promises";
 import { basename, join } from "node:path";
 import type { GroupsView, ListedAsset } from "../core/answers/panel.ts";
 import { isRecord } from "../core/payloads/fields.ts";
@@ -55,8 +55,7 @@ import {
 import { removeMade } from "./project-media/media-links.ts";
 import { copiesIn, mediaUsedBy, originalsIn } from "./project-media/media-lookups.ts";
 import { NoteKeeper } from "./project-media/note-keeper.ts";
-import { tidy } from "./project-media/tidy-project.ts";
-import { panelEntries } from "./project-media/wanted-media.ts";
+import { leaveUnlisted, takeUp, tidy } from "./project-media/tidy-project.ts";
 
 export const PROJECT_PARTS = ProjectPartRef.shape.part.options;
 const MAX_PART_BYTES = 16 * 1024 * 1024;
@@ -103,7 +102,7 @@ export class ProjectFolders {
     this.#closed = [dataRoot, ...(options.appDirs ?? [])];
     this.#dataRoot = dataRoot;
     this.#log = log;
-    this.#index = new ProjectIndex({ root, dataRoot, log, now, newId });
+    this.#index = new ProjectIndex({ root, dataRoot, trash, log, now, newId });
     this.#notes = new NoteKeeper({ sources: sidecars, find: (id) => this.#find(id), log, now });
   }
 
@@ -166,9 +165,7 @@ export class ProjectFolders {
     const job = async () => {
       const project = await this.#index.locate(id);
       if (!project) return;
-      if (await isThere(project.folder)) await this.#sources.trash(project.folder);
-      await rm(project.stateFolder, { recursive: true, force: true });
-      await this.#index.forget(id);
+      await this.#index.remove(project);
       this.#awaited.delete(id);
     };
     await this.#notes.hold(id, () => this.#serial(id, job));
@@ -352,13 +349,19 @@ export class ProjectFolders {
     const { title } = timeline;
     const isRetitled = await hasNewTitle(project, title);
     const split = splitTimeline(timeline);
+    let titled = project;
     try {
-      const titled = isRetitled ? await this.#index.retitle(project, String(title)) : project;
+      if (isRetitled) titled = await this.#index.retitle(project, String(title));
       await this.#tidy(titled, split.lean, { opening: false });
     } finally {
       // The folder may be in use, or its volume full or away: the work is stored all the same.
       await store(project, split, this.#log, text);
     }
+    await this.#takeUp(titled, timeline);
+  }
+
+  async #takeUp(project: Project, timeline: Timeline) {
+    if (takeUp(project.manifest, timeline)) await this.#index.save(project);
   }
 
   #readTimeline(project: Project): Promise<string | null> {
@@ -369,13 +372,13 @@ export class ProjectFolders {
         failed(error);
         return timeline;
       });
-    const stored = async (timeline: Timeline) => {
-      const listed = new Set(panelEntries(timeline).map(({ assetId }) => assetId));
-      const taken = project.manifest.media.filter((one) => one.found && listed.has(one.assetId));
-      for (const entry of taken) Object.assign(entry, { confirmed: undefined, found: undefined });
-      if (taken.length) await this.#index.save(project);
+    const stored = (timeline: Timeline) => this.#takeUp(project, timeline);
+    const goBack = async (earlier: Timeline) => {
+      leaveUnlisted(project.manifest, earlier);
+      await this.#index.save(project);
     };
-    return readTimeline(project, { tidy: open, stored, log: this.#log, now: this.#sources.now });
+    const { now } = this.#sources;
+    return readTimeline(project, { tidy: open, goBack, stored, log: this.#log, now });
   }
 
   /** Brings a project's folder, its media book and its timeline into agreement. */

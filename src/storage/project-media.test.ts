@@ -133,6 +133,32 @@ test("a project whose disk is away keeps everything until it is back", async () 
   assert.deepEqual(JSON.parse(readFileSync(join(at.state, String(kept)), "utf8")), before);
 });
 
+test("a damaged timeline takes nothing along that is newer than its last kept version", async () => {
+  const at = studio();
+  const red = await at.film("red");
+  await at.save([red], { take: 1 });
+  await at.projects.checkpoint("trip", 1);
+  makeFilm(join(at.folder, "media", "lake.mp4"), "blue");
+  const [lake] = await at.open();
+  const made = await at.keep("gen:made");
+  const said = { semantics: { transcripts: { red: [{ text: "newer" }] } } };
+  await at.save([lake, red, made], said);
+  at.shell("touch -d '1 minute ago' '../generated/gen made.mp4'");
+
+  writeFileSync(join(at.state, "timeline.json"), "damaged");
+  for (const _ of [1, 2]) {
+    const labels = (await at.open()).map(({ label }) => label);
+    assert.deepEqual(labels.sort(), ["gen made.mp4", "lake.mp4", "red.mp4"]);
+  }
+  assert.deepEqual(
+    [at.files(), at.files("generated")],
+    [["lake.mp4", "red.mp4"], ["gen made.mp4"]],
+  );
+  const aside = readdirSync(at.state).find((name) => name.startsWith("transcripts.unreadable-"));
+  const [transcript = ""] = readdirSync(join(at.state, String(aside)));
+  assert.match(readFileSync(join(at.state, String(aside), transcript), "utf8"), /newer/);
+});
+
 test("a group on a disk that is away keeps its assets", async () => {
   const at = studio();
   await at.save([]);

@@ -1,8 +1,21 @@
 import { constants } from "node:fs";
-import { copyFile, open, rename, rm } from "node:fs/promises";
-import { join } from "node:path";
+import { copyFile, mkdir, open, rename, rm, stat } from "node:fs/promises";
+import { dirname, join } from "node:path";
 import { freeName } from "./file-names.ts";
 import { buildFile } from "./write-file.ts";
+
+/** Makes a folder and those that it needs around it. Unlike Node.js, it says when a disk is read-only. */
+export async function makeFolders(path: string): Promise<void> {
+  try {
+    await mkdir(path);
+  } catch (error) {
+    const { code } = error as NodeJS.ErrnoException;
+    if (code === "EEXIST" && (await stat(path)).isDirectory()) return;
+    if (code !== "ENOENT" || dirname(path) === path) throw error;
+    await makeFolders(dirname(path));
+    await makeFolders(path);
+  }
+}
 
 /** Moves a file to a place where nothing is. A plain rename would replace what came there meanwhile. */
 export async function moveToNew(from: string, to: string) {

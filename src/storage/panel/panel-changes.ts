@@ -17,7 +17,7 @@ import {
   RENDERS_DIR,
 } from "../project/project-layout.ts";
 import type { MediaBook, MediaEntry } from "../project/project-manifest.ts";
-import { tombstone } from "../project-media/media-book.ts";
+import { giveLabel, tombstone } from "../project-media/media-book.ts";
 import type { MediaDeps, ProjectMedia } from "../project-media/media-deps.ts";
 import { letGo, moveEntry } from "../project-media/media-links.ts";
 import { shown } from "./media-panel.ts";
@@ -49,7 +49,10 @@ export async function renameFile(
     const there = await nameIn(dirname(place), label);
     await moveToNew(place, join(dirname(place), there ?? label)).catch(explainTaken);
   }
-  if (entry) Object.assign(entry, { path: renamed.path, name: label, label });
+  if (entry) {
+    Object.assign(entry, { path: renamed.path, name: label });
+    giveLabel(entry, label);
+  }
   return renamed;
 }
 

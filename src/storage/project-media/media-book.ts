@@ -34,6 +34,12 @@ export function forget(book: MediaBook, assetIds: string[]) {
   tombstone(book, [...assetIds, ...ownBytes.map(({ sig }) => `sig:${sig}`)]);
 }
 
+/** An asset is called like its file. */
+export function giveLabel(entry: MediaEntry, label: string) {
+  const { labelBefore = entry.label } = entry;
+  Object.assign(entry, { label, labelBefore: labelBefore === label ? undefined : labelBefore });
+}
+
 /** Takes over the names that files got outside. Answers those of assets that the editor lists. */
 export function namesFromFinder(book: MediaBook): Map<string, string> {
   const renamed = new Map<string, string>();
@@ -41,7 +47,7 @@ export function namesFromFinder(book: MediaBook): Map<string, string> {
     const name = entry.path.slice(entry.path.lastIndexOf("/") + 1);
     if (!inMedia(entry) || entry.hidden || name === entry.name) continue;
     entry.name = name;
-    entry.label = name;
+    giveLabel(entry, name);
     if (entry.inIndex) renamed.set(entry.assetId, name);
   }
   return renamed;

@@ -75,7 +75,9 @@ export async function noteInside(
   const path = pathInside(folder, file);
   const kind = path && kindAt(path);
   const found = kind && (await lstat(file).catch(nullIfGone));
-  return found ? newEntry(asset, path, factsOfFile(kind, found), now()) : null;
+  if (!found) return null;
+  const entry = newEntry(asset, path, factsOfFile(kind, found), now());
+  return asset.inIndex ? { ...entry, confirmed: false, found: true } : entry;
 }
 
 /** Whether something of an entry's kind lies at its path. */

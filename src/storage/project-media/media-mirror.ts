@@ -93,8 +93,13 @@ export function giveTo(
   { assetId, label }: Pick<WantedMedia, "assetId" | "label">,
   entry: MediaEntry,
 ) {
-  const settled = { hidden: undefined, confirmed: undefined, found: undefined };
-  Object.assign(entry, { assetId, label, inIndex: true, ...settled });
+  Object.assign(entry, {
+    assetId,
+    label,
+    labelBefore: undefined,
+    inIndex: true,
+    hidden: undefined,
+  });
 }
 
 /** A file has one asset: with two, a rename or removal of one would take the other along. */
@@ -132,7 +137,7 @@ async function releaseUnwanted(wanted: WantedMedia[], deps: MediaDeps) {
     if (asset) {
       const { inIndex } = asset;
       const hidden = inIndex ? undefined : entry.hidden; // listed again, as after an undo
-      Object.assign(entry, { inIndex, hidden, confirmed: undefined, found: undefined });
+      Object.assign(entry, { inIndex, hidden });
       continue;
     }
     const isUnconfirmed = entry.confirmed === false;
@@ -170,10 +175,12 @@ function drop(book: MediaBook, entries: MediaEntry[]) {
 
 /** A new label in the editor gives the file a new name. */
 async function relabel(folder: string, entry: MediaEntry, label: string) {
-  if (!inMedia(entry) || entry.label === label || !(await isInPlace(folder, entry))) return;
+  // The label before a rename is one that the editor had when it didn't know of that yet.
+  if (!inMedia(entry) || [entry.label, entry.labelBefore].includes(label)) return;
+  if (!(await isInPlace(folder, entry))) return;
   const name = linkName(label, entry.original ?? entry.name);
   if (name !== entry.name) await moveEntry(folder, entry, groupOf(entry.path), name);
-  entry.label = label;
+  Object.assign(entry, { label, labelBefore: undefined });
 }
 
 /** The first entry of each asset or signature. */

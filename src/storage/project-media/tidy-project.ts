@@ -1,9 +1,9 @@
 import type { ListedAsset } from "../../core/answers/panel.ts";
 import { isRecord } from "../../core/payloads/fields.ts";
-import type { MediaEntry, ProjectManifest } from "../project/project-manifest.ts";
+import type { MediaBook, MediaEntry, ProjectManifest } from "../project/project-manifest.ts";
 import type { Timeline } from "../project/project-parts.ts";
 import { noteSwaps, settleSwaps } from "./asset-swaps.ts";
-import { namesFromFinder } from "./media-book.ts";
+import { keepsFile, namesFromFinder } from "./media-book.ts";
 import type { MediaDeps } from "./media-deps.ts";
 import { type Claims, findDrops } from "./media-drops.ts";
 import { follow, type Look, rewritten } from "./media-follow.ts";
@@ -41,6 +41,34 @@ export async function tidy(
   return tidied;
 }
 
+/**
+ * Settles the entries of media that a stored timeline lists: not earlier, or a killed process would
+ * leave a book that takes them for removed. Answers whether there were any.
+ */
+export function takeUp(book: MediaBook, timeline: Timeline): boolean {
+  const labels = new Map(panelEntries(timeline).map(({ assetId, label }) => [assetId, label]));
+  const open = book.media.filter(({ assetId, confirmed, label, labelBefore }) => {
+    const isRenamed = labelBefore !== undefined && labels.get(assetId) === label;
+    return labels.has(assetId) && (confirmed === false || isRenamed);
+  });
+  for (const entry of open) {
+    Object.assign(entry, { confirmed: undefined, found: undefined });
+    if (labels.get(entry.assetId) === entry.label) entry.labelBefore = undefined;
+  }
+  return open.length > 0;
+}
+
+/**
+ * Takes out of the book what an earlier timeline doesn't list yet. Its files stay in the folder, and
+ * are found there like new ones.
+ */
+export function leaveUnlisted(book: MediaBook, timeline: Timeline) {
+  const listed = new Set(wantedOf(timeline).map(({ assetId }) => assetId));
+  book.media = book.media.filter(
+    (entry) => listed.has(entry.assetId) || (entry.hidden && keepsFile(entry)),
+  );
+}
+
 async function takeChanges(
   timeline: Timeline,
   opening: boolean,
@@ -48,14 +76,19 @@ async function takeChanges(
 ): Promise<FolderChanges> {
   const { book } = deps;
   const look = await follow(deps, opening);
-  const renamed = opening ? namesFromFinder(book) : new Map<string, string>();
+  if (opening) namesFromFinder(book);
   for (const [entry, { place, isLink, file }] of look.seen) {
     if (entry.kind !== "link" || !isLink || file) continue;
     await repoint(entry, place, deps).catch((error) => deps.failures.push(error));
   }
+  const renamed = new Map<string, string>();
   if (!opening) return { added: [], renamed };
+  const listed = new Map(panelEntries(timeline).map(({ assetId, label }) => [assetId, label]));
+  for (const { assetId, label, labelBefore } of book.media) {
+    if (labelBefore !== undefined && listed.get(assetId) === labelBefore)
+      renamed.set(assetId, label);
+  }
   // What no page took over is found again, and then listed.
-  const listed = new Set(panelEntries(timeline).map(({ assetId }) => assetId));
   const isUntaken = ({ found, hidden, assetId }: MediaEntry) =>
     found && !hidden && !listed.has(assetId);
   const untaken = book.media.filter(isUntaken);

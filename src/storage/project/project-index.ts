@@ -1,13 +1,15 @@
-import { lstat, mkdir, realpath, rename, stat } from "node:fs/promises";
+import { lstat, realpath, rename, rm, rmdir, stat } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { projectId } from "../../core/payloads/fields.ts";
 import { folderSegment, freeFolder } from "../../platform/files/file-names.ts";
+import { makeFolders } from "../../platform/files/new-files.ts";
 import { namesIn, nullIfGone } from "../../platform/files/read-files.ts";
 import { queueByKey } from "../../platform/queue.ts";
 import { migrateLegacy } from "./legacy-projects.ts";
 import { MEDIA_DIR } from "./project-layout.ts";
 import {
   keepOldManifest,
+  MANIFEST_FILE,
   manifestAt,
   type Project,
   type ProjectManifest,
@@ -18,12 +20,15 @@ import {
 const NAMING = "folder names";
 /** How old the index may be for a look across all projects: one pass asks for thousands of media. */
 const RECENT_MS = 1000;
+/** What a state folder is called while its project is removed. No project has such an id. */
+const LEAVING = ".removed";
 
 type Needs = {
   /** Where the creator sees a folder for each project. */
   root: string;
   /** Where the system keeps a state folder for each project, named by its id. */
   dataRoot: string;
+  trash: (path: string) => Promise<void>;
   log: (line: string) => void;
   now: () => number;
   newId: () => string;
@@ -37,6 +42,7 @@ export class ProjectIndex {
   #projects = new Map<string, Project>();
   #scanning: Promise<string[]> | null = null;
   #scannedAt = Number.NEGATIVE_INFINITY;
+  #isCleared = false;
 
   constructor(needs: Needs) {
     this.#needs = needs;
@@ -85,7 +91,14 @@ export class ProjectIndex {
       await keepOldManifest(stateFolder, this.#needs.now());
       const project = { id, folder, stateFolder, manifest };
       await this.save(project);
-      await mkdir(join(folder, MEDIA_DIR), { recursive: true });
+      try {
+        await makeFolders(join(folder, MEDIA_DIR));
+      } catch (error) {
+        await this.forget(id); // or a project that nobody can see would keep the name
+        await rm(join(stateFolder, MANIFEST_FILE), { force: true });
+        for (const made of [stateFolder, folder]) await rmdir(made).catch(() => {});
+        throw error;
+      }
       return project;
     });
   }
@@ -98,7 +111,12 @@ export class ProjectIndex {
       if (basename(folder) === name) return project;
       const manifest = { ...project.manifest, folder: basename(folder), movedFrom };
       await this.save({ ...project, folder, manifest });
-      if (await isThere(project.folder)) await rename(project.folder, folder);
+      try {
+        if (await isThere(project.folder)) await rename(project.folder, folder);
+      } catch (error) {
+        await this.save(project); // or it would keep a name that it hasn't got
+        throw error;
+      }
       return this.#finishMove({ ...project, folder, manifest });
     });
   }
@@ -117,7 +135,7 @@ export class ProjectIndex {
       project.manifest.media = [];
       await this.save(project); // first, or the new folder would say that every asset was deleted
     }
-    await mkdir(join(project.folder, MEDIA_DIR), { recursive: true });
+    await makeFolders(join(project.folder, MEDIA_DIR));
     return realpath(project.folder);
   }
 
@@ -126,6 +144,21 @@ export class ProjectIndex {
     await writeManifest(project.stateFolder, project.manifest);
     await this.#settled();
     this.#projects.set(project.id, project);
+  }
+
+  /** Removes a project with its folder. What a killed process leaves of it goes at the next start. */
+  async remove(project: Project) {
+    const { id, folder, stateFolder } = project;
+    const leaving = `${stateFolder}.${this.#needs.now()}${LEAVING}`;
+    await rename(stateFolder, leaving);
+    try {
+      if (await isThere(folder)) await this.#needs.trash(folder);
+    } catch (error) {
+      await rename(leaving, stateFolder);
+      throw error;
+    }
+    await this.forget(id);
+    await this.#clear(leaving);
   }
 
   async forget(id: string) {
@@ -156,6 +189,32 @@ export class ProjectIndex {
     return { ...project, manifest };
   }
 
+  /** The manifest goes first: as long as it is there, the project's folder may be, too. */
+  async #clear(leaving: string) {
+    await rm(join(leaving, MANIFEST_FILE), { force: true });
+    await rm(leaving, { recursive: true, force: true });
+  }
+
+  async #clearLeaving() {
+    const { dataRoot, root, trash, log } = this.#needs;
+    for (const name of await namesIn(dataRoot)) {
+      if (!name.endsWith(LEAVING)) continue;
+      const stateFolder = join(dataRoot, name);
+      try {
+        const manifest = await manifestAt(stateFolder);
+        if (manifest?.folder !== undefined) {
+          const { id } = manifest;
+          const at = { id, folder: join(root, manifest.folder), stateFolder, manifest };
+          const { folder } = await this.#finishMove(at);
+          if (await isThere(join(folder, MEDIA_DIR))) await trash(folder);
+        }
+        await this.#clear(stateFolder);
+      } catch (error) {
+        log(`a removed project is still in ${stateFolder}: ${(error as Error).message}`);
+      }
+    }
+  }
+
   #freeFolder(id: string, title: unknown, own?: string): Promise<string> {
     const name = folderSegment(typeof title === "string" ? title : "", "project");
     const others = [...this.#projects.values()].filter((project) => project.id !== id);
@@ -178,6 +237,8 @@ export class ProjectIndex {
   }
 
   async #rescan(): Promise<string[]> {
+    if (!this.#isCleared) await this.#clearLeaving();
+    this.#isCleared = true;
     await migrateLegacy(this.#needs).catch((error: Error) =>
       this.#needs.log(`legacy projects were not moved into app data: ${error.message}`),
     );

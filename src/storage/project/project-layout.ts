@@ -1,6 +1,7 @@
-import { lstat, mkdir, realpath, stat } from "node:fs/promises";
+import { lstat, realpath, stat } from "node:fs/promises";
 import { dirname, join, relative, sep } from "node:path";
 import { folderSegment, nameIn } from "../../platform/files/file-names.ts";
+import { makeFolders } from "../../platform/files/new-files.ts";
 import { nullIfGone } from "../../platform/files/read-files.ts";
 
 /** The creator's own files, links to originals and copies; its sub-folders are the media groups. */
@@ -100,7 +101,7 @@ export async function placeOf(folder: string, path: string): Promise<string> {
 export async function makeFolder(folder: string, path: string): Promise<string> {
   await stat(folder);
   const place = await placeOf(folder, path);
-  await mkdir(place, { recursive: true });
+  await makeFolders(place);
   return place;
 }
 

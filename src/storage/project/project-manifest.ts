@@ -21,6 +21,8 @@ const MediaEntry = z
     /** The file's name as last seen: another one in `path` was given outside. */
     name: z.string().transform(nfc).catch(""),
     label: z.string().catch(""),
+    /** The label before its file got another name, until a stored timeline has the new one. */
+    labelBefore: z.string().optional().catch(undefined),
     sig: z.string(),
     /** Links only: where the creator's file lies. */
     original: z.string().optional().catch(undefined),
@@ -38,9 +40,9 @@ const MediaEntry = z
     addedAt: z.number().catch(0),
     /** No longer of the project, though the file stays. */
     hidden: z.literal(true).optional().catch(undefined),
-    /** Not yet taken up by the editor. */
+    /** No stored timeline has taken it up yet. */
     confirmed: z.literal(false).optional().catch(undefined),
-    /** Not yet taken up, and the creator's: it came into the folder from outside. */
+    /** The same, and it came into the folder from outside: it stays, to be found again. */
     found: z.literal(true).optional().catch(undefined),
   })
   .refine((entry) => entry.kind !== "link" || entry.original !== undefined);

@@ -10,7 +10,7 @@ import type { Project } from "./project-manifest.ts";
 
 export const TIMELINE_FILE = "timeline.json";
 export const LISTING_FILE = "listing.json";
-const TRANSCRIPTS_DIR = "transcripts";
+export const TRANSCRIPTS_DIR = "transcripts";
 const OLD_CAPTIONS_FILE = "captions.json";
 const FILES_AT_ONCE = 8;
 

@@ -1,4 +1,4 @@
-import { readFile } from "node:fs/promises";
+import { readFile, rename } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { isRecord } from "../../core/payloads/fields.ts";
@@ -12,6 +12,7 @@ import {
   store,
   TIMELINE_FILE,
   type Timeline,
+  TRANSCRIPTS_DIR,
   withoutRetired,
 } from "./project-parts.ts";
 
@@ -20,6 +21,8 @@ const UNREADABLE_SETTLE_MS = 300;
 type Needs = {
   /** Answers the timeline with what changed in the project's folder; the same one if nothing did. */
   tidy: (timeline: Timeline) => Promise<Timeline>;
+  /** Hears of the earlier timeline that is about to take the place of a damaged one. */
+  goBack: (timeline: Timeline) => Promise<void>;
   /** Hears that the timeline is stored with what `tidy` added. */
   stored: (timeline: Timeline) => Promise<void>;
   log: (line: string) => void;
@@ -67,7 +70,8 @@ async function recoverTimeline(
   const bytes = await readFile(file).catch(nullIfGone);
   if (!bytes || isRecord(parse(bytes.toString()))) return readTimeline(project, needs, true);
 
-  const keptAs = `timeline.unreadable-${needs.now()}.json`;
+  const mark = `unreadable-${needs.now()}`;
+  const keptAs = `timeline.${mark}.json`;
   await writeFileWhole(join(project.stateFolder, keptAs), bytes);
   const history = join(project.stateFolder, HISTORY_DIR);
   const newest = (await listCheckpoints(history)).at(-1);
@@ -77,6 +81,9 @@ async function recoverTimeline(
     needs.log(`${what} cannot be read and has no earlier version; it is kept as ${keptAs}`);
     return unreadable;
   }
+  const transcripts = join(project.stateFolder, TRANSCRIPTS_DIR);
+  await rename(transcripts, `${transcripts}.${mark}`).catch(nullIfGone); // they may be newer
+  await needs.goBack(timeline);
   await store(project, splitTimeline(timeline), needs.log);
   const outcome = "and the project opens at its last kept version";
   needs.log(`${what} could not be read; it is kept as ${keptAs} ${outcome}`);
