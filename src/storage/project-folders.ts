@@ -56,6 +56,7 @@ import { removeMade } from "./project-media/media-links.ts";
 import { copiesIn, mediaUsedBy, originalsIn } from "./project-media/media-lookups.ts";
 import { NoteKeeper } from "./project-media/note-keeper.ts";
 import { leaveUnlisted, takeUp, tidy } from "./project-media/tidy-project.ts";
+import { panelEntries } from "./project-media/wanted-media.ts";
 
 export const PROJECT_PARTS = ProjectPartRef.shape.part.options;
 const MAX_PART_BYTES = 16 * 1024 * 1024;
@@ -89,6 +90,8 @@ export class ProjectFolders {
   #serial = queueByKey();
   /** The signatures of the media that each project wants and that aren't on this computer yet. */
   #awaited = new Map<string, Set<string>>();
+  /** The assets that each project's editor still lists although their files have gone. */
+  #unheard = new Map<string, string[]>();
 
   constructor(options: Options) {
     const { root, dataRoot, trash, log, sidecars, now = Date.now } = options;
@@ -167,6 +170,7 @@ export class ProjectFolders {
       if (!project) return;
       await this.#index.remove(project);
       this.#awaited.delete(id);
+      this.#unheard.delete(id);
     };
     await this.#notes.hold(id, () => this.#serial(id, job));
   }
@@ -357,6 +361,12 @@ export class ProjectFolders {
       // The folder may be in use, or its volume full or away: the work is stored all the same.
       await store(project, split, this.#log, text);
     }
+    const removed = new Set(titled.manifest.removed);
+    const listed = panelEntries(timeline).map(({ assetId }) => assetId);
+    this.#unheard.set(
+      project.id,
+      listed.filter((assetId) => removed.has(assetId)),
+    );
     await this.#takeUp(titled, timeline);
   }
 
@@ -378,6 +388,7 @@ export class ProjectFolders {
       await this.#index.save(project);
     };
     const { now } = this.#sources;
+    this.#unheard.delete(project.id);
     return readTimeline(project, { tidy: open, goBack, stored, log: this.#log, now });
   }
 
@@ -426,6 +437,7 @@ export class ProjectFolders {
       save,
       made: [],
       awaited: new Set(),
+      unheard: this.#unheard.get(project.id) ?? [],
       failures: [],
     };
     let result: T;

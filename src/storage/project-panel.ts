@@ -42,7 +42,7 @@ export function createPanel(projects: ProjectFolders) {
         const look = await follow(deps, true);
         const renamed = namesFromFinder(book);
         const content = await takeNewContent(look, deps);
-        const removed = [...look.removed, ...content.removed];
+        const removed = [...new Set([...look.removed, ...content.removed, ...deps.unheard])];
         return {
           ...(await panelView(deps, look.seen)),
           ...(content.added.length && { added: content.added }),

@@ -1,7 +1,7 @@
 import { stat } from "node:fs/promises";
 import { join } from "node:path";
 import { scoped } from "../core/log.ts";
-import { removeUnfinished } from "../platform/files/write-file.ts";
+import { removeUnfinished } from "../platform/files/unfinished.ts";
 import { folder } from "../platform/identity.ts";
 import { trash } from "../platform/system.ts";
 import { ffprobePath } from "../shell/app-tools.ts";

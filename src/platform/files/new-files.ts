@@ -1,7 +1,8 @@
 import { constants } from "node:fs";
-import { copyFile, mkdir, open, rename, rm, stat } from "node:fs/promises";
+import { copyFile, mkdir, rename, rm, stat } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { freeName } from "./file-names.ts";
+import { claimName } from "./unfinished.ts";
 import { buildFile } from "./write-file.ts";
 
 /** Makes a folder and those that it needs around it. Unlike Node.js, it says when a disk is read-only. */
@@ -19,8 +20,7 @@ export async function makeFolders(path: string): Promise<void> {
 
 /** Moves a file to a place where nothing is. A plain rename would replace what came there meanwhile. */
 export async function moveToNew(from: string, to: string) {
-  const claim = await open(to, "wx");
-  await claim.close();
+  await claimName(to);
   try {
     await rename(from, to);
   } catch (error) {

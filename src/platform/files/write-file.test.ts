@@ -5,7 +5,9 @@ import { dirname, join } from "node:path";
 import { test } from "node:test";
 import { killedAt } from "../../../tests/killed-at.ts";
 import { smallDisk } from "../../../tests/small-disk.ts";
-import { removeUnfinished, writeFileWhole } from "./write-file.ts";
+import { moveToNew } from "./new-files.ts";
+import { removeUnfinished } from "./unfinished.ts";
+import { writeFileWhole } from "./write-file.ts";
 
 test("of writes at the same time the last one stays, and a reader sees whole texts", async () => {
   await using temp = await mkdtempDisposable(join(tmpdir(), "tavren-write-"));
@@ -31,12 +33,13 @@ test("what killed processes had begun is cleared, and nothing else", async () =>
   const file = join(temp.path, "docs", "notes.md");
   await mkdir(dirname(file));
   await killedAt(2, () => writeFileWhole(file, "killed before it is renamed"));
+  await killedAt(2, () => moveToNew(temp.path, file));
   const others = [".hidden.tmp", "film.12345678.tmp", ".notes.md.tmp"];
   for (const name of others) await writeFile(join(temp.path, "docs", name), "");
-  assert.equal((await readdir(dirname(file))).length, 4);
+  assert.equal((await readdir(dirname(file))).length, 5);
   await removeUnfinished(temp.path, Date.now() + 1000, false);
   await removeUnfinished(temp.path, Date.now() - 60_000);
-  assert.equal((await readdir(dirname(file))).length, 4);
+  assert.equal((await readdir(dirname(file))).length, 5);
   await removeUnfinished(temp.path, Date.now() + 1000);
   assert.deepEqual((await readdir(dirname(file))).sort(), others.sort());
 });

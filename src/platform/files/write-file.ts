@@ -1,25 +1,9 @@
-import { randomBytes } from "node:crypto";
 import { renameSync, rmSync, writeFileSync } from "node:fs";
-import { lstat, readdir, rename, rm, writeFile } from "node:fs/promises";
-import { basename, dirname, join } from "node:path";
+import { rename, rm, writeFile } from "node:fs/promises";
 import { queueByKey } from "../queue.ts";
-import { sliceUtf16Safe } from "./file-names.ts";
-
-const READABLE_LENGTH = 40;
-/** A new file may seem a little older than it is: the clocks of disks are coarse. */
-const CLOCK_SLACK_MS = 100;
-const UNFINISHED = /^\..*\.[0-9a-f]{8}\.tmp$/s;
+import { placeBeside } from "./unfinished.ts";
 
 const inTurn = queueByKey();
-
-/**
- * Where a file is made before it takes its place. The name is hidden, so that nobody takes it for a
- * file of the creator's, and short: with a suffix, a long one would be too long for the disk.
- */
-function placeBeside(path: string): string {
-  const readable = sliceUtf16Safe(basename(path), READABLE_LENGTH);
-  return join(dirname(path), `.${readable}.${randomBytes(4).toString("hex")}.tmp`);
-}
 
 /** Lets `build` make a file beside its place and then `put`s it there, so that it appears whole. */
 export async function buildFile(
@@ -58,22 +42,5 @@ export function writeFileWholeNow(path: string, data: string) {
   } catch (error) {
     rmSync(part, { force: true });
     throw error;
-  }
-}
-
-/**
- * Removes the files that were begun in a folder before `time` and never took their place, as a killed
- * process leaves them. `below` says whether to look into its folders, too.
- */
-export async function removeUnfinished(folder: string, time: number, below = true) {
-  for (const entry of await readdir(folder, { withFileTypes: true }).catch(() => [])) {
-    const path = join(folder, entry.name);
-    if (entry.isDirectory()) {
-      if (below) await removeUnfinished(path, time);
-    } else if (UNFINISHED.test(entry.name)) {
-      const found = await lstat(path).catch(() => null);
-      if (found && found.ctimeMs < time - CLOCK_SLACK_MS)
-        await rm(path, { force: true }).catch(() => {});
-    }
   }
 }

@@ -1,4 +1,4 @@
-import { lstat, rename, rm, stat } from "node:fs/promises";
+import { lstat, rename, stat } from "node:fs/promises";
 import { basename, dirname, extname, join, parse } from "node:path";
 import type {
   DocumentVersion,
@@ -266,8 +266,6 @@ export class ProjectDocuments {
         const [former, next] = [await findDocument(folder, from), await findDocument(folder, to)];
         if (next?.entry && !former?.entry) await moveHistory(history, from, to);
         else await noteMove(history, from, null);
-        // The new name was only claimed.
-        if (former?.entry && next?.entry?.size === 0) await rm(next.file);
       }
       this.#settled.add(id);
     } catch (error) {

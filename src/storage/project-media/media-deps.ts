@@ -47,6 +47,8 @@ export type MediaDeps = MediaSources &
     save: () => Promise<void>;
     /** The signatures of media that aren't on this computer yet. */
     awaited: Set<string>;
+    /** The assets that the editor listed in its last save although their files had gone. */
+    unheard: string[];
     /** What went wrong with single media. */
     failures: unknown[];
   };

@@ -13,7 +13,7 @@ import {
   SETTLED_MS,
   STAT_BATCH,
 } from "../project/project-layout.ts";
-import type { MediaEntry } from "../project/project-manifest.ts";
+import type { MediaBook, MediaEntry } from "../project/project-manifest.ts";
 import { forget } from "./media-book.ts";
 import type { MediaDeps } from "./media-deps.ts";
 import { lookAt, type WalkItem, walkMedia } from "./media-walk.ts";
@@ -83,6 +83,15 @@ export async function follow({ folder, book, now }: MediaDeps, thorough = false)
   }
   forget(book, removed);
   return { lookedAt, seen, removed, replaced, vanished };
+}
+
+/** What the creator removed stays hidden, but not a file that came in its place since. */
+export function showAgain({ seen }: Pick<Look, "seen">, book: MediaBook) {
+  const isAnother = ({ entryIno, addedAt }: MediaEntry, file?: Stats | null) =>
+    file && file.ino !== entryIno && file.birthtimeMs > addedAt + BIRTH_SLACK_MS;
+  book.media = book.media.filter(
+    (entry) => !entry.hidden || !isAnother(entry, seen.get(entry)?.file),
+  );
 }
 
 /** Drops the assets whose files had got new content when they were `seen`: that is another asset. */

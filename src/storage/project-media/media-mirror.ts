@@ -22,7 +22,8 @@ export async function arrive(
   const isInside = original !== null && isWithin(deps.folder, original.path);
   if (isInside) {
     const noted = await noteInside(wanted, original.path, deps);
-    if (noted || !wanted.inIndex) return noted;
+    const isTaken = deps.book.media.some(({ path, hidden }) => path === noted?.path && !hidden);
+    if (!wanted.inIndex || (noted && !isTaken)) return noted;
   }
   let entry: MediaEntry;
   if (original && wanted.inIndex && (isInside || deps.linkable(original.path))) {

@@ -6,7 +6,7 @@ import { noteSwaps, settleSwaps } from "./asset-swaps.ts";
 import { keepsFile, namesFromFinder } from "./media-book.ts";
 import type { MediaDeps } from "./media-deps.ts";
 import { type Claims, findDrops } from "./media-drops.ts";
-import { follow, type Look, rewritten } from "./media-follow.ts";
+import { follow, type Look, rewritten, showAgain } from "./media-follow.ts";
 import { repoint } from "./media-links.ts";
 import { mirror, prune } from "./media-mirror.ts";
 import { panelEntries, type WantedMedia, wantedOf } from "./wanted-media.ts";
@@ -101,6 +101,7 @@ async function takeChanges(
 /** Makes assets of new files and of files that got new content. `removed` are the assets they were. */
 export async function takeNewContent(look: Look, deps: MediaDeps, claims?: Claims) {
   const { book } = deps;
+  showAgain(look, book);
   const changed = await rewritten(look, deps);
   const added = await findDrops(look.seen, deps, claims);
   // A file copied to its new place has another inode, but the same content.

@@ -1,0 +1,123 @@
+import assert from "node:assert/strict";
+import { mkdirSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { test } from "node:test";
+import { setTimeout as sleep } from "node:timers/promises";
+import { killedAnywhere } from "../../tests/killed-at.ts";
+import { type Listed, lightStudio } from "../../tests/light-studio.ts";
+
+type Studio = Awaited<ReturnType<typeof lightStudio>>;
+
+/** A project with a linked film and one of the creator's own; another has just come into its folder. */
+async function withFilms() {
+  const at = await lightStudio();
+  const red = await at.original("red.mp4");
+  await at.save([red]);
+  at.film(join(at.media, "lake.mp4"));
+  const { assets } = await at.open();
+  await at.save(assets, ["red.mp4"]);
+  at.film(join(at.media, "new.mp4"));
+  return { at, assets };
+}
+
+const jobs: Record<string, (at: Studio, assets: Listed[]) => Promise<unknown>> = {
+  async "lists a film that the panel found"(at, assets) {
+    const added = (await at.panel.panel("trip"))?.added ?? [];
+    await at.save([...added, ...assets], ["red.mp4"]);
+  },
+  "opens the project": (at) => at.open(),
+  "renames a file": (at) => at.panel.renameFile("trip", "media/lake.mp4", "sea"),
+  "moves files": (at) =>
+    at.panel.moveFiles("trip", ["media/lake.mp4", "media/red.mp4"], "media/Day"),
+  "gives an asset another label": (at, assets) =>
+    at.save(assets.map((one) => ({ ...one, label: `${one.label} 2.mp4` }))),
+};
+for (const [what, job] of Object.entries(jobs)) {
+  test(`killed at any moment while it ${what}, the studio still has every film`, async () => {
+    await killedAnywhere(
+      withFilms,
+      ({ at, assets }) => job(at, assets),
+      async ({ at }) => {
+        await using _ = at;
+        await at.restart();
+        const { assets, files } = await at.openWhole();
+        assert.equal(assets.length, 3);
+        const names = files.map(({ name }) => name).sort();
+        assert.deepEqual(assets.map(({ label }) => label).sort(), names);
+      },
+    );
+  });
+}
+
+test("an editor that saves what it knew earlier undoes nothing", async () => {
+  const { at, assets } = await withFilms();
+  await using _ = at;
+  await at.panel.renameFile("trip", "media/lake.mp4", "sea");
+  at.bin(join(at.media, "red.mp4"));
+  await at.save(assets);
+  const news = await at.panel.panel("trip");
+  assert.deepEqual(news?.removed, ["red.mp4"]);
+  const { assets: opened } = await at.openWhole();
+  assert.deepEqual(opened.map(({ label }) => label).sort(), ["new.mp4", "sea.mp4"]);
+});
+
+test("a render that is made again under its name takes the place of the former", async () => {
+  const { at } = await withFilms();
+  await using _ = at;
+  const renders = join(at.media, "../renders");
+  mkdirSync(renders);
+  at.film(join(renders, "cut.mp4"));
+  const former = (await at.openWhole()).assets.find(({ label }) => label === "cut.mp4");
+  await at.save((await at.open()).assets, [String(former?.assetId)]);
+  for (const _ of [1, 2]) {
+    at.bin(join(renders, "cut.mp4"));
+    at.film(join(renders, "cut.mp4"));
+    const { assets, replaced } = await at.openWhole();
+    const next = assets.find(({ label }) => label === "cut.mp4");
+    assert.notEqual(next?.contentSig, former?.contentSig);
+    assert.deepEqual(replaced, [{ from: former?.assetId, to: next?.assetId }]);
+  }
+});
+
+test("a film that the creator removed can come back, and so can its name", async () => {
+  const { at } = await withFilms();
+  await using _ = at;
+  const lake = join(at.media, "lake.mp4");
+  const text = readFileSync(lake, "utf8");
+  for (const next of [text, "another film"]) {
+    await at.panel.removeFiles("trip", ["media/lake.mp4"], []);
+    assert.equal((await at.openWhole()).assets.length, 2);
+    at.bin(lake);
+    await sleep(1100); // the clocks of disks are coarse
+    at.film(lake, next);
+    const { files } = await at.openWhole();
+    assert.ok(
+      files.some(({ name }) => name === "lake.mp4"),
+      next,
+    );
+  }
+});
+
+test("two assets of one content have a file each", async () => {
+  const { at, assets } = await withFilms();
+  await using _ = at;
+  const twins = assets.map((one) => ({ ...one, assetId: `${one.assetId} again` }));
+  await at.save([...assets, ...twins]);
+  const opened = await at.openWhole();
+  assert.equal(opened.assets.length, 5);
+  assert.equal(new Set(opened.files.map(({ path }) => path)).size, 5);
+});
+
+test("a film that was restored from a backup and renamed keeps its clips", async () => {
+  const { at, assets } = await withFilms();
+  await using _ = at;
+  const lake = assets.find(({ label }) => label === "lake.mp4");
+  await at.save(assets, [String(lake?.assetId)]);
+  const text = readFileSync(join(at.media, "lake.mp4"), "utf8");
+  at.bin(join(at.media, "lake.mp4"));
+  at.film(join(at.media, "sea.mp4"), text);
+  const opened = await at.openWhole();
+  const sea = opened.assets.find(({ label }) => label === "sea.mp4");
+  const to = opened.replaced.find(({ from }) => from === lake?.assetId)?.to ?? lake?.assetId;
+  assert.equal(sea?.assetId, to);
+});

@@ -1,0 +1,100 @@
+import assert from "node:assert/strict";
+import { mkdirSync, readdirSync, renameSync, utimesSync, writeFileSync } from "node:fs";
+import { mkdtempDisposable, rename, stat } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { removeUnfinished } from "../src/platform/files/unfinished.ts";
+import { LocalMediaRegistry } from "../src/storage/media/media-registry.ts";
+import { ProjectFolders } from "../src/storage/project-folders.ts";
+import { createPanel } from "../src/storage/project-panel.ts";
+
+export type Listed = { assetId: string; contentSig: string; label: string };
+
+/** A creator's computer with one project, whose films are short texts: ready in milliseconds. */
+export async function lightStudio() {
+  const temp = await mkdtempDisposable(join(tmpdir(), "tavren-light-"));
+  const at = (...path: string[]) => join(temp.path, ...path);
+  const media = at("Videos", "Trip", "media");
+  for (const made of ["outside", "bin"]) mkdirSync(at(made));
+  const clock = { laterMs: 0 };
+  let films = 0;
+  let binned = 0;
+
+  const start = () => {
+    const registry = new LocalMediaRegistry(at("local-media.json"));
+    const projects = new ProjectFolders({
+      root: at("Videos"),
+      dataRoot: at("projects"),
+      async original(sig) {
+        const path = (await registry.originalBySig(sig, false))?.path;
+        return path === undefined ? null : { ...(await stat(path)), path };
+      },
+      async register(path) {
+        const { contentSig = "", mime, size } = await registry.register(path);
+        return { contentSig, mime, size };
+      },
+      trash: (path) => rename(path, at("bin", `${++binned}`)),
+      log: () => {},
+      now: () => Date.now() + clock.laterMs,
+    });
+    return { registry, projects, panel: createPanel(projects) };
+  };
+  let run = start();
+
+  return {
+    media,
+    clock,
+    get panel() {
+      return run.panel;
+    },
+    /** The next run of the application. */
+    async restart() {
+      await run.registry.flush();
+      await removeUnfinished(temp.path, Date.now() + 1000);
+      run = start();
+    },
+    /** A film that nobody has changed for a while. */
+    film(path: string, text = `film ${++films}`) {
+      writeFileSync(path, text);
+      const changedSec = Date.now() / 1000 - 60 - ++films;
+      utimesSync(path, changedSec, changedSec);
+    },
+    /** A film outside of the project, as the editor lists it. */
+    async original(name: string): Promise<Listed> {
+      this.film(at("outside", name));
+      const { contentSig = "" } = await run.registry.register(at("outside", name));
+      return { assetId: name, contentSig, label: name };
+    },
+    /** The creator deletes a file: its inode isn't free as long as it lies in the bin. */
+    bin: (file: string) => renameSync(file, at("bin", `${++binned}`)),
+    files: () =>
+      readdirSync(media, { withFileTypes: true, recursive: true })
+        .filter((one) => !one.isDirectory() && !one.name.startsWith("."))
+        .map((one) => join(one.parentPath, one.name)),
+    sigOf: async (file: string) => (await run.registry.register(file)).contentSig ?? "",
+
+    save(localAssets: Listed[], clips: string[] = []) {
+      const comp = { clips: clips.map((assetId) => ({ assetId })) };
+      const timeline = { title: "Trip", comp, context: { localAssets } };
+      return run.projects.write("trip", "project", JSON.stringify(timeline));
+    },
+    async open(): Promise<{ assets: Listed[]; clips: string[] }> {
+      const { comp, context } = JSON.parse(String(await run.projects.read("trip", "project")));
+      return { assets: context.localAssets, clips: comp.clips.map((one: Listed) => one.assetId) };
+    },
+    /** Opens the project. What it lists must be what its folder shows, each film once. */
+    async openWhole() {
+      const opened = await this.open();
+      const panel = await run.panel.panel("trip");
+      assert.ok(panel && !panel.added && !panel.renamed && !panel.removed);
+      const { files, replaced = [] } = panel;
+      assert.deepEqual(
+        files.map(({ assetId, sig }) => `${assetId} ${sig}`).sort(),
+        opened.assets.map(({ assetId, contentSig }) => `${assetId} ${contentSig}`).sort(),
+      );
+      assert.deepEqual(await this.open(), opened);
+      return { ...opened, files, replaced };
+    },
+    [Symbol.asyncDispose]: () => temp.remove(),
+  };
+}
