@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { mkdirSync, readdirSync, renameSync, utimesSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, renameSync, utimesSync, writeFileSync } from "node:fs";
 import { mkdtempDisposable, rename, stat } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -10,13 +10,17 @@ import { createPanel } from "../src/storage/project-panel.ts";
 
 export type Listed = { assetId: string; contentSig: string; label: string };
 
+/** In memory where that is possible: thousands of writes need not wait for a disk. */
+const PLACE = existsSync("/dev/shm") ? "/dev/shm" : tmpdir();
+
 /** A creator's computer with one project, whose films are short texts: ready in milliseconds. */
 export async function lightStudio() {
-  const temp = await mkdtempDisposable(join(tmpdir(), "tavren-light-"));
+  const temp = await mkdtempDisposable(join(PLACE, "tavren-light-"));
   const at = (...path: string[]) => join(temp.path, ...path);
   const media = at("Videos", "Trip", "media");
   for (const made of ["outside", "bin"]) mkdirSync(at(made));
   const clock = { laterMs: 0 };
+  const originals = new Set<string>();
   let films = 0;
   let binned = 0;
 
@@ -63,6 +67,7 @@ export async function lightStudio() {
     async original(name: string): Promise<Listed> {
       this.film(at("outside", name));
       const { contentSig = "" } = await run.registry.register(at("outside", name));
+      originals.add(contentSig);
       return { assetId: name, contentSig, label: name };
     },
     /** The creator deletes a file: its inode isn't free as long as it lies in the bin. */
@@ -88,13 +93,22 @@ export async function lightStudio() {
       const panel = await run.panel.panel("trip");
       assert.ok(panel && !panel.added && !panel.renamed && !panel.removed);
       const { files, replaced = [] } = panel;
-      assert.deepEqual(
-        files.map(({ assetId, sig }) => `${assetId} ${sig}`).sort(),
-        opened.assets.map(({ assetId, contentSig }) => `${assetId} ${contentSig}`).sort(),
-      );
+      const listed = new Map(opened.assets.map((one) => [one.assetId, one.contentSig]));
+      for (const { path, assetId, sig } of files) {
+        assert.equal(listed.get(String(assetId)), sig ?? "none", `${path} is no asset's file`);
+        listed.delete(String(assetId));
+      }
+      // Only what is nowhere else can lack a file. The second asset of a film may do without its own.
+      const there = new Set(files.map(({ sig }) => sig));
+      for (const [assetId, sig] of listed) {
+        assert.ok(!originals.has(sig) || there.has(sig), `${assetId} has no file`);
+      }
       assert.deepEqual(await this.open(), opened);
       return { ...opened, files, replaced };
     },
-    [Symbol.asyncDispose]: () => temp.remove(),
+    async [Symbol.asyncDispose]() {
+      await run.registry.flush();
+      await temp.remove();
+    },
   };
 }

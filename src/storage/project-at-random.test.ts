@@ -1,0 +1,157 @@
+import assert from "node:assert/strict";
+import { existsSync, mkdirSync, readFileSync, renameSync } from "node:fs";
+import { basename, join } from "node:path";
+import { test } from "node:test";
+import { killedAt } from "../../tests/killed-at.ts";
+import { type Listed, lightStudio } from "../../tests/light-studio.ts";
+
+// To look for faults: SEED=1000 SEQUENCES=300 node src/storage/project-at-random.test.ts
+const SEQUENCES = Number(process.env.SEQUENCES ?? 10);
+const FIRST = Number(process.env.SEED ?? 1);
+const STEPS = 25;
+
+/** The same numbers for the same seed. */
+function numbers(seed: number) {
+  let state = seed * 7919;
+  return (below: number) => {
+    state = (Math.imul(state, 1103515245) + 12345) >>> 0;
+    return (state >>> 8) % below;
+  };
+}
+
+/** A creator does odd things in the project, in its folder and in its editor, which now and then saves. */
+async function sequence(seed: number, done: string[]) {
+  await using at = await lightStudio();
+  const upTo = numbers(seed);
+  const pick = <T>(items: T[]) => items[upTo(items.length || 1)];
+  let count = 0;
+  let listed: Listed[] = [];
+  let earlier = listed;
+  let clips: string[] = [];
+  /** The content that the creator took out of the project: it may be hidden. */
+  const dismissed = new Set<string>();
+  const list = (next: Listed[]) => {
+    for (const one of listed) if (!next.includes(one)) dismissed.add(one.contentSig);
+    listed = next;
+  };
+  const panelPath = (file: string) => `media${file.slice(at.media.length)}`;
+  const withFile = (job: (file: string) => unknown) => () => {
+    const file = pick(at.files());
+    return file && job(file);
+  };
+  const open = async () => {
+    ({ assets: listed, clips } = await at.open());
+  };
+
+  const steps: Record<string, () => unknown> = {
+    open,
+    save: async () => {
+      await at.save(listed, clips);
+      earlier = listed;
+    },
+    undo: () => list(earlier),
+    import: async () => list([...listed, await at.original(`film ${++count}.mp4`)]),
+    "import again": withFile(async (file) => {
+      const contentSig = await at.sigOf(file).catch(() => "");
+      if (!contentSig) return; // its original has gone
+      listed = [...listed, { assetId: `again ${++count}`, contentSig, label: basename(file) }];
+    }),
+    unlist: () => {
+      const chosen = pick(listed);
+      list(listed.filter((one) => one !== chosen));
+    },
+    relabel: () => {
+      const chosen = pick(listed);
+      const label = `label ${++count}.mp4`;
+      listed = listed.map((one) => (one === chosen ? { ...one, label } : one));
+    },
+    use: () => {
+      clips = [...clips, ...listed.slice(0, 1).map(({ assetId }) => assetId)];
+    },
+    async look() {
+      const { added = [], removed = [], renamed = {} } = (await at.panel.panel("trip")) ?? {};
+      const known = listed.filter(({ assetId }) => !removed.includes(assetId));
+      const isNew = ({ assetId }: Listed) => !known.some((one) => one.assetId === assetId);
+      const named = known.map((one) => ({ ...one, label: renamed[one.assetId] ?? one.label }));
+      listed = [...added.filter(isNew), ...named];
+    },
+    "panel: rename": withFile((file) =>
+      at.panel.renameFile("trip", panelPath(file), `name ${++count}`),
+    ),
+    "panel: move": withFile((file) => at.panel.moveFiles("trip", [panelPath(file)], "media/Night")),
+    "panel: remove": withFile(async (file) => {
+      dismissed.add(await at.sigOf(file).catch(() => ""));
+      const { removed } = await at.panel.removeFiles("trip", [panelPath(file)], []);
+      listed = listed.filter(({ assetId }) => !removed.includes(assetId));
+    }),
+    "folder: new film": () => at.film(join(at.media, `new ${++count}.mp4`)),
+    "folder: copy": withFile((file) => {
+      if (!existsSync(file)) return; // a link whose original has gone
+      at.film(join(at.media, `copy ${++count}.mp4`), readFileSync(file, "utf8"));
+    }),
+    "folder: other content": withFile((file) => {
+      at.bin(file);
+      at.film(file);
+    }),
+    "folder: delete": withFile(at.bin),
+    "folder: rename": withFile((file) => renameSync(file, join(at.media, `other ${++count}.mp4`))),
+    "folder: move": withFile((file) => {
+      mkdirSync(join(at.media, "Day"), { recursive: true });
+      renameSync(file, join(at.media, "Day", `${++count} ${basename(file)}`));
+    }),
+    "a minute passes": () => {
+      at.clock.laterMs += 61_000;
+    },
+    async "killed while it saves"() {
+      await killedAt(1 + upTo(12), () => at.save(listed, clips));
+      await at.restart();
+      await open();
+    },
+    async "killed while it opens"() {
+      await killedAt(1 + upTo(12), open);
+      await at.restart();
+      await open();
+    },
+  };
+
+  await at.save([]);
+  for (const name of [
+    "folder: new film",
+    "folder: new film",
+    "open",
+    "import",
+    "import",
+    "import",
+  ]) {
+    await steps[name]?.();
+  }
+  for (let step = 0; step < STEPS; step++) {
+    const name = String(pick(Object.keys(steps)));
+    done.push(name);
+    await steps[name]?.();
+    if (upTo(4)) continue;
+
+    done.push("CHECK");
+    await steps.look?.();
+    await steps.save?.();
+    const { assets, files } = await at.openWhole();
+    listed = assets;
+    const shown = files.map(({ path }) => path);
+    for (const file of at.files()) {
+      const mayBeHidden = shown.includes(panelPath(file)) || dismissed.has(await at.sigOf(file));
+      assert.ok(mayBeHidden, `${basename(file)} is hidden`);
+    }
+  }
+}
+
+test("whatever a creator does in whatever order, folder and project agree", async () => {
+  for (let seed = FIRST; seed < FIRST + SEQUENCES; seed++) {
+    const done: string[] = [];
+    try {
+      await sequence(seed, done);
+    } catch (error) {
+      const { message } = error as Error;
+      throw new Error(`seed ${seed}: ${done.join(", ")}: ${message}`, { cause: error });
+    }
+  }
+});
