@@ -26,3 +26,12 @@ export function hands(studio: Studio, part: string) {
         (${inPart(selector)})`),
   };
 }
+
+/** Makes a project on the plain editor page, which then has it open. */
+export async function makeProject(studio: Studio, title: string) {
+  await studio.until("document.querySelectorAll('section').length > 0");
+  await studio.run(`{
+    document.querySelector("[name=title]").value = ${JSON.stringify(title)};
+    document.querySelector("form button").click();
+  }`);
+}

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import test from "node:test";
 import { fileURLToPath } from "node:url";
 import type { StandIn } from "../tests/agent/agent.ts";
-import { hands } from "../tests/hands.ts";
+import { hands, makeProject } from "../tests/hands.ts";
 import { home } from "../tests/own-home.ts";
 import { programsFor, until } from "../tests/processes.ts";
 import { Studio } from "../tests/studio.ts";
@@ -33,11 +33,7 @@ test("a creator makes a film with an agent, over a reload, a crash and a new sta
       await type("message", lines.join("\n"));
       await click("[value=send]");
     };
-    await studio.until("document.querySelectorAll('section').length > 0");
-    await studio.run(`{
-      document.querySelector("[name=title]").value = "Harbour";
-      document.querySelector("form button").click();
-    }`);
+    await makeProject(studio, "Harbour");
     await studio.until("document.querySelector('.agents [value=workbuddy]')");
     await type("agent", "workbuddy");
 

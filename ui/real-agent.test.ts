@@ -4,7 +4,7 @@ import { join } from "node:path";
 import test from "node:test";
 import { V3_TOOL_IDS } from "../src/studio/tool-table.ts";
 import { studioHome } from "../tests/agent-programs/studio-home.ts";
-import { hands } from "../tests/hands.ts";
+import { hands, makeProject } from "../tests/hands.ts";
 import { programsFor, until } from "../tests/processes.ts";
 import { startSite } from "../tests/site/site.ts";
 import { Studio } from "../tests/studio.ts";
@@ -20,11 +20,7 @@ test("the real Claude Code works on the open project, and hears what the creator
       await type("message", text);
       await click("[value=send]");
     };
-    await studio.until("document.querySelectorAll('section').length > 0");
-    await studio.run(`{
-      document.querySelector("[name=title]").value = "Harbour";
-      document.querySelector("form button").click();
-    }`);
+    await makeProject(studio, "Harbour");
     await studio.until("document.querySelector('.agents [value=claude]')");
 
     const own =
