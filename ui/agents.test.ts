@@ -71,7 +71,7 @@ test("a creator makes a film with an agent, over a reload, a crash and a new sta
   await using studio = new Studio(home, env);
   const { type, click, press, shows } = hands(studio, ".agents");
   await press("Harbour at night");
-  await type("agent", "workbuddy");
+  await studio.until("document.querySelector('.agents [value=workbuddy]')?.selected");
   await type("message", "say Again");
   await click("[value=send]");
   await shows(".creator", "earlier question");

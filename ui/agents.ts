@@ -34,6 +34,7 @@ function showAgents(studio: NonNullable<typeof agents>) {
   const said = part("output");
 
   let listed: AgentListing[] = [];
+  let wanted = "";
   let projectId = "";
   let sessionId = "";
   let stopServing = () => {};
@@ -57,14 +58,18 @@ function showAgents(studio: NonNullable<typeof agents>) {
   // Choosing an agent and signing in
 
   async function listAgents(fresh = false) {
-    const before = choice.value || localStorage.agent;
     listed = await studio.list({ fresh });
     const options = listed.map(({ id, name, installed }) => {
-      const option = new Option(installed ? name : `${name} (not installed)`, id);
-      option.selected = id === before;
-      return option;
+      return new Option(installed ? name : `${name} (not installed)`, id);
     });
     choice.replaceChildren(...options);
+    choose(wanted);
+  }
+
+  /** The agents may still be looked for. */
+  function choose(agentId: string) {
+    wanted = agentId;
+    if (listed.some(({ id }) => id === agentId)) choice.value = agentId;
     showSetup();
   }
 
@@ -142,7 +147,9 @@ function showAgents(studio: NonNullable<typeof agents>) {
     conversation.hear(event);
     if (event.type !== "state_changed") return;
     showBusy(event.status === "running" || event.status === "awaiting_approval");
-    if (event.status === "closed") sessionId = "";
+    if (event.status !== "closed") return;
+    sessionId = "";
+    said.textContent = event.error ?? "";
   }
 
   async function openSession() {
@@ -174,9 +181,14 @@ function showAgents(studio: NonNullable<typeof agents>) {
     if (!id) return;
     // Before a session opens: an agent asks for its tools first.
     stopServing = studio.serveTools(id, (request) => answerTool(id, request));
-    const [session] = await studio.listSessions(id);
-    if (!session || projectId !== id) return;
-    choice.value = session.agentId;
+    const [[session], [earlier]] = await Promise.all([
+      studio.listSessions(id),
+      studio.conversations(id),
+    ]);
+    if (projectId !== id) return;
+    const agent = session ?? earlier;
+    if (agent) choose(agent.agentId);
+    if (!session) return;
     mode.value = session.mode;
     showBusy(session.status === "running" || session.status === "awaiting_approval");
     await follow(session.sessionId);
@@ -202,8 +214,7 @@ function showAgents(studio: NonNullable<typeof agents>) {
     part<HTMLButtonElement>("[value=send]").click();
   });
   choice.addEventListener("change", () => {
-    localStorage.agent = choice.value;
-    showSetup();
+    choose(choice.value);
     conversation.clear();
     attempt(leaveSession);
   });

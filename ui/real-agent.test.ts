@@ -57,4 +57,14 @@ test("the real Claude Code works on the open project, and hears what the creator
     studio.process.kill("SIGKILL");
   }
   await until(() => programsFor(home).length === 0);
+
+  await using studio = new Studio(join(home, ".config"), { TAVREN_SITE_URL: site.origin });
+  const { type, click, press, shows } = hands(studio, ".agents");
+  await press("Harbour");
+  await studio.until("document.querySelector('.agents [value=claude]')?.selected");
+  relay.steps.push("Welcome back.");
+  await type("message", "Where were we?");
+  await click("[value=send]");
+  await shows(".creator", "Put boats into the notes.");
+  await shows(".agent:last-child", "Welcome back.");
 });
