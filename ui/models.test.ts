@@ -13,7 +13,16 @@ import { Studio } from "../tests/studio.ts";
 
 const SECRET = "0123456789abcdef".repeat(4);
 
-test("a model goes on downloading after the studio was killed", async () => {
+/** A picture whose left half is red, which the made model takes for a person. */
+const CUT_OUT = `(async () => {
+  const [width, height] = [320, 180];
+  const rgba = new Uint8Array(width * height * 4);
+  for (let at = 0; at < rgba.length; at += 4) rgba[at] = (at / 4) % width < width / 2 ? 255 : 0;
+  const matte = await tavrenDesktop.personMatte(rgba, width, height);
+  return matte && [matte.length, matte[10], matte[width - 10]];
+})()`;
+
+test("a model goes on downloading after the studio was killed, and finds the person", async () => {
   await using site = await startSite();
   const host = new ModelHost(site, SECRET);
   const graph = join(home, "person.onnx");
@@ -45,6 +54,7 @@ test("a model goes on downloading after the studio was killed", async () => {
   await click(`${line} button`);
   await shows(line, "installed");
   assert.deepEqual(host.begun, [0, 100]);
+  await studio.until(`(${CUT_OUT}).then((found) => found?.join() === "57600,255,0")`);
   studio.process.kill("SIGINT");
   assert.deepEqual(await studio.ended, [0, null]);
   assert.deepEqual(programsFor(home), []);

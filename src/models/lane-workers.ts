@@ -29,6 +29,9 @@ type Waiting = {
 
 export type AskOptions = { progress?: (fraction: number) => void; signal?: AbortSignal };
 
+/** Hears whether a worker left by itself, or was ended by a fault or the application. */
+export type ExitListener = (how: "idle" | "ended", worker: WorkerProcess) => void;
+
 /** The worker ended because nobody had asked it anything for a while. */
 class EndedIdle extends Error {}
 
@@ -41,7 +44,7 @@ export class LaneWorkers {
   #current: LaneWorker | null = null;
   #leaving = new Set<LaneWorker>();
   #pending = new Map<number, Waiting>();
-  #exitListeners: ((how: "idle" | "ended") => void)[] = [];
+  #exitListeners: ExitListener[] = [];
   #lastId = 0;
   #started = 0;
   #crashes = 0;
@@ -61,8 +64,7 @@ export class LaneWorkers {
     this.#host = host;
   }
 
-  /** Hears how each worker ended. */
-  onExit(listener: (how: "idle" | "ended") => void) {
+  onExit(listener: ExitListener) {
     this.#exitListeners.push(listener);
   }
 
@@ -222,7 +224,7 @@ export class LaneWorkers {
     for (const { worker: asked, reject } of this.#pending.values()) {
       if (asked === worker) reject(isIdle ? new EndedIdle(text) : new Error(text));
     }
-    for (const listener of this.#exitListeners) listener(isIdle ? "idle" : "ended");
+    for (const listener of this.#exitListeners) listener(isIdle ? "idle" : "ended", worker.process);
   }
 
   #crashed(code: number | null) {

@@ -3,7 +3,7 @@ import type { WorkerProcess } from "../platform/worker-process.ts";
 import { configuredFeatures, FEATURE_MODELS, type Feature, installedFeatures } from "./features.ts";
 import type { Answers, Asks } from "./host/kinds.ts";
 import type { ModelHostConfig } from "./lane-protocol.ts";
-import { type AskOptions, LaneWorkers } from "./lane-workers.ts";
+import { type AskOptions, type ExitListener, LaneWorkers } from "./lane-workers.ts";
 import { SharedRuns } from "./shared-runs.ts";
 
 /** What the lanes need of the model store. */
@@ -324,13 +324,12 @@ export class ModelProcess {
     return this.#askOnce("syncSound", { paths }, signal);
   }
 
-  /** A worker that runs, for a page's own port. */
+  /** The lane's worker, which begins if there is none: pages can have a way of their own to it. */
   worker(): Promise<WorkerProcess> {
     return this.#workers.worker();
   }
 
-  /** Hears how each worker of the lane ended. */
-  onExit(listener: (how: "idle" | "ended") => void) {
+  onExit(listener: ExitListener) {
     this.#workers.onExit(listener);
   }
 

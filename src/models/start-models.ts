@@ -1,6 +1,7 @@
 import type { ModelInfo } from "../core/desktop-info.ts";
 import { onShutdown } from "../core/shutdown.ts";
 import type { Feature } from "./features.ts";
+import { registerLanePorts } from "./lane-ports.ts";
 import { createLanes, type Lanes } from "./lanes.ts";
 import { createModelPrefetch, type ModelPrefetch } from "./store/model-prefetch.ts";
 import type { ModelStore } from "./store/model-store.ts";
@@ -18,6 +19,7 @@ export function startModels(store: ModelStore, mayPrefetch: () => boolean): Mode
   const lanes = createLanes(store);
   const prefetch = createModelPrefetch(store, mayPrefetch);
   registerModelStoreIpc(store, prefetch);
+  registerLanePorts(lanes);
   onShutdown("model prefetch", () => prefetch.close());
   onShutdown("model processes", () =>
     Promise.all(Object.values(lanes).map((lane) => lane.shutdown())),

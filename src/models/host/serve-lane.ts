@@ -1,5 +1,7 @@
 import { readdir } from "node:fs/promises";
 import { delimiter, dirname, isAbsolute } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
+import type { SocketPort } from "../../platform/socket-port.ts";
 import { parentPort } from "../../platform/worker-side.ts";
 import type { ModelLaneProtocol, WorkerConfig } from "../lane-protocol.ts";
 import { loadMediaEngine } from "../runtime/media-engine.ts";
@@ -9,6 +11,8 @@ const IDLE_MS = 5 * 60_000;
 const LOOK_EVERY_MS = 30_000;
 const PROGRESS_EVERY_MS = 250;
 const SHUTDOWN_MS = 1500;
+/** How long a page may take to get the last answers of a worker that ends. */
+const FAREWELL_MS = 500;
 
 type Kinds = Record<string, Run<string>>;
 export type MakeKinds = (host: Host) => Kinds;
@@ -43,12 +47,36 @@ export async function serveLane(
   const kinds: Kinds = Object.assign({}, ...makers.map((make) => make(host)));
 
   const running = new Map<number, AbortController>();
+  const pages = new Set<SocketPort>();
   let inHand = 0;
   let lastAsked = Date.now();
   let isLeaving = false;
 
   function leaveIfFree() {
-    if (isLeaving && inHand === 0) process.exit(0);
+    if (isLeaving && inHand === 0) void leave();
+  }
+
+  /** What is asked from now on is asked again elsewhere. */
+  async function leave() {
+    const closed = Array.from(pages, (page) => {
+      page.close();
+      return new Promise<void>((resolve) => {
+        page.onclose = resolve;
+      });
+    });
+    await Promise.race([Promise.all(closed), wait(FAREWELL_MS)]);
+    process.exit(0);
+  }
+
+  /** Pages ask for single answers, which can't be stopped. */
+  async function servePage(page: SocketPort, message: unknown) {
+    const { admitPageRequest } = await import("./page-requests.ts");
+    const request = admitPageRequest(message);
+    const id = (message as { id?: unknown } | null)?.id;
+    if (request) await serve(request, new AbortController(), (told) => page.postMessage(told));
+    else if (typeof id === "number") {
+      page.postMessage({ id, error: "not a request this process takes" });
+    }
   }
 
   async function serve(
@@ -107,8 +135,17 @@ export async function serveLane(
     }
   });
 
-  setInterval(() => {
-    if (inHand === 0 && Date.now() - lastAsked > idleMs) process.exit(0);
+  port.onPort((page) => {
+    lastAsked = Date.now();
+    pages.add(page);
+    page.onclose = () => pages.delete(page);
+    page.onmessage = ({ data }) => void servePage(page, data);
+  });
+
+  const clock = setInterval(() => {
+    if (inHand > 0 || Date.now() - lastAsked <= idleMs) return;
+    clearInterval(clock);
+    void leave();
   }, lookEveryMs);
 }
 
