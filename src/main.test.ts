@@ -1,11 +1,16 @@
 import assert from "node:assert/strict";
-import { readdirSync } from "node:fs";
+import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
-import { setTimeout as wait } from "node:timers/promises";
 import { home } from "../tests/own-home.ts";
-import { programsFor } from "../tests/processes.ts";
+import { programsFor, until } from "../tests/processes.ts";
 import { Studio } from "../tests/studio.ts";
+
+/** The browser writes page storage a moment later. */
+function isKept() {
+  const folder = join(home, "Tavren", "browser", "Default", "Local Storage", "leveldb");
+  return readdirSync(folder).some((name) => readFileSync(join(folder, name)).includes("kept"));
+}
 
 const ready = "document.querySelectorAll('section').length > 0";
 
@@ -21,7 +26,7 @@ test("a studio keeps its language and its page's storage, and leaves nothing run
   await studio.until(`typeof mark === "undefined" && ${ready}`);
   await studio.run("localStorage.kept = 'yes'; tavrenDesktop.setLanguage('ja')");
 
-  await wait(6000); // page storage is written a moment later
+  await until(isKept);
   studio.process.kill("SIGKILL");
   await studio.ended;
   await using again = new Studio(home);

@@ -94,7 +94,7 @@ export class PageNavigation {
   /** A new document is there. One that needed no request has not been judged yet. */
   arrived({ loaderId, url, unreachableUrl }: Protocol.Page.Frame) {
     const isJudged = /^https?:/.test(url) || unreachableUrl !== undefined;
-    if (!isJudged && url !== this.#loading) this.#judge(fromBrowserText(url)).catch(noteGone);
+    if (!isJudged && url !== this.#loading) this.#judge(url, loaderId).catch(noteGone);
     this.#loader = loaderId;
     for (const [id, document] of this.#documents) {
       if (id === loaderId) continue;
@@ -105,10 +105,14 @@ export class PageNavigation {
     this.#mayLeaveNow = false;
   }
 
-  async #judge(url: string) {
-    if (await this.#page.rules.mayNavigate(url)) return;
+  async #judge(url: string, loaderId: string) {
+    if (await this.#page.rules.mayNavigate(fromBrowserText(url))) return;
     const connection = await this.#opened();
-    const { currentIndex, entries } = await connection.call("Page.getNavigationHistory");
+    const history = () => connection.call("Page.getNavigationHistory");
+    const { currentIndex, entries } = await history().catch(async () => {
+      await this.#document(loaderId).promise; // the browser was still changing over to it
+      return history();
+    });
     const before = entries[currentIndex - 1];
     if (!before) return;
     this.#loading = before.url.split("#", 1)[0] ?? "";

@@ -17,6 +17,7 @@ function openWindow() {
 }
 
 let window: Window;
+const onlyPages = { filter: [{ type: "page" }] };
 /** What a page of another site consists of. */
 let framed = "";
 before(() => {
@@ -26,9 +27,10 @@ before(() => {
   });
   defaultSession.schemes.handle("pages", ({ url }) => {
     if (url.endsWith("/away")) return Response.redirect("http://elsewhere.example/", 302);
-    return new Response(`<a id="new" href="/new" target="_blank">new</a>`, {
-      headers: { "content-type": "text/html" },
-    });
+    let text = `<a id="new" href="/new" target="_blank">new</a>`;
+    if (url.endsWith("/objecting")) text = framed;
+    if (url.endsWith("/leads-on")) text = `<meta http-equiv="refresh" content="0; url=/next">`;
+    return new Response(text, { headers: { "content-type": "text/html" } });
   });
 });
 after(() => defaultSession.close());
@@ -61,6 +63,44 @@ test("a page goes only where its rules let it, by a redirect neither", async () 
   await assert.rejects(page.loadURL(`${ORIGIN}/away`), { code: "ERR_ABORTED" });
 });
 
+test("a page that leads on by itself, and a frame that objects, ask to close nothing", async () => {
+  const { page } = window;
+  let closing = 0;
+  page.onCloseRequest = () => closing++;
+  framed = "<script>onbeforeunload = (event) => event.preventDefault()</script>";
+  await page.run(
+    toBrowserText(`new Promise((loaded) => {
+      const frame = document.createElement("iframe");
+      frame.onload = loaded;
+      frame.src = "${ORIGIN}/objecting";
+      document.body.append(frame);
+    }).then(() => 1)`),
+  );
+  await page.run("document.querySelector('iframe').src = '/start'; 1");
+  await until(() => page.run("frames[0].document.links.length === 1"));
+  await page.loadURL(`${ORIGIN}/leads-on`);
+  await until(() => page.getURL() === `${ORIGIN}/next`);
+  assert.equal(closing, 0);
+});
+
+test("nothing lies behind the first page", async () => {
+  const { page } = window;
+  assert.equal(await page.run("history.length"), 1);
+  await page.run("history.back()");
+  assert.equal(page.getURL(), `${ORIGIN}/start`);
+});
+
+test("a stuck window closes all the same", async () => {
+  await window.page.run("setTimeout(() => { for (;;); }); 1");
+  window.page.rules.mayLeave = () => false;
+  assert.equal(await window.close(), true);
+  const { browser } = await defaultSession.start();
+  await until(async () => {
+    const { targetInfos } = await browser.root.call("Target.getTargets", onlyPages);
+    return targetInfos.length === 0;
+  });
+});
+
 test("a page is taken back from an address that needs no request", async () => {
   const { page } = window;
   const refused: string[] = [];
@@ -87,7 +127,6 @@ test("a page gets no window, and its script goes on", async () => {
   assert.deepEqual(wanted.sort(), ["http://elsewhere.example/shop", `${ORIGIN}/new`]);
   assert.equal(await page.run("1 + 1"), 2);
   const { browser } = await defaultSession.start();
-  const onlyPages = { filter: [{ type: "page" }] };
   await until(async () => {
     const { targetInfos } = await browser.root.call("Target.getTargets", onlyPages);
     return targetInfos.length === 1;
@@ -172,6 +211,9 @@ test("a page whose process died can be loaded again, and a browser that died sta
   const { browser } = await defaultSession.start();
   process.kill(browser.pid, "SIGKILL");
   await until(() => page.isDestroyed);
+  const early = openWindow();
+  process.kill((await defaultSession.start()).browser.pid, "SIGKILL");
+  await until(() => early.isDestroyed);
   const next = openWindow();
   await next.page.loadURL(`${ORIGIN}/start`);
   assert.equal(await next.page.run("document.links.length"), 1);
