@@ -104,8 +104,9 @@ function showAgents(studio: NonNullable<typeof agents>) {
     part(".setup").replaceChildren(`Waiting for ${name}… `, stop);
   }
 
-  async function signIn({ id, name }: AgentListing) {
-    if ((await studio.connect(id)).status === "connected") return;
+  async function signIn({ id, name, signedIn }: AgentListing) {
+    const isUnknown = signedIn === undefined;
+    if (isUnknown && (await studio.connect(id)).status === "connected") return;
     const ways = await studio.authMethods(id);
     const [way] = ways;
     if (!way) throw new Error(`${name} offers no way to sign in here`);

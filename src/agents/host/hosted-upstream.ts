@@ -30,7 +30,7 @@ export function createHostedUpstream(needs: {
             "x-tavren-distribution": "desktop",
             "x-tavren-skills": "native",
             "x-tavren-agent-session": ctx.sessionId,
-            "x-tavren-agent-project": ctx.projectId,
+            "x-tavren-agent-project": inAscii(ctx.projectId),
           },
           body: JSON.stringify(request),
           signal,
@@ -61,6 +61,11 @@ export function createHostedUpstream(needs: {
       }
     },
   };
+}
+
+/** A header takes nothing else, and an id may hold any letters. */
+function inAscii(text: string): string {
+  return text.toWellFormed().replace(/[^\x20-\x7e]+/g, encodeURIComponent);
 }
 
 function summarize(text: string): string {

@@ -8,7 +8,7 @@ import { createHostedUpstream } from "./hosted-upstream.ts";
 import { rpcResult } from "./json-rpc.ts";
 import type { ToolContext } from "./tool-contract.ts";
 
-const ctx: ToolContext = { sessionId: "s1", projectId: "p1", mode: "edit" };
+const ctx: ToolContext = { sessionId: "s1", projectId: "p1 é", mode: "edit" };
 const request = (method: string) => ({ jsonrpc: "2.0", id: 1, method });
 const message = (id: number) => JSON.stringify({ jsonrpc: "2.0", id, result: {} });
 const STREAM = "text/event-stream; charset=utf-8";
@@ -30,7 +30,7 @@ const answers: [status: number, type: string, body: string, answer: string][] = 
 test("an answer of the site reaches the agent, or else what went wrong", async () => {
   let next = answers[0] as (typeof answers)[0];
   const server = createServer((asked, response) => {
-    assert.equal(asked.headers["x-tavren-agent-project"], "p1");
+    assert.equal(asked.headers["x-tavren-agent-project"], "p1 %C3%A9");
     response.writeHead(next[0], { "content-type": next[1] }).end(next[2]);
   }).listen(0, "127.0.0.1");
   await new Promise((listening) => server.once("listening", listening));
