@@ -20,7 +20,7 @@ const SIZE = { width: 1920, height: 1080, fps: 30 };
 const FRAME_BYTES = SIZE.width * SIZE.height * 4;
 const FRAMES = 120;
 const DIFFERENT_FRAMES = 12;
-const ROUNDS = 5;
+const ROUNDS = 3;
 
 /** 120 frames from a page to the finished film against ffmpeg alone that is fed with the same. */
 export default async function exportFrames(): Promise<string[]> {

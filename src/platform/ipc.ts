@@ -8,12 +8,15 @@ import { encode } from "./codec.ts";
 import { logger } from "./log.ts";
 import { type Bridge, type Frame, type Page, pages, WORLD } from "./pages.ts";
 import type { Session } from "./session.ts";
+import { SharedFile } from "./shared-file.ts";
 import { MAX_MESSAGE_BYTES, sendValue, valueReader } from "./socket-port.ts";
 import type { WorkerProcess } from "./worker-process.ts";
 
 const SOCKET = `${BRIDGE_PATHS}socket`;
 const NOW = `${BRIDGE_PATHS}now`;
+const FILE_WRITER = `${BRIDGE_PATHS}file-writer.js`;
 const PATH_OF_FILE = "application:path-of-file";
+const SHARED_FILE = "application:shared-file";
 /** How long a document and its socket may wait for each other on a busy computer. */
 const MEETING_MS = 60_000;
 /** A document that was left sends its last calls within this time. */
@@ -75,6 +78,8 @@ class Link {
   #address: string;
   #socket?: WebSocket;
   #early: unknown[][] = [];
+  /** Through which the document hands over large arrays. */
+  #file?: SharedFile | undefined;
 
   constructor(caller: { page: Page; frame: Frame }, before: Promise<void>) {
     this.#caller = caller;
@@ -87,7 +92,11 @@ class Link {
     await this.#before;
     this.#socket = socket;
     for (const message of this.#early.splice(0)) this.send(message);
-    const read = valueReader((call) => this.#answer(call as Call), fromBrowserText);
+    const read = valueReader(
+      (call) => this.#answer(call as Call),
+      fromBrowserText,
+      ({ at, length }) => this.#file?.read(at, length) ?? new Uint8Array(),
+    );
     socket.on("message", (data: RawData, isBinary) => {
       read(isBinary ? (data as Buffer<ArrayBuffer>) : (data as Buffer).toString());
     });
@@ -104,16 +113,25 @@ class Link {
   async leave() {
     this.#caller = { ...this.#caller, frame: { isMain: true, url: this.#address } };
     const socket = this.#socket;
-    if (!socket) return;
-    await once(socket, "close", { signal: AbortSignal.timeout(LEAVING_MS) }).catch(() => {
-      socket.terminate();
-    });
+    if (socket) {
+      await once(socket, "close", { signal: AbortSignal.timeout(LEAVING_MS) }).catch(() => {
+        socket.terminate();
+      });
+    }
+    this.#file?.[Symbol.dispose]();
+    this.#file = undefined;
+  }
+
+  async #share(name: string): Promise<boolean> {
+    this.#file ??= await SharedFile.find(this.#caller.page.session.profile, name);
+    return this.#file !== undefined;
   }
 
   async #answer([, id, channel, payload]: Call) {
     const { page, frame } = this.#caller;
     try {
-      const handler = handlers.get(channel);
+      const handler =
+        channel === SHARED_FILE ? () => this.#share(String(payload)) : handlers.get(channel);
       if (!handler) throw new Error(`nothing answers on ${channel}`);
       const value = await handler({ page, frame: frame.url ? frame : null }, payload);
       this.send(["reply", id, true, value]);
@@ -204,6 +222,14 @@ export function createBridge(session: Session, origin: string, file: string): Br
     },
   });
 
+  const fileWriter = fileURLToPath(new URL("./page-side/file-writer.ts", import.meta.url));
+  session.schemes.reserve(FILE_WRITER, {
+    async request(_request, response) {
+      response.writeHead(200, { "content-type": "text/javascript; charset=utf-8" });
+      response.end(await bundle(fileWriter));
+    },
+  });
+
   const handover = randomUUID();
   const pageWorld = fileURLToPath(new URL("./page-side/page-world.ts", import.meta.url));
   let scripts: ReturnType<Bridge["scripts"]> | undefined;
@@ -216,7 +242,15 @@ export function createBridge(session: Session, origin: string, file: string): Br
       scripts ??= Promise.all([
         bundle(pageWorld, { handover }).then((source) => ({ source: only(source) })),
         bundle(file, {
-          shell: { handover, socket: SOCKET, now: NOW, port: PORT_PATH, pathOfFile: PATH_OF_FILE },
+          shell: {
+            handover,
+            socket: SOCKET,
+            now: NOW,
+            port: PORT_PATH,
+            pathOfFile: PATH_OF_FILE,
+            fileWriter: FILE_WRITER,
+            sharedFile: SHARED_FILE,
+          },
         }).then((source) => ({
           source: only(source),
           world: WORLD,

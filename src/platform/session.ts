@@ -71,7 +71,8 @@ export class Session extends EventEmitter<Events> {
   allowsDevTools = true;
   /** What its pages call themselves to sites, once there is a browser. */
   userAgent?: string;
-  #profile: string;
+  /** The folder in which its browser keeps what it knows. */
+  readonly profile: string;
   #network?: Promise<Proxy>;
   /** All that a browser needs before it starts. */
   #prepared?: Promise<unknown>;
@@ -91,14 +92,14 @@ export class Session extends EventEmitter<Events> {
 
   constructor(name: string) {
     super();
-    this.#profile = join(folder("userData"), name);
+    this.profile = join(folder("userData"), name);
     this.schemes = new SchemeServer({ socket: this.#socket });
   }
 
   get #socket(): string {
     return process.platform === "win32"
       ? `\\\\.\\pipe\\${application.name}-${process.pid}`
-      : join(this.#profile, "schemes.sock");
+      : join(this.profile, "schemes.sock");
   }
 
   /** Its pages go with the application, and none come any more. */
@@ -151,7 +152,7 @@ export class Session extends EventEmitter<Events> {
   }
 
   async #listen() {
-    await mkdir(this.#profile, { recursive: true, mode: 0o700 });
+    await mkdir(this.profile, { recursive: true, mode: 0o700 });
     await rm(this.#socket, { force: true });
     await this.schemes.listen();
   }
@@ -159,14 +160,14 @@ export class Session extends EventEmitter<Events> {
   async #start(withWindow: boolean): Promise<Running> {
     if (this.#isClosing) throw new Error("the application is closing");
     this.#network ??= this.#openNetwork();
-    const prepared = Promise.all([this.#network, ensureDisplay(), prepareProfile(this.#profile)]);
+    const prepared = Promise.all([this.#network, ensureDisplay(), prepareProfile(this.profile)]);
     this.#prepared = prepared;
     const [proxy, display] = await prepared;
     if (display) log.info(display);
     const first = withWindow ? this.#expectPage(proxy) : undefined;
     this.#firstWindow = first?.opened;
     const browser = await startBrowser({
-      profile: this.#profile,
+      profile: this.profile,
       switches: [...proxy.switches, ...(application.isPackaged ? [] : NO_KEYCHAIN)],
       ...(first && { firstWindow: first }),
       greet: (root, connectionOf) => this.#greet(root, connectionOf),

@@ -1,4 +1,4 @@
-import { decode, encode } from "./codec.ts";
+import { decode, type Encoded, encode } from "./codec.ts";
 
 /** The largest part of a value is a picture of 8192 by 8192 points. */
 const MAX_PART_BYTES = 300 * 1024 * 1024;
@@ -23,23 +23,46 @@ export function sendValue(
   value: unknown,
   translate: (text: string) => string = (text) => text,
 ) {
+  const { text, parts } = encodeValue(value);
+  sendEncoded(socket, translate(text), parts);
+}
+
+export function encodeValue(value: unknown): Encoded {
   const { text, parts } = encode(value);
   const largest = Math.max(text.length, ...parts.map((part) => part.length));
   if (largest > MAX_PART_BYTES) throw new Error("a value may have 300 MiB at most");
-  socket.send(`${parts.length}${translate(text)}`);
-  for (const part of parts) socket.send(part);
+  return { text, parts };
+}
+
+/** Where an array lies that the receiver can read for itself. */
+export type Place = { at: number; length: number };
+
+export function sendEncoded(
+  socket: Pick<Socket, "send">,
+  text: string,
+  parts: (Uint8Array<ArrayBuffer> | Place)[],
+) {
+  socket.send(`${parts.length}${text}`);
+  for (const part of parts) {
+    socket.send(part instanceof Uint8Array ? part : `@${part.at},${part.length}`);
+  }
 }
 
 /** Puts the messages of `sendValue` together again, with the memory that their arrays are in. */
 export function valueReader(
   hear: (value: unknown, memory: ArrayBuffer[]) => void,
   translate: (text: string) => string = (text) => text,
+  readPlace?: (place: Place) => Uint8Array<ArrayBuffer>,
 ): (data: string | Uint8Array<ArrayBuffer>) => void {
   let text = "";
   let missing = 0;
   let parts: Uint8Array<ArrayBuffer>[] = [];
   return (data) => {
-    if (typeof data === "string") {
+    if (typeof data === "string" && data.startsWith("@")) {
+      const [at = 0, length = 0] = data.slice(1).split(",").map(Number);
+      parts.push(readPlace?.({ at, length }) ?? new Uint8Array());
+      missing--;
+    } else if (typeof data === "string") {
       const start = data.indexOf("[");
       text = data.slice(start);
       missing = Number(data.slice(0, start));

@@ -1,7 +1,8 @@
 import { decode } from "../codec.ts";
-import { SocketPort, sendValue, valueReader } from "../socket-port.ts";
+import { encodeValue, SocketPort, sendEncoded, valueReader } from "../socket-port.ts";
 import type { Answer, Argument, BridgeMessage, Crossing, Member, PageEvent } from "./crossing.ts";
 import { bytesOf } from "./lent-memory.ts";
+import { isLarge, SharedFile } from "./shared-file.ts";
 import type { Word } from "./words.ts";
 
 /** Given by the main process to every document that the bridge runs in. */
@@ -12,6 +13,8 @@ declare const shell: {
   now: string;
   port: string;
   pathOfFile: string;
+  fileWriter: string;
+  sharedFile: string;
 };
 /** A word to the main process over the debugger, which knows which document says it. */
 declare const tellShell: (text: string) => void;
@@ -85,10 +88,36 @@ function openPort(token: string): SocketPort {
 export async function invoke(channel: string, payload?: unknown): Promise<unknown> {
   while (!socket) await changed.promise;
   const id = ++lastId;
-  sendValue(socket, ["call", id, channel, payload]);
+  const { text, parts } = encodeValue(["call", id, channel, payload]);
   const call = Promise.withResolvers<unknown>();
   waiting.set(id, call);
+  const placed = parts.map((part) => (isLarge(part) && place(part, call.promise)) || part);
+  if (!leaving && parts.every((part, i) => part === placed[i])) {
+    sendEncoded(socket, text, parts);
+    return call.promise;
+  }
+  const sent = Promise.all([leaving, ...placed]).then(([, ...ready]) => {
+    // A call that was lost with its socket has failed already.
+    if (socket && waiting.has(id)) sendEncoded(socket, text, ready);
+    if (leaving === sent) leaving = undefined;
+  });
+  leaving = sent;
   return call.promise;
+}
+
+/** Calls leave in their order: those behind a large array wait until it lies in its place. */
+let leaving: Promise<void> | undefined;
+let sharedFile: SharedFile | undefined;
+
+function place(part: Uint8Array, answered: Promise<unknown>) {
+  sharedFile ??= new SharedFile(
+    location.origin + shell.fileWriter,
+    async (name) => (await invoke(shell.sharedFile, name)) === true,
+  );
+  const placed = sharedFile.put(part);
+  const free = () => sharedFile?.free();
+  if (placed) answered.then(free, free);
+  return placed;
 }
 
 /** Listens to what the main process sends; each call listens once more. */
