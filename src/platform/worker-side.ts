@@ -38,7 +38,7 @@ export const parentPort = process.send
 if (parentPort) {
   process.on("disconnect", () => {
     ProgramFamily.own().kill();
-    process.exit();
+    process.kill(process.pid, "SIGKILL"); // an ordinary exit waits for threads that calculate
   });
   parentPort.unref(); // that listener alone is no reason to stay
   void tell({ started: true });
