@@ -61,6 +61,7 @@ test("a real browser lives on own schemes", { timeout: 60_000 }, async (t) => {
   server.handle("own-app", async ({ method, url, body }) => {
     if (url.endsWith("/favicon.ico")) return new Response(null, { status: 404 }); // at any time
     asked.push(`${method} ${url}`);
+    if (url.includes("/held")) return new Promise(() => {});
     if (body) return new Response(`${(await new Response(body).bytes()).length} bytes`);
     const headers = new Headers({ "content-type": "text/html" });
     if (url.startsWith(UI)) headers.set("content-security-policy", policy);
@@ -127,6 +128,21 @@ test("a real browser lives on own schemes", { timeout: 60_000 }, async (t) => {
     const size = 20 * 1024 * 1024;
     assert.deepEqual(await run(script), [true, size, "5000000 bytes", "started", "there and back"]);
     await stopped.promise;
+  });
+
+  await t.test("requests that are held open hold up no other", async () => {
+    const script = `(async () => {
+      const stop = new AbortController();
+      const options = { signal: stop.signal, cache: "no-store" };
+      const media = new URL(document.links[0]);
+      for (const path of ["/endless?1", "/endless?2"]) await fetch(new URL(path, media), options);
+      const held = Array.from({ length: 70 }, (_, at) => fetch("/held?" + at, options));
+      const answer = await fetch("/file", options);
+      stop.abort();
+      await Promise.allSettled(held);
+      return answer.status;
+    })()`;
+    assert.equal(await run(script), 200);
   });
 
   await t.test("a new window begins on an admitted document", async () => {

@@ -97,7 +97,8 @@ test("the browser gets its own addresses, and otherwise what the handler gave", 
   const asWritten: [string, number, boolean][] = [
     ["200-html;charset=utf-8", 200, false],
     ["200-css", 200, false],
-    ["200-javascript", 200, true],
+    ["200-javascript", 200, false],
+    ["200-plain", 200, true],
     ["206-html", 206, true], // a part's length must stay what its range says
     ["416-plain", 416, true],
     ["426-plain", 426, true],
@@ -279,6 +280,31 @@ test("what breaks on the way is no short success", soon, async () => {
   const answer = await ask("own-app://ui/");
   assert.deepEqual([answer.statusCode, await text(answer)], [500, ""]);
 });
+
+test(
+  "a handler that waits with half an upload hears that nobody sends the rest",
+  soon,
+  async () => {
+    await using place = await start();
+    const { server, socketPath } = place;
+    const begun = Promise.withResolvers<void>();
+    const aborted = Promise.withResolvers<void>();
+    server.handle("own-app", async ({ body, signal }) => {
+      signal.addEventListener("abort", () => aborted.resolve());
+      await body?.getReader().read();
+      begun.resolve();
+      await aborted.promise;
+      return new Response();
+    });
+    const host = "ui.own-app.localhost";
+    const upload = request({ socketPath, method: "POST", headers: { host } });
+    upload.on("error", () => {});
+    upload.write(new Uint8Array(8 * 1024 * 1024));
+    await begun.promise;
+    upload.destroy();
+    await aborted.promise;
+  },
+);
 
 test("a body that the handler leaves unread doesn't hold up the next request", soon, async () => {
   await using place = await start();

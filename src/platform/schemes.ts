@@ -28,6 +28,10 @@ type Reserved = {
 };
 
 const MAX_HEAD_BYTES = 256 * 1024;
+/** How long an upload that was given up may seem to go on. */
+const FEEL_EVERY_MS = 500;
+/** Pages, their style sheets and their scripts name own addresses. */
+const TRANSLATED = /^(text\/(html|css|javascript)|application\/javascript)\b/i;
 const COOKIE = "own-pages";
 const log = logger("schemes");
 
@@ -231,6 +235,11 @@ function bodyOf(
     request.resume();
   };
   response.on("finish", drop);
+  // Of a connection that isn't read from, only a failing write tells that it has gone.
+  const feeling = setInterval(() => {
+    if (request.isPaused() && !response.headersSent) response.writeProcessing();
+  }, FEEL_EVERY_MS);
+  response.on("close", () => clearInterval(feeling));
   return new ReadableStream<Uint8Array>(
     {
       start(body) {
@@ -255,7 +264,7 @@ function bodyOf(
 async function send(answer: Response, response: ServerResponse, isGuarded: boolean) {
   const { status, body } = answer;
   if (response.destroyed) return body?.cancel();
-  const isText = /^text\/(html|css)\b/i.test(answer.headers.get("content-type") ?? "");
+  const isText = TRANSLATED.test(answer.headers.get("content-type") ?? "");
   const isRewritten = isText && status !== 206 && !answer.headers.has("content-encoding");
   const headers: string[] = [];
   for (const [name, value] of answer.headers) {

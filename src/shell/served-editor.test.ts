@@ -61,7 +61,10 @@ before(async () => {
   const fonts = new FontCache({
     dir: join(home, "fonts"),
     libraryUpstream: `${siteOrigin}/fonts`,
-    fetch: (url, init) => fetch(url.replace(/^https:\/\/fonts\.\w+\.com/, siteOrigin), init),
+    fetch: (url, init) => {
+      const address = url.replace(/^https:\/\/fonts\.\w+\.com/, siteOrigin);
+      return defaultSession.fetch(address, { ...init, pastOwnSchemes: true });
+    },
     log: assert.fail,
   });
   installAppProtocol({

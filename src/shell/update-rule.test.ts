@@ -7,6 +7,10 @@ type Stored = ReturnType<ConstructorParameters<typeof AppRule>[0]["stored"]>;
 
 const REFUSAL = { error: "app_update_required", min: "2.0", latest: null, download: "" };
 
+/** An answer that would begin like a good one. */
+const endless = () =>
+  new ReadableStream({ pull: (stream) => stream.enqueue(Buffer.alloc(16 * 1024, '{"a":1} ')) });
+
 /** The rule of one start of the application, and what it leaves for the next. */
 async function start() {
   const site = await startSite();
@@ -82,6 +86,8 @@ test("a lock outlives the application, but not its version, and only the site li
     () => new Response("upgrade", { status: 426 }),
     () => new Response("<p>Sign in to this network</p>"),
     () => Response.json({ latest: 3 }),
+    () => new Response(endless()),
+    () => new Response(endless(), { status: 426 }),
   ];
   const usual = site.routes["GET /api/desktop/policy"];
   for (const answer of odd) {

@@ -17,6 +17,7 @@ export const DESKTOP_SHELL_LEVEL = 12;
 export const DESKTOP_POLICY_PATH = "/api/desktop/policy";
 const POLICY_EVERY_MS = 60 * 60_000;
 const POLICY_TIMEOUT_MS = 30_000;
+const MAX_RULE_BYTES = 64 * 1024;
 
 /** Every request to the site says by these who asks. */
 export const APP_HEADERS = {
@@ -106,8 +107,9 @@ export class AppRule {
 
   async refusal(answer: Response): Promise<UpdateRequired | null> {
     const { status, url } = answer;
+    const { policyTimeoutMs = POLICY_TIMEOUT_MS } = this.#needs;
     if (status !== UPDATE_REQUIRED_STATUS) return null;
-    const required = readUpdateRequired(status, await readJson(answer.clone()));
+    const required = readUpdateRequired(status, await readJson(answer.clone(), policyTimeoutMs));
     if (!required) {
       const asked = URL.parse(url)?.pathname ?? "a request";
       this.#log(`${asked} answered 426 without the site's update rule; not taken as one`);
@@ -139,7 +141,7 @@ export class AppRule {
       return { kind: "update" };
     }
     if (!answer.ok) return unreachable(`answered ${answer.status}`);
-    const policy = readDesktopPolicy(await readJson(answer));
+    const policy = readDesktopPolicy(await readJson(answer, policyTimeoutMs));
     if (!policy) return unreachable("answered something it cannot read");
     if (this.#required) this.#unlock();
     for (const listener of [...this.#policyListeners]) listener(policy);
@@ -188,12 +190,27 @@ export function updateRequiredResponse({ error, min, latest, download }: UpdateR
   );
 }
 
-async function readJson(answer: Response): Promise<unknown> {
+/** What an answer says, if it says it briefly and in time. */
+async function readJson({ body }: Response, timeoutMs: number): Promise<unknown> {
+  const reader = body?.getReader();
+  const stop = () => reader?.cancel().catch(() => {});
+  const late = setTimeout(stop, timeoutMs);
+  const pieces: Uint8Array[] = [];
+  let sizeBytes = 0;
   try {
-    return await answer.json();
+    while (sizeBytes <= MAX_RULE_BYTES) {
+      const { value } = (await reader?.read()) ?? {};
+      if (!value) return JSON.parse(Buffer.concat(pieces).toString());
+      pieces.push(value);
+      sizeBytes += value.length;
+    }
+    stop();
   } catch {
-    return undefined;
+  } finally {
+    // it broke off, or is no JSON
+    clearTimeout(late);
   }
+  return undefined;
 }
 
 /** The rule of this process, which outlives it in the settings. Pages are held to it too. */

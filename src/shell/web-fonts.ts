@@ -154,7 +154,8 @@ export class FontCache {
     let sizeBytes = 0;
     try {
       const headers = { "user-agent": USER_AGENT };
-      const answer = await fetch(upstream, { headers, signal: stop.signal });
+      const { signal } = stop;
+      const answer = await fetch(upstream, { headers, signal, credentials: "omit" });
       if (!answer.ok) {
         log(`font ${upstream} answered ${answer.status}`);
         await answer.body?.cancel();

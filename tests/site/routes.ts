@@ -102,7 +102,8 @@ export function redirect(location: string, headers: Record<string, string> = {})
   return new Response(null, { status: 302, headers: { location, ...headers } });
 }
 
-async function font(): Promise<Response> {
+async function font({ headers }: Request): Promise<Response> {
+  if (headers.has("cookie")) return new Response("a font needs no name", { status: 400 });
   return new Response(await readFile(FONT), { headers: { "content-type": "font/ttf" } });
 }
 
