@@ -32,6 +32,7 @@ test("a studio keeps its language and its page's storage, and leaves nothing run
   await using again = new Studio(home);
   await again.until(ready);
   assert.equal(await again.run("location.pathname + localStorage.kept"), "/ja/studioyes");
+  assert.equal(await again.run("document.querySelector('[name=language]').value"), "ja");
 
   again.process.kill("SIGINT");
   await using last = new Studio(home); // while that one is ending

@@ -14,6 +14,8 @@ export function hands(studio: Studio, part: string) {
     },
     async click(selector: string) {
       await studio.until(`${inPart(selector)}?.checkVisibility()`);
+      // Some parts of the page show their contents only in sight.
+      await studio.run(`${inPart(selector)}.scrollIntoView({ block: "center" })`);
       await studio.run(`${inPart(selector)}.click()`);
     },
     async press(label: string) {

@@ -15,17 +15,48 @@ export function corner(title: string, html: string): HTMLElement {
   return section;
 }
 
-/** Runs what the creator sends off, by which button, and says under it how that went. */
-export function onSubmit(section: HTMLElement, run: (text: string, button: string) => unknown) {
+/**
+ * Runs what the creator sends off, by which button, and says under it how that went. `tell` says it
+ * meanwhile. Who clicks twice means it once.
+ */
+export function onSubmit(
+  section: HTMLElement,
+  run: (text: string, button: string, tell: (how: string) => void) => unknown,
+) {
   const said = section.appendChild(document.createElement("output"));
-  section.querySelector("form")?.addEventListener("submit", async (event) => {
+  const tell = (how: string) => {
+    said.textContent = how;
+  };
+  const running = new Set<string>();
+  const form = section.querySelector("form");
+  form?.addEventListener("click", (event) => {
+    if (event.detail > 1 && (event.target as Element).closest("button")) event.preventDefault();
+  });
+  form?.addEventListener("submit", async (event) => {
     event.preventDefault();
     const field = section.querySelector<HTMLInputElement | HTMLSelectElement>("input, select");
     const button = (event.submitter as HTMLButtonElement | null)?.value ?? "";
+    if (running.has(button)) return;
+    running.add(button);
     try {
-      said.textContent = String((await run(field?.value ?? "", button)) ?? "Done.");
+      tell(String((await run(field?.value ?? "", button, tell)) ?? "Done."));
     } catch (error) {
-      said.textContent = `That failed: ${(error as Error).message}`;
+      tell(`That failed: ${(error as Error).message}`);
     }
+    running.delete(button);
   });
+}
+
+/** Asks before something goes that the creator may still want. */
+export async function isMeant(question: string, yes: string): Promise<boolean> {
+  const dialog = document.createElement("dialog");
+  dialog.innerHTML = `<p></p><form method="dialog">
+    <button class="quiet" autofocus>Cancel</button><button value="yes"></button></form>`;
+  (dialog.querySelector("p") as HTMLElement).textContent = question;
+  (dialog.querySelector("[value=yes]") as HTMLElement).textContent = yes;
+  document.body.append(dialog);
+  dialog.showModal();
+  await new Promise((resolve) => dialog.addEventListener("close", resolve));
+  dialog.remove();
+  return dialog.returnValue === "yes";
 }

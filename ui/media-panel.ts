@@ -8,6 +8,7 @@ const studio = window.tavrenDesktop;
 const { projects } = studio;
 
 const TOP = "media";
+const AT_ONCE = 8;
 const TITLES: Record<string, string> = {
   media: "All media",
   generated: "Generated",
@@ -176,8 +177,9 @@ panel.addEventListener("drop", (event) => {
   if (files.length) {
     inTurn(async ({ id, folder: open }) => {
       const into = target(over ?? open);
+      said.textContent = "Adding …";
       await projects.addFiles(id, files, into);
-      await list(id, await studio.registerLocalFiles(files), into);
+      await list(id, await register(files), into);
     });
   } else if (over) {
     inTurn(({ id, paths }) => projects.moveFiles(id, paths, over).then(() => ""));
@@ -186,7 +188,17 @@ panel.addEventListener("drop", (event) => {
 
 async function pick({ id, folder: open }: Wish, folders: boolean) {
   const picked = await projects.pickFiles(id, target(open), folders);
-  if (picked) await list(id, await studio.registerLocalFiles(picked.files), target(open));
+  if (picked) await list(id, await register(picked.files), target(open));
+}
+
+/** The studio reads a part of every file, which takes a while for a folder full. */
+async function register(files: File[]): Promise<PublicMediaEntry[]> {
+  const known: PublicMediaEntry[] = [];
+  for (let at = 0; at < files.length; at += AT_ONCE) {
+    said.textContent = `Adding ${at + 1} of ${files.length} …`;
+    known.push(...(await studio.registerLocalFiles(files.slice(at, at + AT_ONCE))));
+  }
+  return known;
 }
 
 /** Puts media into the project's list. Their files are linked where they shall lie. */

@@ -12,10 +12,10 @@ const player = corner(
 const video = player.querySelector("video") as HTMLVideoElement;
 let film: PublicMediaEntry | undefined;
 
-onSubmit(player, async (_text, button) => {
+onSubmit(player, async (_text, button, tell) => {
   if (button === "pick") return play(await studio.pickLocalMedia({ kinds: ["video"] }));
   if (!film) return "Pick a film first.";
-  const isKept = await keep(film);
+  const isKept = await keep(film, (fraction) => tell(`${Math.floor(fraction * 100)} % kept …`));
   return isKept ? "Kept: it plays on when its file goes." : "The file has changed: pick it again.";
 });
 
@@ -39,13 +39,21 @@ function show(entry: PublicMediaEntry) {
 }
 
 /** Streams a film into the media keep. */
-async function keep({ contentSig: sig, name, mime: type, size, mtimeMs, url }: PublicMediaEntry) {
+async function keep(
+  { contentSig: sig, name, mime: type, size, mtimeMs, url }: PublicMediaEntry,
+  progress: (fraction: number) => void,
+) {
   const { keptMedia } = studio;
   const lastModified = Math.floor(mtimeMs);
   const id = await keptMedia.open({ sig, name, type, lastModified, expectedSize: size });
   try {
     const { body } = await fetch(url);
-    if (body) for await (const piece of body) await keptMedia.write(id, piece);
+    let bytes = 0;
+    for await (const piece of body ?? []) {
+      await keptMedia.write(id, piece);
+      bytes += piece.length;
+      progress(bytes / size);
+    }
     return await keptMedia.finish(id);
   } catch (error) {
     await keptMedia.abort(id);

@@ -1,7 +1,9 @@
-import { corner, onSubmit } from "./corner.ts";
-import { changeTimeline, readTimeline, type Timeline } from "./timeline.ts";
+import { corner, isMeant, onSubmit } from "./corner.ts";
+import { changeTimeline, readTimeline } from "./timeline.ts";
 
 const { projects } = window.tavrenDesktop;
+
+const SAVE_AFTER_MS = 500;
 
 type Listing = { title: string; updatedAt: number };
 
@@ -14,19 +16,25 @@ const editor = corner(
   "Open project",
   `<form><input name="title" aria-label="Title" required>
    <textarea name="notes" aria-label="Notes" placeholder="Notes" rows="5"></textarea>
-   <button value="save">Save</button>
+   <button hidden></button>
    <button value="reveal" class="quiet">Show folder</button>
-   <button value="remove" class="quiet">Remove</button></form>`,
+   <button value="trash" class="quiet">Move to trash</button></form>`,
 );
 const title = editor.querySelector("input") as HTMLInputElement;
 const notes = editor.querySelector("textarea") as HTMLTextAreaElement;
 let openedId = "";
+/** What the fields held when the project was last read or saved. */
+let shown = { title: "", notes: "" };
+let isEdited = false;
+let saving: number | undefined;
 editor.hidden = true;
 
 onSubmit(shelf, async (title) => {
   const id = crypto.randomUUID();
-  await save(id, (timeline) => ({ ...timeline, title }));
+  await changeTimeline(id, (timeline) => ({ ...timeline, title }));
   shelf.querySelector("form")?.reset();
+  await open(id);
+  await showAll();
   return "It has a folder of its own among your videos.";
 });
 
@@ -34,33 +42,64 @@ onSubmit(editor, async (_title, button) => {
   if (button === "reveal") {
     return (await projects.reveal(openedId)) ? "Shown." : "The project has no folder.";
   }
-  if (button === "remove") {
-    await projects.remove(openedId);
-    editor.hidden = true;
-    tellOthers("");
-    await showAll();
-    return "";
-  }
-  await save(openedId, (timeline) => ({
-    ...timeline,
-    title: title.value,
-    comp: { ...timeline.comp, notes: notes.value },
-  }));
-  return "Saved.";
+  if (button !== "trash") return save();
+  const question = `Move “${title.value}” to the trash, with all that lies in its folder?`;
+  if (!(await isMeant(question, "Move to trash"))) return "";
+  clearTimeout(saving);
+  isEdited = false;
+  await projects.remove(openedId);
+  editor.hidden = true;
+  tellOthers("");
+  await showAll();
+  return "";
+});
+const said = editor.querySelector("output") as HTMLElement;
+
+editor.addEventListener("input", () => {
+  isEdited = true;
+  said.textContent = "";
+  clearTimeout(saving);
+  saving = setTimeout(save, SAVE_AFTER_MS);
+});
+window.addEventListener("beforeunload", (event) => {
+  if (isEdited) event.preventDefault();
 });
 
-async function save(id: string, change: (timeline: Timeline) => Timeline) {
-  await changeTimeline(id, change);
-  await open(id);
+/** Saves what the creator wrote, and says how that went. */
+async function save(): Promise<string> {
+  clearTimeout(saving);
+  const now = { title: title.value.trim(), notes: notes.value };
+  const before = shown;
+  const wasEdited = isEdited;
+  isEdited = false;
+  shown = now;
+  try {
+    // Of what the creator left alone, somebody else may have changed something.
+    await changeTimeline(openedId, (timeline) => ({
+      ...timeline,
+      ...(now.title && now.title !== before.title && { title: now.title }),
+      ...(now.notes !== before.notes && { comp: { ...timeline.comp, notes: now.notes } }),
+    }));
+    said.textContent = "Saved.";
+  } catch (error) {
+    isEdited ||= wasEdited;
+    shown = before;
+    said.textContent = `That was not saved: ${(error as Error).message}`;
+  }
   await showAll();
+  return said.textContent;
 }
 
-/** Shows a project as it is now. */
+/** Shows a project as it is now. The one before stays while its text can't be saved. */
 export async function open(id: string) {
+  if (isEdited) await save();
+  if (isEdited) return;
   const timeline = await readTimeline(id);
   openedId = id;
   title.value = timeline?.title ?? "";
   notes.value = timeline?.comp.notes ?? "";
+  shown = { title: title.value, notes: notes.value };
+  said.textContent = "";
   editor.hidden = !timeline;
   tellOthers(timeline ? id : "");
 }

@@ -31,8 +31,11 @@ const language = corner(
     (locale) => `<option value="${locale}">${languages.of(locale)}</option>`,
   ).join("")}</select><button>Use</button></form>`,
 );
+const [, spoken = ""] = location.pathname.split("/");
+(language.querySelector("select") as HTMLSelectElement).value = spoken;
 onSubmit(language, async (locale) => {
   await studio.setLanguage(locale as Locale);
+  history.replaceState(null, "", location.pathname.replace(/^\/[^/]*/, `/${locale}`));
   return `The studio now speaks ${languages.of(locale)}.`;
 });
 

@@ -1,0 +1,35 @@
+import assert from "node:assert/strict";
+import { existsSync, readdirSync } from "node:fs";
+import { join } from "node:path";
+import { test } from "node:test";
+import { hands, makeProject } from "../tests/hands.ts";
+import { home } from "../tests/own-home.ts";
+import { until } from "../tests/processes.ts";
+import { Studio } from "../tests/studio.ts";
+
+const projects = join(home, "Videos", "Tavren");
+const section = (title: string) =>
+  `[...document.querySelectorAll("section")].find((one) => one.textContent.startsWith("${title}"))`;
+
+test("a project is made once, saves itself, and goes only when that is meant", async () => {
+  await using studio = new Studio(home);
+  const { press, type } = hands(studio, "section:has([name=notes])");
+  await makeProject(studio, "Harbour");
+  await studio.run(`${section("Projects")}.querySelector("button").click()`); // impatient
+  await studio.until(`${section("Open project")}.checkVisibility()`);
+  assert.deepEqual(readdirSync(projects), ["Harbour"]);
+
+  await type("notes", "Gulls at dawn");
+  await studio.until(`${section("Open project")}.textContent.includes("Saved.")`);
+  const notes = `tavrenDesktop.projects.list()
+    .then(([{ id }]) => tavrenDesktop.projects.read(id, "project"))
+    .then((text) => JSON.parse(text).comp.notes)`;
+  assert.equal(await studio.run(notes), "Gulls at dawn");
+
+  await press("Move to trash");
+  await press("Cancel");
+  assert.ok(existsSync(join(projects, "Harbour")));
+  await studio.run(`${section("Open project")}.querySelector("[value=trash]").click()`);
+  await studio.run(`document.querySelector("dialog [value=yes]").click()`);
+  await until(() => !existsSync(join(projects, "Harbour")));
+});
