@@ -87,10 +87,12 @@ export async function serveLane(
     const { kind, id } = request;
     inHand++;
     lastAsked = Date.now();
+    let isRunning = true;
     const told = await run(kind, request, {
       signal: stop.signal,
-      progress: atTimes((progress) => answer({ id, progress })),
+      progress: atTimes((progress) => isRunning && answer({ id, progress })),
     });
+    isRunning = false; // whatever the job still says, nobody hears it
     // A worker that ends before its answer is written takes the answer with it.
     await answer({ id, ...told });
     inHand--;
@@ -150,7 +152,7 @@ export async function serveLane(
 }
 
 /** Lets through what comes at a readable pace, and the end always. */
-function atTimes(tell: (progress: number) => void): (progress: number) => void {
+function atTimes(tell: (progress: number) => unknown): (progress: number) => void {
   let toldAt = -Infinity;
   return (progress) => {
     const now = performance.now();

@@ -54,12 +54,14 @@ export class PersonModel {
 
 /** For each cell, how likely it isn't background. */
 function personShares(scores: Float32Array, shares: Float32Array) {
-  for (let cell = 0; cell < CELLS; cell++) {
-    const [background = 0, ...others] = scores.subarray(cell * CLASSES, (cell + 1) * CLASSES);
-    // Divided by the greatest, no power grows too large.
-    const greatest = Math.max(background, ...others);
-    const nothing = Math.exp(background - greatest);
-    const all = others.reduce((sum, score) => sum + Math.exp(score - greatest), nothing);
-    shares[cell] = 1 - nothing / all;
+  const score = (place: number) => scores[place] as number;
+  for (let cell = 0, first = 0; cell < CELLS; cell++, first += CLASSES) {
+    let greatest = score(first);
+    for (let at = 1; at < CLASSES; at++) greatest = Math.max(greatest, score(first + at));
+    // Measured from the greatest, no power grows too large.
+    const background = Math.exp(score(first) - greatest);
+    let all = background;
+    for (let at = 1; at < CLASSES; at++) all += Math.exp(score(first + at) - greatest);
+    shares[cell] = 1 - background / all;
   }
 }

@@ -40,24 +40,18 @@ export function eachCell(
   const across = taps(side, width);
   const down = taps(side, height);
   for (let y = 0; y < side; y++) {
-    const top = at(down.a, y) * width;
-    const bottom = at(down.b, y) * width;
-    const low = at(down.w, y);
+    const top = (down.a[y] as number) * width;
+    const bottom = (down.b[y] as number) * width;
+    const low = down.w[y] as number;
     for (let x = 0; x < side; x++) {
-      const left = at(across.a, x);
-      const right = at(across.b, x);
-      const far = at(across.w, x);
+      const left = across.a[x] as number;
+      const right = across.b[x] as number;
+      const far = across.w[x] as number;
+      const corners = [top + left, top + right, bottom + left, bottom + right] as const;
+      const [a, b, c, d] = corners;
       const colour = (channel: number) => {
-        const above = mix(
-          at(rgba, (top + left) * 4 + channel),
-          at(rgba, (top + right) * 4 + channel),
-          far,
-        );
-        const below = mix(
-          at(rgba, (bottom + left) * 4 + channel),
-          at(rgba, (bottom + right) * 4 + channel),
-          far,
-        );
+        const above = mix(rgba[a * 4 + channel] as number, rgba[b * 4 + channel] as number, far);
+        const below = mix(rgba[c * 4 + channel] as number, rgba[d * 4 + channel] as number, far);
         return mix(above, below, low);
       };
       take(y * side + x, colour(0), colour(1), colour(2));
@@ -72,24 +66,25 @@ export function spreadShares(
   width: number,
   height: number,
 ): Uint8Array<ArrayBuffer> {
-  const across = taps(width, side);
+  const { a, b, w } = taps(width, side);
   const down = taps(height, side);
   const bytes = new Uint8Array(width * height);
-  const row = new Float32Array(side);
+  const row = new Float64Array(side);
+  let at = 0;
   for (let y = 0; y < height; y++) {
-    const top = at(down.a, y) * side;
-    const bottom = at(down.b, y) * side;
-    const low = at(down.w, y);
-    for (let x = 0; x < side; x++) row[x] = mix(at(shares, top + x), at(shares, bottom + x), low);
-    const start = y * width;
+    const top = (down.a[y] as number) * side;
+    const bottom = (down.b[y] as number) * side;
+    const low = down.w[y] as number;
+    for (let x = 0; x < side; x++) {
+      row[x] = mix(shares[top + x] as number, shares[bottom + x] as number, low) * 255 + 0.5;
+    }
     for (let x = 0; x < width; x++) {
-      const share = mix(at(row, at(across.a, x)), at(row, at(across.b, x)), at(across.w, x));
-      bytes[start + x] = share * 255 + 0.5;
+      const left = row[a[x] as number] as number;
+      const right = row[b[x] as number] as number;
+      bytes[at++] = mix(left, right, w[x] as number) | 0;
     }
   }
   return bytes;
 }
 
 const mix = (from: number, to: number, share: number) => from + (to - from) * share;
-/** For places that are known to be there. */
-const at = (numbers: ArrayLike<number>, place: number) => numbers[place] as number;

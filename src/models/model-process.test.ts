@@ -1,0 +1,64 @@
+import assert from "node:assert/strict";
+import { createHash } from "node:crypto";
+import { mkdtempDisposable, readFile, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import test from "node:test";
+import { startLane } from "../../tests/lanes.ts";
+import { writePersonGraph } from "../../tests/person-graph.ts";
+import { until } from "../../tests/processes.ts";
+import { startSite } from "../../tests/site/site.ts";
+import { ModelStore } from "./store/model-store.ts";
+
+test("a model that is missing comes while its lane works, and its removal is noticed", async () => {
+  await using temp = await mkdtempDisposable(join(tmpdir(), "tavren-lane-"));
+  const graph = join(temp.path, "person.onnx");
+  await writePersonGraph(graph);
+  const bytes = await readFile(graph);
+  await using site = await startSite();
+  site.routes["GET /person.onnx"] = () => new Response(bytes);
+  const digest = createHash("sha256").update(bytes).digest("hex");
+  const files = { "person.onnx": [digest, bytes.length] } as const;
+  const store = new ModelStore({
+    root: join(temp.path, "models"),
+    shipped: null,
+    pins: [{ id: "portrait", name: "People", rev: "1", files, bundled: false }],
+    addresses: () => [`${site.origin}/person.onnx`],
+    fetch,
+  });
+  const personModel = join(store.dir("portrait"), "person.onnx");
+  await using lane = startLane({ personModel }, { supply: store });
+  const red = new Uint8Array(64 * 64 * 4).fill(255);
+
+  const { pid } = await lane.worker();
+  assert.deepEqual([lane.personAvailable, lane.ready("person")], [true, false]);
+  assert.deepEqual(lane.modelsFor("person"), ["portrait"]);
+  assert.equal(await lane.personMatte(red, 64, 64), null);
+  await until(() => lane.ready("person"));
+  assert.equal((await lane.personMatte(red, 64, 64))?.[0], 255);
+  assert.notEqual((await lane.worker()).pid, pid);
+
+  await store.remove("portrait");
+  assert.deepEqual([lane.ready("person"), lane.personAvailable], [false, true]);
+  assert.equal(await lane.needs("person"), true);
+});
+
+test("what a lane can't do is said before it is asked", async () => {
+  await using lane = startLane();
+  assert.equal(await lane.matte(new Uint8Array(4), 1, 1), null);
+  assert.equal(await lane.portraitSource("key", "film.mp4"), false);
+  const film = { path: "film.mp4" };
+  const refusals: [asked: Promise<unknown>, fault: RegExp][] = [
+    [lane.cutOut({ ...film, people: true }), /^Error: cutouts are not available on this computer$/],
+    [lane.cutOut({ ...film, objects: [] }), /^Error: following chosen things is not available/],
+    [lane.improveVideo({ ...film, op: "upscale" }), /^Error: upscale is not available/],
+    [lane.portraitFile(film), /^Error: portrait effects are not installed in this copy/],
+  ];
+  for (const [asked, fault] of refusals) await assert.rejects(asked, fault);
+
+  await using temp = await mkdtempDisposable(join(tmpdir(), "tavren-vision-"));
+  const visionHelper = join(temp.path, "vision");
+  await writeFile(visionHelper, "");
+  const own = startLane({ visionHelper, subjectModel: join(temp.path, "lite.onnx") });
+  assert.deepEqual([own.cutoutAvailable, own.modelsFor("subject")], [true, []]);
+});
