@@ -1,48 +1,29 @@
 import assert from "node:assert/strict";
-import { after, before, test } from "node:test";
-import { fileURLToPath } from "node:url";
+import { test } from "node:test";
 import type { DesktopInfo } from "../src/core/desktop-info.ts";
-import { handle } from "../src/core/handle.ts";
 import { IPC } from "../src/core/ipc-table.ts";
 import { UI_ORIGIN } from "../src/core/origins.ts";
-import { answerNow, openPort, send } from "../src/platform/ipc.ts";
-import type { Page } from "../src/platform/pages.ts";
-import { forkWorker, type WorkerProcess } from "../src/platform/worker-process.ts";
+import { registerLanePorts } from "../src/models/lane-ports.ts";
+import { answerNow } from "../src/platform/ipc.ts";
 import { openEditorWindow } from "./editor-window.ts";
-
-const WORKER = fileURLToPath(new URL("./page-lane.ts", import.meta.url));
-
-let page: Page;
-let worker: WorkerProcess | undefined;
-let starts = 0;
-function lane(): WorkerProcess {
-  if (worker) return worker;
-  const started = forkWorker(WORKER, [String(++starts)], { serviceName: "lane" });
-  started.once("exit", (code) => {
-    worker = undefined;
-    send(page, IPC.modelsLost, { lane: "frames", again: code === 0 });
-  });
-  worker = started;
-  return started;
-}
-before(async () => {
-  handle(IPC.modelsConnect, async ({ sender }, { lane: name }) => {
-    send(sender, IPC.modelsPort, { lane: name }, await openPort(sender, lane()));
-    return true;
-  });
-  const info: Partial<DesktopInfo> = { uiOrigin: UI_ORIGIN, person: "app", videoQuality: [] };
-  answerNow(IPC.getInfo, () => info);
-  ({ page } = await openEditorWindow());
-});
-after(() => worker?.kill());
-
-const matte = (first: number) =>
-  page.run(`tavrenDesktop.personMatte(new Uint8Array([${first}, 0, 0, 9]), 1, 1).then(([a]) => a)`);
+import { startLane } from "./lanes.ts";
 
 test("a page asks a lane again that left idle, and hears of one that crashed", async () => {
+  const host = new URL("./scan-host.ts", import.meta.url);
+  await using models = startLane({}, { name: "models", host });
+  await using frames = startLane({}, { name: "frames", host });
+  const exits: string[] = [];
+  frames.onExit((how) => exits.push(how));
+  registerLanePorts({ models, frames });
+  const info: Partial<DesktopInfo> = { uiOrigin: UI_ORIGIN, person: "app", videoQuality: [] };
+  answerNow(IPC.getInfo, () => info);
+  const { page } = await openEditorWindow();
+  const matte = (first: number) =>
+    page.run(`tavrenDesktop.personMatte(new Uint8Array([${first}, 0, 0, 9]), 1, 1)
+      .then(([alpha]) => alpha)`);
+
   assert.deepEqual(await Promise.all([matte(1), matte(0)]), [9, 9]);
-  assert.equal(starts, 2);
   await assert.rejects(matte(2), { message: "the model process ended" });
   assert.equal(await matte(1), 9);
-  assert.equal(starts, 3);
+  assert.deepEqual(exits, ["idle", "ended"]);
 });

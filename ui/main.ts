@@ -1,7 +1,7 @@
 import "./projects.ts";
-import "./agents.ts";
 import "./media-panel.ts";
 import "./documents.ts";
+import "./agents.ts";
 import "./media.ts";
 import "./looks.ts";
 import "./measure.ts";

@@ -56,15 +56,15 @@ test("projects and the film of a creator are there again after a restart", async
   rmSync(film); // what the page streamed into the keep is all that is left of it
 
   await using studio = await open();
-  await studio.until("document.querySelectorAll('li button').length === 2");
-  await studio.run("document.querySelector('li button').click()"); // the one saved last
+  await studio.until("document.querySelectorAll('section:first-child li button').length === 2");
+  await studio.run("document.querySelector('section:first-child li button').click()"); // the one saved last
   await studio.until("document.querySelector('textarea').value === 'The boats come in\\nat nine'");
   await studio.until("document.querySelector('video').duration === 2");
 
   await studio.run(
     "[...document.querySelectorAll('button')].find((one) => one.textContent === 'Remove').click()",
   );
-  await studio.until("document.querySelectorAll('li button').length === 1");
+  await studio.until("document.querySelectorAll('section:first-child li button').length === 1");
   assert.deepEqual(readdirSync(videos), ["Draft"]);
   assert.deepEqual(readdirSync(join(home, "data/Trash/files")), ["Harbour at night"]);
 });
