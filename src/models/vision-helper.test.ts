@@ -28,8 +28,9 @@ test("answers find who asked, in whatever order and pieces they come", async (t)
   assert.deepEqual((await vision.matte(frame(2), 2, 2, "subject"))?.[0], 3); // it starts again
 });
 
-const programs: [what: string, program: string, message: string][] = [
-  ["ends", "exit 3", "vision: helper exited (3)"],
+const programs: [what: string, program: string, message: string | RegExp][] = [
+  // It may have gone before it is asked.
+  ["ends", "exit 3", /^vision: helper (exited \(3\)|write failed: write EPIPE)$/],
   [
     "writes something else",
     "printf '\\002\\000\\000\\000{]\\000\\000\\000\\000'; cat",
