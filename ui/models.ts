@@ -17,8 +17,8 @@ const section = corner(
      <label><input type="checkbox" name="prefetch" /> Fetch what a first session needs</label>
    </form>
    <details><summary></summary><ul></ul></details>
-   <form class="cutout">
-     <label>Keep only the people of <input type="file" name="picture" accept="image/*" /></label>
+   <form>
+     <label>People only <input type="file" name="picture" accept="image/*" /></label>
    </form>
    <canvas hidden></canvas>
    <output></output>`,
@@ -71,7 +71,14 @@ function actionOf({ id, state }: ModelPackageState): [label: string, run: () => 
   if (state === "shipped") return ["", () => {}];
   if (state === "installed") return ["Delete", () => modelStore?.remove(id)];
   if (state === "downloading") return ["Stop", () => modelStore?.cancel(id).then(show)];
-  return ["Download", () => modelStore?.download([id]).then(show)];
+  return ["Download", () => download(id)];
+}
+
+async function download(id: string) {
+  const rows = (await modelStore?.download([id])) ?? [];
+  show(rows);
+  const isOnItsWay = rows.some((row) => row.id === id && row.state !== "missing");
+  if (!isOnItsWay) throw new Error(`this copy of the app can't fetch ${id}`);
 }
 
 function showPrefetch({ enabled, current, paused }: PrefetchState) {
