@@ -6,7 +6,7 @@ import {
   request,
 } from "node:http";
 import { constants, type ServerHttp2Stream } from "node:http2";
-import { leadsHome, reach, socketPath, unreachable } from "./proxy-ways.ts";
+import { leadsHome, MAX_HEAD_BYTES, reach, socketPath, unreachable } from "./proxy-ways.ts";
 
 /** The scheme server keeps its connections, however many there are. */
 const home = new Agent({ keepAlive: true });
@@ -17,6 +17,7 @@ export function carry(url: URL, stream: ServerHttp2Stream, headers: IncomingHttp
     method: headers[":method"] as string,
     path: url.pathname + url.search,
     headers: { ...endToEnd(headers), host: url.host },
+    maxHeaderSize: MAX_HEAD_BYTES,
     ...(leadsHome(url) ? { agent: home, socketPath } : { createConnection: openTo(url) }),
   });
   asked.on("response", (answer) => bring(answer, stream));

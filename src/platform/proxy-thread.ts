@@ -6,7 +6,13 @@ import { parentPort, workerData } from "node:worker_threads";
 import type { Certificate } from "./proxy-certificate.ts";
 import { carry, say } from "./proxy-requests.ts";
 import { joinPort, joinTunnel } from "./proxy-tunnels.ts";
-import { admittedDocument, isBrowser, isOwnHost, unreachable } from "./proxy-ways.ts";
+import {
+  admittedDocument,
+  isBrowser,
+  isOwnHost,
+  MAX_HEAD_BYTES,
+  unreachable,
+} from "./proxy-ways.ts";
 
 export type Ports = { requests: number; tunnels: number };
 export type ProxySettings = {
@@ -27,7 +33,6 @@ export type Notice =
   /** The token by which a page and a worker find each other. */
   | { port: string };
 
-const MAX_HEAD_BYTES = 256 * 1024;
 const CHALLENGE = { "proxy-authenticate": 'Basic realm="browser"' };
 /** Many a page holds requests open: the browser has no more than these at once, whatever the host. */
 const MAX_REQUESTS = 256;
@@ -35,9 +40,22 @@ const UPLOAD_BYTES_AHEAD = 4 * 1024 * 1024;
 
 const { certificate, ports }: ProxySettings = workerData;
 
+/**
+ * Node's limits are meant for strangers on the net. By them the browser would lose its connection when
+ * a creator scrubs through a film, and every request with a hundred cookies.
+ */
+const UNGUARDED = {
+  streamResetBurst: 1e9,
+  streamResetRate: 1e9,
+  maxHeaderListPairs: 10_000,
+  maxSessionMemory: 4096, // MB
+  maxSendHeaderBlockLength: MAX_HEAD_BYTES,
+};
+
 /** Plain requests come over one connection: over several, a host would get only six at once. */
 const requests = createSecureServer({
   ...certificate,
+  ...UNGUARDED,
   settings: {
     maxConcurrentStreams: MAX_REQUESTS,
     maxHeaderListSize: MAX_HEAD_BYTES,

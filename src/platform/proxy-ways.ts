@@ -5,6 +5,7 @@ import { BRIDGE_PATHS } from "./addresses.ts";
 import type { Notice, ProxySettings } from "./proxy-thread.ts";
 import { isSecret } from "./secret.ts";
 
+export const MAX_HEAD_BYTES = 256 * 1024;
 /** A host has several network addresses; the next is tried when one stays silent this long. */
 const NEXT_ADDRESS_MS = 1000;
 

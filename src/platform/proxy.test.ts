@@ -3,7 +3,7 @@ import { subscribe, unsubscribe } from "node:diagnostics_channel";
 import { once } from "node:events";
 import { mkdtempDisposable } from "node:fs/promises";
 import { createServer, type OutgoingHttpHeaders } from "node:http";
-import { connect as connectRequests } from "node:http2";
+import { connect as connectRequests, constants } from "node:http2";
 import { type AddressInfo, connect, createServer as createSocketServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -24,7 +24,7 @@ async function start() {
   const server = createServer((request, response) => {
     const names = Object.keys(request.headers).filter((name) => name.startsWith("proxy-"));
     asked.push([request.method, request.url, ...names].join(" "));
-    response.end("own");
+    if (request.url !== "/held") response.end("own");
   });
   server.on("upgrade", (_request, connection) => connection.end("own socket"));
   server.listen(socketPath);
@@ -169,9 +169,10 @@ test("plain requests to the outside lose what is the proxy's", async () => {
   using far = await outside(
     "HTTP/1.1 201 Made\r\nSet-Cookie: a=1\r\nSet-Cookie: b=2\r\nX-Text: \xe9\r\nConnection: X-Hop\r\nX-Hop: 1\r\nProxy-Authenticate: Basic\r\nContent-Length: 2\r\n\r\nok",
   );
+  const cookies = Array.from({ length: 300 }, (_, at) => `c${at}=${at}`); // each is a header here
   const answer = await ask(proxy, `http://${far.host}/a?b`, {
     method: "POST",
-    headers: { ...authorization(proxy), cookie: ["a=1", "b=2"], te: "trailers", "x-kept": "2" },
+    headers: { ...authorization(proxy), cookie: cookies, te: "trailers", "x-kept": "2" },
     body: "hi",
   });
   assert.deepEqual([answer.status, answer.body], [201, "ok"]);
@@ -179,10 +180,28 @@ test("plain requests to the outside lose what is the proxy's", async () => {
   assert.doesNotMatch(Object.keys(answer.headers).join(), /proxy-|x-hop|connection/);
   const [got = ""] = far.got;
   assert.match(got, /^POST \/a\?b HTTP\/1.1\r\n.*\r\n\r\n/s);
-  for (const line of ["cookie: a=1; b=2", "x-kept: 2", `host: ${far.host}`]) {
+  for (const line of [`cookie: ${cookies.join("; ")}`, "x-kept: 2", `host: ${far.host}`]) {
     assert.ok(got.includes(`\r\n${line}\r\n`), got);
   }
   assert.doesNotMatch(got, /proxy-|\r\nte:/i);
+});
+
+test("a page that gives up request after request keeps its connection", async () => {
+  await using place = await start();
+  const { proxy } = place;
+  const session = connectRequests(`https://127.0.0.1:${proxy.ports.requests}`, {
+    rejectUnauthorized: false,
+  });
+  const asking = { ":authority": OWN, ":scheme": "http", ...authorization(proxy) };
+  for (let round = 0; round < 15; round++) {
+    const held = Array.from({ length: 100 }, () =>
+      session.request({ ...asking, ":path": "/held" }),
+    );
+    await text(session.request(asking));
+    for (const stream of held) stream.close(constants.NGHTTP2_CANCEL);
+  }
+  assert.equal(await text(session.request(asking)), "own");
+  session.destroy();
 });
 
 test("an outside server that breaks the rules is a bad gateway, and harms no other", async () => {
