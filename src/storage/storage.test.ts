@@ -43,7 +43,7 @@ test("projects and the film of a creator are there again after a restart", async
     await use(studio, "Projects", "Create", /folder of its own/, { title: "Draft" });
     await use(studio, "Projects", "Create", /folder of its own/, { title: "Harbour" });
     const notes = "The boats come in\nat nine";
-    await use(studio, "Open project", "Save", /Saved/, { title: "Harbour at night", notes });
+    await use(studio, "Open project", "", /Saved/, { title: "Harbour at night", notes });
     assert.deepEqual(readdirSync(videos).sort(), ["Draft", "Harbour at night"]);
 
     studio.choose(film);
@@ -61,9 +61,9 @@ test("projects and the film of a creator are there again after a restart", async
   await studio.until("document.querySelector('textarea').value === 'The boats come in\\nat nine'");
   await studio.until("document.querySelector('video').duration === 2");
 
-  await studio.run(
-    "[...document.querySelectorAll('button')].find((one) => one.textContent === 'Remove').click()",
-  );
+  await studio.run("document.querySelector('[value=trash]').click()");
+  await studio.until("document.querySelector('dialog') !== null");
+  await studio.run("document.querySelector('dialog [value=yes]').click()");
   await studio.until("document.querySelectorAll('section:first-child li button').length === 1");
   assert.deepEqual(readdirSync(videos), ["Draft"]);
   assert.deepEqual(readdirSync(join(home, "data/Trash/files")), ["Harbour at night"]);
