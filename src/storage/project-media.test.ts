@@ -131,6 +131,11 @@ test("a project whose disk is away keeps everything until it is back", async () 
   assert.deepEqual(at.files(), ["red.mp4"]);
   const kept = readdirSync(at.state).find((name) => name.startsWith("project.kept-"));
   assert.deepEqual(JSON.parse(readFileSync(join(at.state, String(kept)), "utf8")), before);
+
+  rmSync(at.folder, { recursive: true });
+  mkdirSync(at.folder); // where a disk was, its empty folder stays
+  assert.deepEqual(await at.open(), assets.toReversed());
+  assert.deepEqual(at.files(), ["red.mp4"]);
 });
 
 test("a damaged timeline takes nothing along that is newer than its last kept version", async () => {
@@ -363,6 +368,7 @@ test("media groups are folders", async () => {
     ["Sun", "Sun/x", "a group cannot go inside itself"],
     ["Sun", "Night", "a group of that name exists"],
     ["Sun", ".", "not a group name"],
+    ["Rain", "Snow", "the group Rain is no longer there: it was moved or deleted"],
   ];
   for (const [from, to, message] of refused) {
     await assert.rejects(projects.renameGroup("trip", from, to), { message });

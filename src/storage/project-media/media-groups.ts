@@ -77,9 +77,13 @@ export async function renameGroup(
   if (`${group}/`.startsWith(`${former}/`)) throw new Error("a group cannot go inside itself");
   const target = await placeOf(folder, mediaPath(group, ""));
   if (await lstat(target).catch(nullIfGone)) throw new Error("a group of that name exists");
+  const place = await placeOf(folder, mediaPath(former, ""));
+  if (!(await lstat(place).catch(nullIfGone))) {
+    throw new Error(`the group ${former} is no longer there: it was moved or deleted`);
+  }
 
   await makeFolder(folder, parentOf(mediaPath("", group)));
-  await rename(await placeOf(folder, mediaPath(former, "")), target);
+  await rename(place, target);
   for (const entry of book.media) {
     if (!under(entry.path, former)) continue;
     entry.path = mediaPath(group, entry.path.slice(mediaPath(former, "").length));

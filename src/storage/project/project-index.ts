@@ -122,13 +122,13 @@ export class ProjectIndex {
   }
 
   /**
-   * The real path of a project's folder. One that was deleted is made anew with an empty book. Null
-   * while its volume is away: then nothing tells which files there are.
+   * The real path of a project's folder. One that was deleted or emptied is made anew with an empty
+   * book. Null while its volume is away: then nothing tells which files there are.
    */
   async visit(project: Project): Promise<string | null> {
     const found = await realpath(project.folder).catch(nullIfGone);
-    if (found) return found;
-    const isLink = await isThere(project.folder);
+    if (found && (await isThere(join(found, MEDIA_DIR)))) return found;
+    const isLink = !found && (await isThere(project.folder));
     if (isLink || !(await stat(this.#needs.root).catch(nullIfGone))) return null;
     if (project.manifest.media.length) {
       await keepOldManifest(project.stateFolder, this.#needs.now());
