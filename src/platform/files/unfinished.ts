@@ -24,9 +24,8 @@ export async function claimName(path: string) {
   try {
     await symlink(CLAIM, path);
   } catch (error) {
-    const { code } = error as NodeJS.ErrnoException;
-    if (code !== "EPERM" && code !== "EACCES") throw error;
-    await (await open(path, "wx")).close(); // links aren't allowed here
+    if ((error as NodeJS.ErrnoException).code === "EEXIST") throw error;
+    await (await open(path, "wx")).close(); // perhaps only links can't be made here
   }
 }
 
