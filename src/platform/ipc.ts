@@ -72,6 +72,7 @@ export async function openPort(page: Page, worker: WorkerProcess): Promise<PortT
 
 /** The way between the main process and one document. */
 class Link {
+  readonly name: string;
   /** What has to be over before the document's first call is answered. */
   readonly #before: Promise<void>;
   #caller: { page: Page; frame: Frame };
@@ -81,7 +82,8 @@ class Link {
   /** Through which the document hands over large arrays. */
   #file?: SharedFile | undefined;
 
-  constructor(caller: { page: Page; frame: Frame }, before: Promise<void>) {
+  constructor(name: string, caller: { page: Page; frame: Frame }, before: Promise<void>) {
+    this.name = name;
     this.#caller = caller;
     this.#address = caller.frame.url;
     this.#before = before;
@@ -118,6 +120,7 @@ class Link {
         socket.terminate();
       });
     }
+    documents.delete(this.name);
     this.#file?.[Symbol.dispose]();
     this.#file = undefined;
   }
@@ -166,10 +169,10 @@ function meeting(name: string): PromiseWithResolvers<Link> {
 pages.on("created", (page) => {
   let left = Promise.resolve();
   const leave = () => {
-    const link = shown.get(page);
+    const last = shown.get(page)?.leave();
     shown.delete(page);
     left = left
-      .then(() => link?.leave())
+      .then(() => last)
       .then(() => void page.emit("left"))
       .catch((error) => log.error(`what a page held was not freed: ${error.stack}`));
   };
@@ -178,11 +181,9 @@ pages.on("created", (page) => {
   page.on("did-navigate-in-page", (url) => shown.get(page)?.moveTo(url));
   page.on("word", (word, frame) => {
     if (!("hello" in word)) return;
-    const { hello: name } = word;
-    const link = new Link({ page, frame }, left);
+    const link = new Link(word.hello, { page, frame }, left);
     if (frame.isMain) shown.set(page, link);
-    meeting(name).resolve(link);
-    page.once("left", () => documents.delete(name));
+    meeting(link.name).resolve(link);
   });
 });
 
