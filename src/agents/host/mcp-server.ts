@@ -96,6 +96,8 @@ export class LocalMcpServer {
         response.destroy();
       });
     });
+    // An agent may be just about to call when its quiet connection closes: it closes them itself.
+    server.keepAliveTimeout = 0;
     server.listen(0, "127.0.0.1");
     await once(server, "listening");
     this.#server = server;
