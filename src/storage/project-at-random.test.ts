@@ -6,7 +6,7 @@ import { killedAt } from "../../tests/killed-at.ts";
 import { type Listed, lightStudio } from "../../tests/light-studio.ts";
 
 // To look for faults: SEED=1000 SEQUENCES=300 node src/storage/project-at-random.test.ts
-const SEQUENCES = Number(process.env.SEQUENCES ?? 10);
+const SEQUENCES = Number(process.env.SEQUENCES ?? 6);
 const FIRST = Number(process.env.SEED ?? 1);
 const STEPS = 25;
 

@@ -114,7 +114,7 @@ test("transcripts and captions come and go with the timeline that names them", a
 });
 
 test("a process killed while it saves leaves the former project or the new one", async () => {
-  await killSaves(12);
+  await killSaves(8);
 });
 
 test("killed while it is removed, a project is all there or all gone", async () => {

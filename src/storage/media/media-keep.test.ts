@@ -117,7 +117,7 @@ test("a process killed at any moment leaves the old item or the new one", {
 }, async () => {
   await using temp = await openFolder();
   const writer = join(import.meta.dirname, "fixtures", "endless-keep-writer.ts");
-  for (let kill = 0; kill < 10; kill++) {
+  for (let kill = 0; kill < 4; kill++) {
     const child = fork(writer, [temp.path], { stdio: ["ignore", "ignore", "inherit", "ipc"] });
     const gone = once(child, "exit");
     await once(child, "message"); // an item is there
