@@ -151,7 +151,7 @@ export class ModelStore {
     const pin = this.#known(id);
     if (this.#rows.get(id)?.state === "shipped") return false;
     this.#cancel(id);
-    if (this.ready([id])) this.#change(id, { state: "missing" }); // who wants it now gets a new one
+    this.#giveUp(id);
     await this.#inTurn(id, () => this.#removeFiles(pin));
     return true;
   }
@@ -163,10 +163,16 @@ export class ModelStore {
     return removeUnused(this.#needs.root, used, (id) => this.#jobs.has(id));
   }
 
+  /** Who wants a package that is being deleted gets a new one. */
+  #giveUp(id: string) {
+    if (this.ready([id])) this.#change(id, { state: "missing" });
+  }
+
   async #removeFiles(pin: ModelPin) {
     const { id } = pin;
     const { root } = this.#needs;
     const wasInstalled = isInstalled(root, pin);
+    this.#giveUp(id); // it may have come just before it was cancelled
     try {
       const patience = { maxRetries: 3, retryDelay: 200 };
       await rm(join(root, id), { recursive: true, force: true, ...patience });
