@@ -99,36 +99,31 @@ export class LaneWorkers {
   }
 
   close() {
-    for (const worker of this.#leaving) void worker.process.kill();
-    this.#leaving.clear();
-    if (!this.#current) return;
-    this.#current.stopping = true;
-    void this.#current.process.kill();
+    for (const worker of this.#leaving) this.#kill(worker);
+    if (this.#current) this.#kill(this.#current);
     this.#current = null;
   }
 
   async shutdown() {
     this.#isClosed = true;
-    const worker = this.#current;
     const leaving = [...this.#leaving];
-    for (const one of leaving) {
-      one.stopping = true;
-      void one.process.kill();
-    }
-    if (worker) await this.#shutDown(worker);
+    for (const worker of leaving) this.#kill(worker);
+    if (this.#current) await this.#shutDown(this.#current);
     await Promise.all(leaving.map(({ left }) => left));
   }
 
   async #shutDown(worker: LaneWorker) {
+    if (!worker.hasBegun) this.#kill(worker);
     worker.stopping = true;
-    if (!worker.hasBegun) {
-      void worker.process.kill();
-    } else {
-      void this.#send(worker, { kind: "shutdown", id: ++this.#lastId }).catch(() => {});
-    }
-    const tooLate = setTimeout(() => worker.process.kill(), LEAVE_WITHIN_MS);
+    this.#send(worker, { kind: "shutdown", id: ++this.#lastId }).catch(() => {}); // it has ended
+    const tooLate = setTimeout(() => this.#kill(worker), LEAVE_WITHIN_MS);
     await worker.left;
     clearTimeout(tooLate);
+  }
+
+  #kill(worker: LaneWorker) {
+    worker.stopping = true;
+    void worker.process.kill();
   }
 
   #start(): LaneWorker {
