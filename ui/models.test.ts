@@ -55,6 +55,8 @@ test("a model goes on downloading after the studio was killed, and finds the per
   await shows(line, "installed");
   assert.deepEqual(host.begun, [0, 100]);
   await studio.until(`(${CUT_OUT}).then((found) => found?.join() === "57600,255,0")`);
+  await click(`${line} button`);
+  await shows(line, "missing");
   studio.process.kill("SIGINT");
   assert.deepEqual(await studio.ended, [0, null]);
   assert.deepEqual(programsFor(home), []);

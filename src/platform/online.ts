@@ -4,7 +4,7 @@ import { networkInterfaces } from "node:os";
 const SELF_MADE = /^(169\.254\.|fe80:)/i;
 
 /** Whether this computer has an address in any network: cheap, and no more than a hint. */
-export function isOnline(): boolean {
+export function online(): boolean {
   return Object.values(networkInterfaces())
     .flatMap((addresses) => addresses ?? [])
     .some(({ internal, address }) => !internal && !SELF_MADE.test(address));

@@ -3,7 +3,7 @@ import type { PrefetchState } from "../../core/answers/models.ts";
 import { devEnv } from "../../core/dev-env.ts";
 import { scoped } from "../../core/log.ts";
 import { settings } from "../../core/settings.ts";
-import { isOnline } from "../../platform/online.ts";
+import { online } from "../../platform/online.ts";
 import { PREFETCH_ORDER } from "./model-pins.ts";
 import type { ModelStore } from "./model-store.ts";
 
@@ -196,7 +196,7 @@ export function createModelPrefetch(store: ModelStore, readyToFetch: () => boole
   return new ModelPrefetch({
     store,
     order: PREFETCH_ORDER,
-    online: isOnline,
+    online: online,
     enabled: () => store.downloads && settings().get().models?.prefetch !== false,
     setEnabled(prefetch) {
       settings().update({ models: { ...settings().get().models, prefetch } });
