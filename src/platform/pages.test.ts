@@ -121,10 +121,11 @@ test("a page gets no window, and its script goes on", async () => {
   const { page } = window;
   const wanted: string[] = [];
   page.rules.wantsWindow = (url) => wanted.push(url);
-  await page.run("window.open('http://elsewhere.example/shop'); 1");
+  const shops = ["http://elsewhere.example/1", "http://elsewhere.example/2"]; // one click, two windows
+  await page.run(`${JSON.stringify(shops)}.forEach((shop) => open(shop))`);
   await page.run("document.querySelector('#new').click()");
-  await until(() => wanted.length === 2);
-  assert.deepEqual(wanted.sort(), ["http://elsewhere.example/shop", `${ORIGIN}/new`]);
+  await until(() => wanted.length === 3);
+  assert.deepEqual(wanted.sort(), [...shops, `${ORIGIN}/new`]);
   assert.equal(await page.run("1 + 1"), 2);
   const { browser } = await defaultSession.start();
   await until(async () => {
