@@ -116,6 +116,7 @@ export class PageNavigation {
     const before = entries[currentIndex - 1];
     if (!before) return;
     this.#loading = before.url.split("#", 1)[0] ?? "";
+    this.#mayLeaveNow = true;
     await connection.call("Page.navigateToHistoryEntry", { entryId: before.id });
   }
 
@@ -164,12 +165,16 @@ export class PageNavigation {
   async #decide(connection: DebuggerConnection) {
     const page = this.#page;
     const leaving = this.#leaving;
-    if (leaving && !this.#mayLeaveNow && !/^https?:/.test(leaving.url)) {
-      this.#leaving = undefined;
-      this.#objection = Promise.withResolvers();
-      await connection.call("Page.handleJavaScriptDialog", { accept: false });
-      await page.rules.mayNavigate(fromBrowserText(leaving.url));
-      return;
+    if (leaving && !this.#mayLeaveNow && !leaving.isReload) {
+      const mayGo = await page.rules.mayNavigate(fromBrowserText(leaving.url));
+      // What needs no request belongs to another program, or to nobody.
+      if (!mayGo || !/^https?:/.test(leaving.url)) {
+        this.#leaving = undefined;
+        this.#objection = Promise.withResolvers();
+        await connection.call("Page.handleJavaScriptDialog", { accept: false });
+        return;
+      }
+      this.#loading = leaving.url.split("#", 1)[0] ?? "";
     }
     const objects = await Promise.race([this.#objection.promise, wait(STUCK_MS, false)]);
     this.#objection = Promise.withResolvers();

@@ -199,6 +199,23 @@ test("an objecting page is left or closed only when its rules say so", async () 
   assert.equal(pages.byId(page.id), undefined);
 });
 
+test("an objecting page is not asked about a navigation that is refused anyway", async () => {
+  const { page } = window;
+  const asked: string[] = [];
+  page.rules = {
+    mayNavigate: (url) => asked.push(url) === 0,
+    wantsWindow() {},
+    mayLeave: () => asked.push("leave") === 0,
+  };
+  await page.run("mark = 1; onbeforeunload = (event) => event.preventDefault(); 1");
+  await page.run("setTimeout(() => { location.href = 'http://elsewhere.example/' }); 1");
+  await until(() => asked.length === 1);
+  await page.run("setTimeout(() => location.reload()); 1");
+  await until(() => asked.length === 2);
+  assert.deepEqual(asked, ["http://elsewhere.example/", "leave"]);
+  assert.equal(await page.run("mark"), 1);
+});
+
 test("a page whose process died can be loaded again, and a browser that died starts again", async () => {
   const { page } = window;
   const crashed = once(page, "process-gone");
