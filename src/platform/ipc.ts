@@ -9,7 +9,7 @@ import { logger } from "./log.ts";
 import { type Bridge, type Frame, type Page, pages, WORLD } from "./pages.ts";
 import type { Session } from "./session.ts";
 import { SharedFile } from "./shared-file.ts";
-import { MAX_MESSAGE_BYTES, sendValue, valueReader } from "./socket-port.ts";
+import { MAX_MESSAGE_BYTES, type Place, sendValue, valueReader } from "./socket-port.ts";
 import type { WorkerProcess } from "./worker-process.ts";
 
 const SOCKET = `${BRIDGE_PATHS}socket`;
@@ -97,7 +97,7 @@ class Link {
     const read = valueReader(
       (call) => this.#answer(call as Call),
       fromBrowserText,
-      ({ at, length }) => this.#file?.read(at, length) ?? new Uint8Array(),
+      (place) => this.#read(place),
     );
     socket.on("message", (data: RawData, isBinary) => {
       read(isBinary ? (data as Buffer<ArrayBuffer>) : (data as Buffer).toString());
@@ -123,6 +123,16 @@ class Link {
     documents.delete(this.name);
     this.#file?.[Symbol.dispose]();
     this.#file = undefined;
+  }
+
+  /** Without its array a call is refused by whoever takes it. */
+  #read({ at, length }: Place): Uint8Array<ArrayBuffer> {
+    try {
+      if (this.#file) return this.#file.read(at, length);
+    } catch (error) {
+      log.warn(`an array of a page was lost: ${(error as Error).message}`);
+    }
+    return new Uint8Array();
   }
 
   async #share(name: string): Promise<boolean> {

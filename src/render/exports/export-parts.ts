@@ -300,10 +300,10 @@ export class ExportParts {
     if (hasEnded(run)) return;
     const { owner, exportId } = run;
     const hadBegun = run.state === "running";
-    const when = hadBegun ? "" : " before it began";
-    this.#log.info(`export ${exportId} in parts failed${when}: ${message}`);
     // Windows fail too when the export under them was given up.
     const fault = this.#exports.isOpen(exportId) ? new Error(message) : stopped();
+    const when = hadBegun ? "" : " before it began";
+    this.#log.info(`export ${exportId} in parts failed${when}: ${fault.message}`);
     this.#end(run, fault);
     if (hadBegun) {
       void this.#exports.abort(owner, exportId);
