@@ -1,3 +1,4 @@
+import "./own-home.ts"; // first: the browser's profile lies there
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import type { DesktopInfo } from "../src/core/desktop-info.ts";
