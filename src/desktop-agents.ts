@@ -1,4 +1,6 @@
+import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { agentKits } from "./agent-kits.ts";
 import { AgentHost } from "./agents/host/agent-host.ts";
 import { registerAgentIpc, registerDirectGenerationIpc } from "./agents/host/agent-ipc.ts";
 import { AgentRegistry } from "./agents/host/agent-registry.ts";
@@ -33,6 +35,8 @@ import { SITE_ORIGIN } from "./core/origins.ts";
 import { reportFault } from "./core/reports.ts";
 import { settings } from "./core/settings.ts";
 import { onShutdown } from "./core/shutdown.ts";
+import type { KitNeeds } from "./kits/kit.ts";
+import { startJobRunner } from "./kits/media/running-jobs.ts";
 import { application } from "./platform/identity.ts";
 import { send } from "./platform/ipc.ts";
 import type { SessionCookies } from "./platform/session-cookies.ts";
@@ -44,13 +48,13 @@ const LIST_CACHE_MS = 3000;
 
 const log = scoped("agents");
 
-type Needs = {
+type Needs = Pick<
+  KitNeeds,
+  "projectFolder" | "projectDataFolder" | "registerMedia" | "pathForSig"
+> & {
   /** Asks the product's site. */
   siteFetch: Fetch;
   cookies: Pick<SessionCookies, "onChanged">;
-  /** Null for a project that has none. */
-  projectFolder(projectId: string): Promise<string | null>;
-  projectDataFolder(projectId: string): Promise<string | null>;
 };
 
 /** Without its agents the studio goes on: then it gives null. */
@@ -74,7 +78,18 @@ export async function createDesktopAgentHost(needs: Needs): Promise<AgentHost> {
     endpoint: `${SITE_ORIGIN}/api/studio/mcp`,
     fetch: siteFetch,
   });
-  const mcp = new LocalMcpServer({ upstream: createEditorUpstream(toolHosts, site), log });
+  const running = await startJobRunner({ file: own("local-jobs.json"), log });
+  const mcp = new LocalMcpServer({
+    upstream: createEditorUpstream(toolHosts, site),
+    log,
+    ...agentKits({
+      ...needs,
+      editors: toolHosts,
+      jobs: running.jobs,
+      scratch: (kit) => join(tmpdir(), `tavren-${kit}`),
+      log,
+    }),
+  });
   await mcp.listen();
 
   const confirmations = spendSetting({
@@ -141,9 +156,10 @@ export async function createDesktopAgentHost(needs: Needs): Promise<AgentHost> {
   registerDirectGenerationIpc(directGenerations({ call, confirmations, mcpName: TAVREN_MCP_NAME }));
   host.agents.listAgents().catch(() => {}); // the first page need not wait for it
   onShutdown("agents", async () => {
+    const jobsEnded = running.end();
     toolHosts.closeAll();
     tracker.clearAll();
-    await host.dispose();
+    await Promise.all([jobsEnded, host.dispose()]);
   });
   return host;
 }

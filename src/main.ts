@@ -46,7 +46,7 @@ import { createAppRule, startAppRule } from "./shell/update-rule.ts";
 import { createUpdater, registerUpdateHandlers } from "./shell/updater.ts";
 import { fontCache } from "./shell/web-fonts.ts";
 import { extensionsFor, mimeFor } from "./storage/media/media-kinds.ts";
-import { createStorage } from "./storage/storage.ts";
+import { createStorage, pathForSig } from "./storage/storage.ts";
 import { registerStorageIpc } from "./storage/storage-ipc.ts";
 
 /** Creates every service, connects them, and opens the main window. */
@@ -87,6 +87,8 @@ export async function main() {
     cookies: defaultSession.cookies,
     projectFolder: (id) => projects.folderOf(id),
     projectDataFolder: (id) => projects.dataDirOf(id),
+    registerMedia: (paths, anyFile) => registerPaths(registry, paths, anyFile),
+    pathForSig: (sig) => pathForSig(storage, sig),
   });
 
   const updater = createUpdater();

@@ -211,6 +211,8 @@ test("what can't be read is not taken for gone", async () => {
     assert.deepEqual((await next.known())?.sort(), ["a", "b"]);
     await rename(`${file}.away`, file);
   }
+  await writeFile(at.state("b", "project.json"), "{");
+  assert.deepEqual((await at.restart().known())?.sort(), ["a", "b"]);
   assert.deepEqual((await opened(at.restart(), "a")).comp, comp);
 
   await writeFile(at.state("a/project.json"), "damaged");

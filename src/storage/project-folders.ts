@@ -6,6 +6,7 @@ import { isRecord } from "../core/payloads/fields.ts";
 import { ProjectPartRef } from "../core/payloads/projects.ts";
 import { isDiskFull } from "../platform/files/disk-faults.ts";
 import { folderSegment } from "../platform/files/file-names.ts";
+import { namesIn } from "../platform/files/read-files.ts";
 import { writeFileWhole } from "../platform/files/write-file.ts";
 import { queueByKey } from "../platform/queue.ts";
 import type { BeatAnalysis } from "./media/beats.ts";
@@ -185,12 +186,15 @@ export class ProjectFolders {
     return (await this.#find(id))?.stateFolder ?? null;
   }
 
-  /** The ids of all projects. Null when that can't be told, so that nobody clears up after them. */
+  /**
+   * The ids of all projects, damaged ones too. Null when that can't be told, so that nobody clears up
+   * after them.
+   */
   async known(): Promise<string[] | null> {
     try {
-      const unreadable = await this.#index.scan();
+      await this.#index.scan();
       const isListed = await isThere(this.#dataRoot);
-      return isListed ? [...this.#index.ids, ...unreadable] : null;
+      return isListed ? (await namesIn(this.#dataRoot)).filter(isId) : null;
     } catch {
       return null;
     }

@@ -1,6 +1,7 @@
 import { JOB_WAIT_DEFAULT_SEC, JOB_WAIT_MAX_SEC } from "../../studio/job-waits.ts";
 import { asList, asRecord, asText } from "../runtimes/loosely.ts";
 import { type RpcRequest, type RpcResponse, textResult } from "./json-rpc.ts";
+import { receiptOf } from "./receipts.ts";
 import type { JobRow, LocalJobs, ToolContext } from "./tool-contract.ts";
 
 const WHILE_RUNNING =
@@ -64,13 +65,4 @@ function waitMsOf(waitSec: unknown): number {
     ? Math.min(Math.max(asked, 0), JOB_WAIT_MAX_SEC)
     : JOB_WAIT_DEFAULT_SEC;
   return Math.round(seconds * 1000);
-}
-
-function receiptOf(response: RpcResponse): Record<string, unknown> | null {
-  const parts = asList(asRecord(response.result).content).map(asRecord);
-  try {
-    return asRecord(JSON.parse(asText(parts.find(({ type }) => type === "text")?.text)));
-  } catch {
-    return null;
-  }
 }

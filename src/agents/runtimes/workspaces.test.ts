@@ -54,7 +54,9 @@ test("workspaces go with their projects", async () => {
 
   const unreadable = () => Promise.reject(new Error("the projects can't be read"));
   await assert.rejects(workspaces.sweep(unreadable, now), /can't be read/);
-  assert.deepEqual(await workspaces.sweep(async () => null, now), []);
+  for (const none of [null, []]) {
+    assert.deepEqual(await workspaces.sweep(async () => none, now), []);
+  }
   assert.ok(await ifExists(gone));
 
   assert.deepEqual(await workspaces.sweep(async () => ["p1"], now), [gone]);

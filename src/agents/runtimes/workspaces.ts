@@ -60,14 +60,14 @@ export class ProjectWorkspaces {
 
   /**
    * Removes the workspaces of projects that are gone, and tells which. Nothing is removed when
-   * there is no list of the projects: null says that it couldn't be read.
+   * there are no projects, or no list of them: null says that it couldn't be read.
    */
   async sweep(
     knownProjectIds: () => Promise<string[] | null>,
     now = Date.now(),
   ): Promise<string[]> {
     const known = await knownProjectIds();
-    if (!known) return [];
+    if (!known?.length) return [];
     const kept = new Set(known.flatMap((id) => [id, `folder:${id}`]).map(workspaceSegment));
     const removed: string[] = [];
     for (const account of await this.#accountFolders()) {

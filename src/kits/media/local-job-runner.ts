@@ -1,0 +1,235 @@
+import { createHash } from "node:crypto";
+import type { JobRow, ToolContext } from "../../agents/host/tool-contract.ts";
+import { faultMessage } from "../../core/log.ts";
+import { withinPatience } from "../../platform/within-patience.ts";
+import { waitMsOf } from "./job-arguments.ts";
+import type { LocalJobSource } from "./job-sources.ts";
+
+export const LOCAL_JOB_PREFIX = "local_";
+const KEPT = 64;
+const ID_DIGITS = 20;
+/** Only a job that is done is at 1. */
+const ALMOST_DONE = 0.99;
+const STOPPED = "cancelled: the work was stopped";
+const INTERRUPTED =
+  "interrupted: the app closed while this job ran, so it stopped and nothing of it was kept; call the tool again with the same arguments to start it again.";
+const OF_THE_CALL = new Set(["ok", "status", "jobId", "next", "preview"]);
+const NOT_FOUND = "Not a job of this project: pass the jobId the tool returned.";
+
+/** What a finished job tells the agent. */
+export type JobReceipt = Record<string, unknown>;
+
+export type LocalJobSpec = {
+  /** The tool's name. */
+  kind: string;
+  /** The same work has the same key: its arguments, in one form. */
+  key: string;
+  run(report: (fraction: number) => void, stop: AbortSignal): Promise<JobReceipt>;
+  /** For work whose progress another service knows. */
+  progress?(): unknown;
+  /** Whether what a finished job made still serves. */
+  reuse?(receipt: JobReceipt): boolean;
+  /** What `wait_jobs` tells of a job that succeeded. */
+  row?(receipt: JobReceipt): object;
+};
+
+export type StartedJob = { id: string; done: Promise<JobReceipt> };
+export type NotedJob = { id: string; kind: string; projectId: string };
+
+type Project = Pick<ToolContext, "projectId">;
+type Hooks = {
+  began?(id: string, kind: string, projectId: string): void;
+  ended?(id: string): void;
+  /** Jobs that ran when the application last ended. */
+  interrupted?: ReadonlyMap<string, Omit<NotedJob, "id">>;
+};
+type Work = {
+  id: string;
+  spec: LocalJobSpec;
+  projectId: string;
+  fraction: number;
+  stop: AbortController;
+  receipt?: JobReceipt;
+  error?: string;
+};
+type Job = Work & StartedJob;
+
+/** Runs what takes longer than one call of a tool may. The same call finds its job again. */
+export class LocalJobRunner {
+  #prefix: string;
+  #hooks: Hooks;
+  /** The newest last. */
+  #jobs = new Map<string, Job>();
+
+  constructor(prefix = LOCAL_JOB_PREFIX, hooks: Hooks = {}) {
+    this.#prefix = prefix;
+    this.#hooks = hooks;
+  }
+
+  idOf({ projectId }: Project, kind: string, key: string): string {
+    const digest = createHash("sha256").update(`${projectId}\n${kind}\n${key}`).digest("hex");
+    return this.#prefix + digest.slice(0, ID_DIGITS);
+  }
+
+  /** Starts a job, or gives the one that does or has done the same. */
+  start({ projectId }: Project, spec: LocalJobSpec): StartedJob {
+    const { kind, key } = spec;
+    const id = this.idOf({ projectId }, kind, key);
+    const known = this.#jobs.get(id);
+    if (known && isGood(known)) return { id, done: known.done };
+
+    const work: Work = { id, spec, projectId, fraction: 0, stop: new AbortController() };
+    const done = this.#run(work);
+    done.catch(() => {}); // who waits for it hears of it
+    this.#jobs.delete(id);
+    this.#jobs.set(id, Object.assign(work, { done }));
+    this.#hooks.began?.(id, kind, projectId);
+    this.#trim();
+    return { id, done };
+  }
+
+  async #run(work: Work): Promise<JobReceipt> {
+    const { id, spec, stop } = work;
+    const report = (fraction: number) => {
+      if (Number.isFinite(fraction)) {
+        work.fraction = Math.max(work.fraction, Math.min(ALMOST_DONE, fraction));
+      }
+    };
+    // What fails at once also ends only after it has begun.
+    const run = async () => spec.run(report, stop.signal);
+    try {
+      work.receipt = await run();
+      return work.receipt;
+    } catch (error) {
+      work.error = stop.signal.aborted ? STOPPED : faultMessage(error);
+      throw error;
+    } finally {
+      this.#hooks.ended?.(id);
+    }
+  }
+
+  #trim() {
+    for (const [id, job] of this.#jobs) {
+      if (this.#jobs.size <= KEPT) return;
+      if (statusOf(job) !== "running") this.#jobs.delete(id);
+    }
+  }
+
+  /** A job's receipt, or nothing when the wait ended first. The job goes on either way. */
+  async answer(
+    { id, done }: StartedJob,
+    waitMs: number,
+    signal: AbortSignal,
+  ): Promise<JobReceipt | undefined> {
+    try {
+      return await withinPatience(done, { waitMs, signal });
+    } catch (error) {
+      if (this.#jobs.get(id)?.stop.signal.aborted) throw new Error(STOPPED);
+      throw error;
+    }
+  }
+
+  /** The receipt of a job that a call waits for as long as it says, or word that it still runs. */
+  async reply(
+    job: StartedJob,
+    { waitSec }: { waitSec?: unknown },
+    signal: AbortSignal,
+    kind: string,
+    next: string,
+  ): Promise<JobReceipt> {
+    const receipt = await this.answer(job, waitMsOf(waitSec), signal);
+    if (receipt) return { ok: true, status: "done", jobId: job.id, ...receipt };
+    return this.running(job.id, kind, next);
+  }
+
+  async running(id: string, kind: string, next: string): Promise<JobReceipt> {
+    return {
+      ok: true,
+      status: "running",
+      jobId: id,
+      progress: await this.fraction(id),
+      next: `${next} Wait for it with wait_jobs on this jobId (it keeps running and nothing is lost), or call ${kind} again with the same arguments.`,
+    };
+  }
+
+  async fraction(id: string): Promise<number> {
+    const job = this.#jobs.get(id);
+    if (!job) return 0;
+    if (job.receipt) return 1;
+    const live = await readLive(job.spec);
+    const fraction = Math.min(Math.max(live ?? job.fraction, 0), ALMOST_DONE);
+    return Math.round(fraction * 100) / 100;
+  }
+
+  /** Asks a job to stop. Its own end says whether it did. */
+  cancel(project: Project, kind: string, key: string): JobReceipt {
+    const jobId = this.idOf(project, kind, key);
+    const job = this.#jobs.get(jobId);
+    const status = job ? statusOf(job) : "not_running";
+    if (status !== "running") return { ok: true, jobId, status };
+    job?.stop.abort();
+    return { ok: true, jobId, status: "cancelled" };
+  }
+
+  cancelAll() {
+    for (const job of this.#running()) job.stop.abort();
+  }
+
+  unfinished(): NotedJob[] {
+    return this.#running().map(({ id, spec, projectId }) => ({ id, kind: spec.kind, projectId }));
+  }
+
+  #running(): Job[] {
+    return [...this.#jobs.values()].filter((job) => statusOf(job) === "running");
+  }
+
+  source(): LocalJobSource {
+    return {
+      prefix: this.#prefix,
+      read: (id, ctx) => this.#read(id, ctx),
+      settled: async (id, _ctx, signal) => {
+        const done = this.#jobs.get(id)?.done.catch(() => {});
+        if (done) await withinPatience(done, { signal });
+      },
+    };
+  }
+
+  async #read(id: string, { projectId }: Project): Promise<JobRow> {
+    const job = this.#jobs.get(id);
+    const interrupted = job ? undefined : this.#hooks.interrupted?.get(id);
+    if (interrupted?.projectId === projectId) {
+      return { id, kind: interrupted.kind, status: "interrupted", error: INTERRUPTED };
+    }
+    if (job?.projectId !== projectId) return { id, status: "not_found", error: NOT_FOUND };
+    const { kind, row = plainRow } = job.spec;
+    const about = { id, kind, status: statusOf(job) };
+    if (job.receipt) return { ...about, ...row(job.receipt) };
+    if (job.error !== undefined) return { ...about, error: job.error };
+    return { ...about, progress: await this.fraction(id) };
+  }
+}
+
+function statusOf({ receipt, error }: Work): "running" | "succeeded" | "cancelled" | "failed" {
+  if (receipt) return "succeeded";
+  if (error === undefined) return "running";
+  return error.startsWith("cancelled") ? "cancelled" : "failed";
+}
+
+/** Whether a call may join a job, or have what it made. */
+function isGood({ receipt, error, spec }: Job): boolean {
+  return error === undefined && (receipt === undefined || (spec.reuse?.(receipt) ?? true));
+}
+
+async function readLive({ progress }: LocalJobSpec): Promise<number | undefined> {
+  try {
+    const live = await progress?.();
+    return typeof live === "number" && Number.isFinite(live) ? live : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+/** A receipt without what only concerns the call that it answers. */
+export function plainRow(receipt: JobReceipt): JobReceipt {
+  return Object.fromEntries(Object.entries(receipt).filter(([key]) => !OF_THE_CALL.has(key)));
+}

@@ -1,0 +1,39 @@
+import assert from "node:assert/strict";
+import { readFile, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import test from "node:test";
+import { home } from "../../../tests/own-home.ts";
+import { until } from "../../../tests/processes.ts";
+import type { ToolContext } from "../../agents/host/tool-contract.ts";
+import { workToLose } from "../../core/running-work.ts";
+import { startJobRunner } from "./running-jobs.ts";
+
+test("what ran as the studio ended is told as interrupted, however it ended", async () => {
+  const ctx: ToolContext = { sessionId: "s1", projectId: "p1", mode: "edit" };
+  const file = join(home, "agents", "local-jobs.json");
+  const start = () => startJobRunner({ file, log: { warn: assert.fail } });
+  const forStop = (_report: unknown, stop: AbortSignal) =>
+    new Promise<never>((_resolve, reject) => {
+      stop.addEventListener("abort", () => reject(new Error("killed")));
+    });
+  const noted = async () => JSON.parse(await readFile(file, "utf8").catch(() => "[]"));
+
+  const first = await start();
+  const short = first.jobs.start(ctx, { kind: "read", key: "1", run: async () => ({}) });
+  const long = first.jobs.start(ctx, { kind: "render", key: "1", run: forStop });
+  await short.done;
+  assert.deepEqual(workToLose("app"), ["job"]);
+  const row = { id: long.id, kind: "render", projectId: "p1" };
+  await until(async () => (await noted()).length === 1);
+  const statusIn = async ({ jobs }: Awaited<ReturnType<typeof start>>) =>
+    (await jobs.source().read(long.id, ctx)).status;
+  assert.equal(await statusIn(await start()), "interrupted"); // as after a kill
+
+  await first.end();
+  await assert.rejects(long.done);
+  assert.deepEqual([await noted(), workToLose("app")], [[row], []]);
+  await writeFile(file, JSON.stringify([{ id: "local_x", kind: "read" }, null, row]));
+  assert.equal(await statusIn(await start()), "interrupted");
+  await writeFile(file, "{");
+  assert.equal(await statusIn(await start()), "not_found");
+});

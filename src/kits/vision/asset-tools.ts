@@ -1,0 +1,32 @@
+import { receiptContent } from "../../agents/host/receipts.ts";
+import type { LocalTool } from "../../agents/host/tool-contract.ts";
+import { asList, asRecord, asText } from "../../agents/runtimes/loosely.ts";
+import { type PublishedTool, publishedToolSchema } from "../../studio/tool-schemas.ts";
+import { lookupIcons } from "./icon-catalog.ts";
+
+const NO_NAMES = {
+  ok: false,
+  error: "missing_field",
+  path: "names",
+  fix: "Pass at least one icon name.",
+};
+
+/** Gives agents ready-made pictures for what they design. */
+export function assetTools(): LocalTool[] {
+  return [
+    {
+      name: "get_icons",
+      ...(publishedToolSchema("get_icons") as PublishedTool),
+      available: () => true,
+      async call(args) {
+        const { names, kind } = asRecord(args);
+        const asked = asList(names).filter((name) => asText(name).trim());
+        if (asked.length === 0) return receiptContent(NO_NAMES);
+        const data = await lookupIcons(asked, kind);
+        const { icons, misses } = data;
+        const missed = misses.length > 0 ? `, ${misses.length} misses` : "";
+        return receiptContent({ ok: true, summary: `${icons.length} icons${missed}`, data });
+      },
+    },
+  ];
+}
