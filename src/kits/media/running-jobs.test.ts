@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import test from "node:test";
+import { isDeepStrictEqual } from "node:util";
 import { home } from "../../../tests/own-home.ts";
 import { until } from "../../../tests/processes.ts";
 import type { ToolContext } from "../../agents/host/tool-contract.ts";
@@ -24,7 +25,7 @@ test("what ran as the studio ended is told as interrupted, however it ended", as
   await short.done;
   assert.deepEqual(workToLose("app"), ["job"]);
   const row = { id: long.id, kind: "render", projectId: "p1" };
-  await until(async () => (await noted()).length === 1);
+  await until(async () => isDeepStrictEqual(await noted(), [row]));
   const statusIn = async ({ jobs }: Awaited<ReturnType<typeof start>>) =>
     (await jobs.source().read(long.id, ctx)).status;
   assert.equal(await statusIn(await start()), "interrupted"); // as after a kill
