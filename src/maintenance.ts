@@ -6,6 +6,7 @@ import type { Models } from "./models/start-models.ts";
 import { DAY_MS, GIB_BYTES, pruneFiles } from "./platform/files/prune-files.ts";
 import { folder } from "./platform/identity.ts";
 import type { Window } from "./platform/windows.ts";
+import { sweepExports } from "./render/exports/left-exports.ts";
 import type { Storage } from "./storage/storage.ts";
 
 const MAINTENANCE_FALLBACK_MS = 3000;
@@ -35,6 +36,9 @@ export function scheduleMaintenance(
     for (const reading of READINGS) void pruneReadings(reading);
     sweepModelScratch().then((removed) => {
       if (removed) log.info(`removed ${removed} folder(s) a model process left behind`);
+    });
+    sweepExports().then((removed) => {
+      if (removed) log.info(`removed ${removed} film(s) left unfinished`);
     });
     models.prefetch.start();
     rm(join(folder("userData"), "site-asset-cache"), { recursive: true, force: true }).catch(

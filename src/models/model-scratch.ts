@@ -1,6 +1,7 @@
 import { readdir, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { isRunning } from "../platform/programs.ts";
 
 const PREFIX = "tavren-models";
 
@@ -19,13 +20,4 @@ export async function sweepModelScratch(dir: string = tmpdir()): Promise<number>
   const remove = (name: string) => rm(join(dir, name), { recursive: true, force: true });
   await Promise.allSettled(left.map(remove));
   return left.length;
-}
-
-function isRunning(pid: number): boolean {
-  try {
-    process.kill(pid, 0);
-    return true;
-  } catch (error) {
-    return (error as NodeJS.ErrnoException).code === "EPERM"; // it is another user's
-  }
 }

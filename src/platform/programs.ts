@@ -21,3 +21,13 @@ export function endingWithUs(program: string, args: string[]): [program: string,
   if (!findProgram("setpriv")) return [program, args];
   return ["setpriv", ["--pdeathsig", "TERM", "--", program, ...args]];
 }
+
+/** Whether a process has this number now. */
+export function isRunning(pid: number): boolean {
+  try {
+    process.kill(pid, 0);
+    return true;
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === "EPERM"; // it is another user's
+  }
+}

@@ -1,14 +1,23 @@
 import assert from "node:assert/strict";
-import { execFileSync } from "node:child_process";
-import { chmod, mkdtempDisposable, readdir, readFile, writeFile } from "node:fs/promises";
+import { execFileSync, spawnSync } from "node:child_process";
+import {
+  chmod,
+  mkdir,
+  mkdtempDisposable,
+  readdir,
+  readFile,
+  rm,
+  writeFile,
+} from "node:fs/promises";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import { afterEach, beforeEach, test } from "node:test";
 import { setTimeout as wait } from "node:timers/promises";
 import { streamsOf, toneOf } from "../../../tests/counting-frames.ts";
 import { programsFor, until } from "../../../tests/processes.ts";
 import { smallDisk } from "../../../tests/small-disk.ts";
 import { classifyExportError } from "./export-faults.ts";
+import { sweepExports } from "./left-exports.ts";
 import { NativeExports } from "./native-exports.ts";
 
 const PAGE = 1;
@@ -260,6 +269,28 @@ test("a full disk under an older film", async (t) => {
   assert.deepEqual(await readdir(disk.path), ["film.mov"]);
   assert.equal(await readFile(target, "utf8"), "older");
   assert.equal(events.at(-1)?.[1].error_code, "no_space");
+});
+
+test("what a killed studio left of a film goes, and nothing else", async () => {
+  const running = await open();
+  await sendFrames(PAGE, running);
+  const hasEnded = spawnSync("true").pid;
+  const film = join(folder.path, "film.mp4");
+  const part = `${film}.${"a".repeat(24)}.part`;
+  for (const [name, partial] of [
+    ["killed", part],
+    ["strange", film],
+  ] as const) {
+    const scratch = join(folder.path, `tavren-export-${name}`);
+    await mkdir(scratch);
+    await writeFile(partial, "");
+    await writeFile(join(scratch, "export.json"), JSON.stringify({ pid: hasEnded, partial }));
+  }
+  assert.equal(await sweepExports(), 1);
+  const names = await readdir(folder.path);
+  assert.ok(names.includes("film.mp4") && !names.includes(basename(part)));
+  await rm(join(folder.path, "tavren-export-strange"), { recursive: true });
+  await exports.finish(PAGE, running);
 });
 
 test("an encoder that is missing, or ends in the middle", async () => {

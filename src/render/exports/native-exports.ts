@@ -25,6 +25,7 @@ import {
   type PictureFormat,
   pageEncoderBitrate,
 } from "./formats.ts";
+import { noteExport, SCRATCH_PREFIX } from "./left-exports.ts";
 import { WorkerHints } from "./worker-hints.ts";
 
 type StopListener = (exportId: string, owner: number) => void;
@@ -52,13 +53,15 @@ export class NativeExports {
 
   async open(owner: number, { target, ...spec }: ExportSpec & { target: string }): Promise<string> {
     const id = newExportId();
-    const scratch = await mkdtemp(join(tmpdir(), "tavren-export-"));
+    const partial = partialPath(target, id);
+    const scratch = await mkdtemp(join(tmpdir(), SCRATCH_PREFIX));
+    await noteExport(scratch, partial).catch(() => {}); // a full disk stops the export soon enough
     this.#jobs.set(id, {
       ...spec,
       id,
       owner,
       target,
-      partial: partialPath(target, id),
+      partial,
       scratch,
       sound: new ExportSound(scratch),
       report: new ExportReport(this.#telemetry, spec, this.#hints.take(owner)),
