@@ -52,7 +52,6 @@ function showCorner() {
       await nativeExport.abort(running);
       return CANCELLED;
     }
-    if (running) return "One export after the other, please.";
     const chosen = Object.fromEntries(new FormData(form)) as Record<string, string>;
     const [width = 0, height = 0] = chosen.size?.split("x").map(Number) ?? [];
     const seconds = Number(chosen.seconds);

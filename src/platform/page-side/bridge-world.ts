@@ -114,10 +114,7 @@ function place(part: Uint8Array, answered: Promise<unknown>) {
     location.origin + shell.fileWriter,
     async (name) => (await invoke(shell.sharedFile, name)) === true,
   );
-  const placed = sharedFile.put(part);
-  const free = () => sharedFile?.free();
-  if (placed) answered.then(free, free);
-  return placed;
+  return sharedFile.put(part, answered);
 }
 
 /** Listens to what the main process sends; each call listens once more. */

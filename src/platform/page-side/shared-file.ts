@@ -15,9 +15,11 @@ export class SharedFile {
   #told: ((answer: FromWriter) => void)[] = [];
   #unused: ArrayBuffer[] = [];
   #isOpen = false;
-  /** Where the next array goes. Once the main process has read all of them, that is the start. */
-  #next = 0;
+  /** Where the file ends for now. Once the main process has read all arrays, that is its start. */
+  #end = 0;
   #unread = 0;
+  /** Where arrays lay that have been read. */
+  #free: Place[] = [];
 
   /** `introduce` tells the main process the file's name, and says whether it has found the file. */
   constructor(script: string, introduce: (name: string) => Promise<boolean>) {
@@ -39,28 +41,49 @@ export class SharedFile {
     return answer.promise;
   }
 
-  /** Takes a copy of an array at once, if there is room. Gives it back if it can't be written. */
-  put(bytes: Uint8Array): Promise<Place | Uint8Array<ArrayBuffer>> | undefined {
+  /**
+   * Takes a copy of an array at once, if there is room. Gives the array back if it can't be written.
+   * `read` settles when its place may be used again.
+   */
+  put(
+    bytes: Uint8Array,
+    read: Promise<unknown>,
+  ): Promise<Place | Uint8Array<ArrayBuffer>> | undefined {
     const { length } = bytes;
-    if (!this.#isOpen || this.#next + length > MAX_BYTES) return;
-    const at = this.#next;
-    this.#next += length;
+    const place = this.#isOpen && this.#placeFor(length);
+    if (!place) return;
     this.#unread++;
-    const known = this.#unused.findIndex(({ byteLength }) => byteLength === length);
-    const [memory = new ArrayBuffer(length)] = known < 0 ? [] : this.#unused.splice(known, 1);
-    new Uint8Array(memory).set(bytes);
-    return this.#ask({ at, memory }).then(({ done, memory: back = new ArrayBuffer() }) => {
+    const free = () => {
+      this.#free.push(place);
+      if (--this.#unread > 0) return;
+      this.#free = [];
+      this.#end = 0;
+    };
+    read.then(free, free);
+    const memory = takeOf(length, this.#unused, ({ byteLength }) => byteLength);
+    const own = memory ?? new ArrayBuffer(length);
+    new Uint8Array(own).set(bytes);
+    return this.#ask({ at: place.at, memory: own }).then(({ done, memory: back = own }) => {
       if (!done) return new Uint8Array(back);
       this.#unused.push(back);
       if (this.#unused.length > MAX_UNUSED) this.#unused.shift();
-      return { at, length };
+      return place;
     });
   }
 
-  /** The main process has read an array. */
-  free() {
-    if (--this.#unread === 0) this.#next = 0;
+  #placeFor(length: number): Place | undefined {
+    const known = takeOf(length, this.#free, (place) => place.length);
+    if (known || this.#end + length > MAX_BYTES) return known;
+    const at = this.#end;
+    this.#end += length;
+    return { at, length };
   }
+}
+
+/** Takes what is just as long out of a list. */
+function takeOf<T>(length: number, list: T[], lengthOf: (item: T) => number): T | undefined {
+  const at = list.findIndex((item) => lengthOf(item) === length);
+  return at < 0 ? undefined : list.splice(at, 1)[0];
 }
 
 export const isLarge = ({ length }: Uint8Array) => length >= LARGE_BYTES;
