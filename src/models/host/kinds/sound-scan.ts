@@ -1,0 +1,17 @@
+import type { KindsOf } from "../kinds.ts";
+import { scanSound } from "../sound-scan/scan-sound.ts";
+import type { SoundScanResult } from "../sound-scan/sound-scanner.ts";
+
+declare module "../kinds.ts" {
+  interface LaneKinds {
+    scanSound: {
+      /** Any of "peaks", "level", "loudness" and "speech". */
+      asks: { path: string; want: readonly string[] };
+      answers: SoundScanResult | null;
+    };
+  }
+}
+
+export const kinds: KindsOf<"scanSound"> = ({ config }) => ({
+  scanSound: ({ path, want }, { signal }) => scanSound(config, path, want, signal),
+});

@@ -1,0 +1,33 @@
+import { breather } from "../../runtime/breather.ts";
+import { durationInPlace, probeSound, readSoundInPlace } from "../../runtime/sound.ts";
+import { type SoundScanResult, soundScanner } from "./sound-scanner.ts";
+
+type Tools = { ffmpeg: string; ffprobe: string };
+
+/**
+ * Measures a file's sound as it lies in the film; null where there is none, or another length of it
+ * than the file says.
+ */
+export async function scanSound(
+  { ffmpeg, ffprobe }: Tools,
+  path: string,
+  want: readonly string[],
+  signal: AbortSignal,
+): Promise<SoundScanResult | null> {
+  const sound = await probeSound(ffprobe, path, signal);
+  if (!sound || sound.duration <= 0) return null;
+  const { sampleRate, channels } = sound;
+  const frames = Math.ceil(durationInPlace(sound) * sampleRate);
+  const scanner = await soundScanner({ sampleRate, channels, frames }, want);
+  const breathe = breather(signal);
+  const take = (block: Float32Array[]) => {
+    scanner.push(block);
+    return breathe();
+  };
+  try {
+    const read = await readSoundInPlace(ffmpeg, path, sound, channels, take, sampleRate, signal);
+    return read > 0 && read <= frames + sampleRate ? scanner.finish() : null;
+  } finally {
+    scanner.finish(); // a scan that was stopped has memory to free as well
+  }
+}

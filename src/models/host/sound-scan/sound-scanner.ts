@@ -1,0 +1,55 @@
+import { monoAtRate } from "../../runtime/mono.ts";
+import { levelMeter } from "./level-meter.ts";
+import { LoudnessMeter } from "./loudness-meter.ts";
+import { peakReader } from "./peak-reader.ts";
+import {
+  SPEECH_ACTIVITY_RATE,
+  type SpeechActivity,
+  speechActivityReader,
+} from "./speech-activity.ts";
+
+/** What a scan expects of the sound that it gets. */
+export type SoundShape = { sampleRate: number; channels: number; frames: number };
+
+/** Only the measures that were wanted. */
+export type SoundScanResult = {
+  durationSec: number;
+  /** The loudest sample of each of many short spans, from 0 to 1. */
+  peaks?: Float32Array;
+  level?: number | null;
+  loudness?: number | null;
+  speech?: SpeechActivity;
+};
+
+/** Takes all wanted measures of a stream of sound at once. */
+export async function soundScanner(shape: SoundShape, want: readonly string[]) {
+  const { sampleRate, channels, frames } = shape;
+  const peaks = want.includes("peaks") ? peakReader(frames, sampleRate) : null;
+  const level = want.includes("level") ? levelMeter(sampleRate) : null;
+  const loudness = want.includes("loudness") ? new LoudnessMeter(sampleRate, channels) : null;
+  const speech = want.includes("speech") ? await speechActivityReader() : null;
+  const forSpeech = monoAtRate(sampleRate, SPEECH_ACTIVITY_RATE);
+  let result: SoundScanResult | undefined;
+
+  return {
+    push(block: Float32Array[]) {
+      peaks?.push(block);
+      level?.push(block);
+      loudness?.push(block);
+      speech?.push(forSpeech(block));
+    },
+
+    finish(): SoundScanResult {
+      result ??= {
+        durationSec: frames / sampleRate,
+        ...(peaks && { peaks: peaks.bins }),
+        ...(level && { level: level.db() }),
+        ...(loudness && { loudness: finiteOrNull(loudness.integrated()) }),
+        ...(speech && { speech: speech.finish() }),
+      };
+      return result;
+    },
+  };
+}
+
+const finiteOrNull = (value: number) => (Number.isFinite(value) ? value : null);
