@@ -43,6 +43,7 @@ export default async function exportFrames(): Promise<string[]> {
     bridge: pageBridge,
     releaseOwned() {},
     findBySig: async () => null,
+    mixExport: async () => {},
   });
   replaceDialogs({ saveDialog: async () => join(home, "film.mp4") });
 

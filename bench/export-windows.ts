@@ -45,6 +45,7 @@ export default async function exportWindows(): Promise<string[]> {
     bridge: pageBridge,
     releaseOwned() {},
     findBySig: async () => null,
+    mixExport: async () => {},
   });
   replaceDialogs({ saveDialog: async () => join(home, "film.mp4") });
   try {

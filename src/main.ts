@@ -122,6 +122,7 @@ export async function main() {
     bridge: pageBridge,
     releaseOwned,
     findBySig: (sig) => registry.resolveBySig(sig),
+    mixExport: (...mix) => models.lanes.models.mixExport(...mix),
   });
   registerNotices(table, appToolsDir());
   registerStorageIpc(storage, { removed: async (id) => agentHost?.removeWorkspaces(id) });

@@ -7,6 +7,7 @@ import type { NativeExportMix, NativeExportOpen } from "../../core/payloads/expo
 import { workEnded, workStarted } from "../../core/running-work.ts";
 import { folder } from "../../platform/identity.ts";
 import { send } from "../../platform/ipc.ts";
+import { messageOf } from "./export-faults.ts";
 import type { ExportParts } from "./export-parts.ts";
 import { type ExportFormat, NATIVE_EXPORT_EXTENSION } from "./formats.ts";
 import type { NativeExports } from "./native-exports.ts";
@@ -16,6 +17,7 @@ import { exportWorkerPlan, type WorkerHint, type WorkerPlan } from "./worker-pla
 
 const log = scoped("export-parts");
 
+const UNABLE = "this copy of the app can't do that yet";
 const MIX_RATE = 48_000;
 const MIX_CHANNELS = 2;
 
@@ -30,23 +32,20 @@ const FILTER_NAMES: Record<ExportFormat, string> = {
 
 type MixPlan = NativeExportMix["plan"];
 
-/** Mixes the sound of a film into a file of raw samples. */
-export type MixExport = (
-  mix: {
-    plan: MixPlan;
-    /** Where the file of each content signature lies. */
-    paths: Record<string, string>;
-    out: string;
-  },
-  on: { progress(fraction: number): void; signal: AbortSignal },
+/** Mixes the sound of a film into a file of raw samples, from files by their content signatures. */
+type MixExport = (
+  plan: MixPlan,
+  paths: Record<string, string>,
+  out: string,
+  progress: (fraction: number) => void,
+  signal: AbortSignal,
 ) => Promise<unknown>;
 
 type Needs = {
   exports: NativeExports;
   parts: ExportParts;
   findBySig(sig: string): Promise<{ path: string } | null>;
-  /** Missing where nothing can mix. */
-  mixExport?: MixExport;
+  mixExport: MixExport;
 };
 
 /** Answers the editor, which exports, and the windows that draw parts for it. */
@@ -78,12 +77,17 @@ export function registerExportHandlers({ exports, parts, findBySig, mixExport }:
 
   handle(IPC.nativeExportMix, async ({ sender, ownerId }, { exportId, plan }) => {
     const paths = await pathsOf(plan, findBySig);
-    if (!paths || !mixExport) return false;
+    if (!paths) return false;
     const progress = (fraction: number) =>
       send(sender, IPC.nativeExportMixProgress, { exportId, fraction });
     return exports.mixedSound(ownerId, exportId, MIX_RATE, MIX_CHANNELS, async (out, signal) => {
-      await mixExport({ plan, paths, out }, { progress, signal });
-      return true;
+      try {
+        await mixExport(plan, paths, out, progress, signal);
+        return true;
+      } catch (error) {
+        if (isUnable(error)) return false;
+        throw error;
+      }
     });
   });
 
@@ -144,6 +148,9 @@ async function openExport(
   const encode = exports.singleEncoding(exportId);
   return { canceled: false as const, exportId, path, ...(encode && { encode }) };
 }
+
+/** The lane has no mixer: the page then sends the sound itself. */
+const isUnable = (error: unknown) => messageOf(error).startsWith(UNABLE);
 
 /** The files of all that a mix needs, or null when one of them can't be found. */
 async function pathsOf({ sources, clips }: MixPlan, findBySig: Needs["findBySig"]) {

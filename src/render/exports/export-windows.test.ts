@@ -51,7 +51,13 @@ const exports = startExports({
   ffmpegPath: () => "ffmpeg",
   bridge: pageBridge,
   releaseOwned: (ownerId) => exports.abortAllFor(ownerId),
-  findBySig: async () => null,
+  findBySig: async (sig) => (sig === "known" ? { path: "/film.mp4" } : null),
+  async mixExport({ totalSec }, paths, out, progress) {
+    assert.deepEqual(paths, { known: "/film.mp4" });
+    if (!totalSec) throw new Error("this copy of the app can't do that yet (mixExport)");
+    progress(0.5);
+    await writeFile(out, new Uint8Array(totalSec * 48_000 * 2 * 4));
+  },
 });
 
 let editor: Page;
@@ -166,6 +172,23 @@ test("when a window fails before all have begun, the page draws the film itself"
   );
   assert.deepEqual({ begun, error }, { begun: false, error: undefined });
   assert.equal(await frameCount(), 7);
+});
+
+test("the application mixes the sound, if it has all of it and can", async () => {
+  const mixes = await editor.run(`(async () => {
+    const { nativeExport } = tavrenDesktop;
+    const spec = { suggestedName: "Sound", format: "wav", width: 64, height: 36, fps: 30 };
+    const { exportId } = await nativeExport.open(spec);
+    const plan = { segs: [], clips: [], tones: [] };
+    const heard = [];
+    const mix = (totalSec, sig) =>
+      nativeExport.mix(exportId, { ...plan, totalSec, sources: { a: sig } }, (at) => heard.push(at));
+    const mixed = [await mix(1, "lost"), await mix(0, "known"), await mix(1, "known")];
+    await nativeExport.finish(exportId);
+    return { mixed, heard };
+  })()`);
+  assert.deepEqual(mixes, { mixed: [false, false, true], heard: [0.5] });
+  assert.equal(Number((await streamsOf(FILM)).audio?.duration), 1);
 });
 
 test("windows draw range after range, and the editor sees how far they are", async () => {
