@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { Ajv } from "ajv";
+import { describedTool } from "./described-tool.ts";
 import { CHARGE_MARKER } from "./tool-schemas/builders.ts";
 import { publishedToolSchema, V3_TOOL_SCHEMAS } from "./tool-schemas.ts";
 import { V3_TOOL_IDS, V3_TOOLS } from "./tool-table.ts";
@@ -26,6 +27,11 @@ test("a tool is published once, and only as a tool", () => {
   assert.deepEqual(Object.keys(tool ?? {}), ["description", "inputSchema"]);
   assert.equal(publishedToolSchema("constructor"), undefined);
   assert.doesNotMatch(JSON.stringify(tool), /legacyEnum|additionalProperties|"required":\[\]/);
+});
+
+test("a tool that runs on this computer is told of in the same words", () => {
+  const { name, ...described } = describedTool({ name: "list_skills" });
+  assert.deepEqual(described, publishedToolSchema(name));
 });
 
 const clip = (fields: object) => ({ items: [{ clipId: "c1", ...fields }] });

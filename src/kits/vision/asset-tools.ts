@@ -1,7 +1,7 @@
 import { receiptContent } from "../../agents/host/receipts.ts";
 import type { LocalTool } from "../../agents/host/tool-contract.ts";
 import { asList, asRecord, asText } from "../../agents/runtimes/loosely.ts";
-import { type PublishedTool, publishedToolSchema } from "../../studio/tool-schemas.ts";
+import { describedTool } from "../../studio/described-tool.ts";
 import { lookupIcons } from "./icon-catalog.ts";
 
 const NO_NAMES = {
@@ -14,11 +14,10 @@ const NO_NAMES = {
 /** Gives agents ready-made pictures for what they design. */
 export function assetTools(): LocalTool[] {
   return [
-    {
+    describedTool({
       name: "get_icons",
-      ...(publishedToolSchema("get_icons") as PublishedTool),
       available: () => true,
-      async call(args) {
+      async call(args: unknown) {
         const { names, kind } = asRecord(args);
         const asked = asList(names).filter((name) => asText(name).trim());
         if (asked.length === 0) return receiptContent(NO_NAMES);
@@ -27,6 +26,6 @@ export function assetTools(): LocalTool[] {
         const missed = misses.length > 0 ? `, ${misses.length} misses` : "";
         return receiptContent({ ok: true, summary: `${icons.length} icons${missed}`, data });
       },
-    },
+    }),
   ];
 }
