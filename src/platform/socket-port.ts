@@ -87,14 +87,14 @@ export class SocketPort {
   /** The other end has gone, or was never there. */
   onclose: (() => void) | null = null;
   #socket: Socket;
-  #early: unknown[] = [];
+  #early: Encoded[] = [];
 
   constructor(socket: Socket) {
     this.#socket = socket;
     socket.binaryType = "arraybuffer";
     const read = valueReader((data) => this.onmessage?.({ data }));
     socket.onopen = () => {
-      for (const value of this.#early.splice(0)) sendValue(socket, value);
+      for (const { text, parts } of this.#early.splice(0)) sendEncoded(socket, text, parts);
     };
     socket.onmessage = ({ data }: { data: string | ArrayBuffer }) => {
       read(typeof data === "string" ? data : new Uint8Array(data));
@@ -103,8 +103,10 @@ export class SocketPort {
   }
 
   postMessage(value: unknown) {
-    if (this.#socket.readyState < OPEN) this.#early.push(value);
-    else sendValue(this.#socket, value);
+    const { text, parts } = encodeValue(value);
+    if (this.#socket.readyState >= OPEN) sendEncoded(this.#socket, text, parts);
+    // The sender may fill the same memory again before this one can go.
+    else this.#early.push({ text, parts: parts.map((part) => part.slice()) });
   }
 
   close() {
