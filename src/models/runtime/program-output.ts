@@ -11,14 +11,17 @@ export async function readOutput(
   args: string[],
   take: (piece: Buffer) => unknown,
   signal?: AbortSignal,
+  input?: Uint8Array,
 ): Promise<string | null> {
   signal?.throwIfAborted();
   const child = spawn(program, args, {
-    stdio: ["ignore", "pipe", "pipe"],
+    stdio: [input ? "pipe" : "ignore", "pipe", "pipe"],
     windowsHide: true,
   });
+  // A program may end without reading all of it: how it ended says whether that is a fault.
+  child.stdin?.on("error", () => {}).end(input);
   let log = "";
-  child.stderr.setEncoding("utf8").on("data", (text) => {
+  child.stderr?.setEncoding("utf8").on("data", (text) => {
     log = (log + text).slice(-MAX_LOG_CHARS);
   });
   const closed = new Promise<number | null>((resolve, reject) => {
@@ -29,7 +32,7 @@ export async function readOutput(
   const stop = () => child.kill("SIGKILL");
   signal?.addEventListener("abort", stop);
   try {
-    for await (const piece of child.stdout) {
+    for await (const piece of child.stdout ?? []) {
       signal?.throwIfAborted();
       await take(piece);
     }

@@ -1,0 +1,68 @@
+import assert from "node:assert/strict";
+import { readFile, writeFile } from "node:fs/promises";
+import test from "node:test";
+import { mediaFolder } from "../../../tests/made-media.ts";
+import { capture, readRaw, readStill } from "./still-picture.ts";
+
+const picture = (width: number, height: number, filter = "null") => {
+  const source = `color=red:s=${width}x${height},${filter}`;
+  return ["-f", "lavfi", "-i", source, "-frames:v", "1"];
+};
+
+const sizes: [stored: [number, number], longEdge: number, read: [number, number]][] = [
+  [[6000, 4000], 1280, [1280, 853]],
+  [[300, 200], 1280, [300, 200]],
+  [[4000, 10], 1280, [1280, 8]],
+];
+for (const [stored, longEdge, read] of sizes) {
+  test(`a picture of ${stored.join(" × ")} is read as ${read.join(" × ")}`, async () => {
+    await using media = await mediaFolder();
+    const path = await media.make("picture.png", ...picture(...stored));
+    const still = await readStill("ffmpeg", "ffprobe", path, longEdge);
+    assert.ok(still);
+    assert.deepEqual([still.width, still.height], read);
+    assert.equal(still.data.length, still.width * still.height * 4);
+  });
+}
+
+test("a phone's photo is read as it is stored, not squeezed", async () => {
+  await using media = await mediaFolder();
+  const rightHalf = "drawbox=x=iw/2:w=iw/2:h=ih:color=blue:t=fill";
+  const path = await media.make("photo.jpg", ...picture(160, 80, rightHalf));
+  await writeFile(path, turned(await readFile(path)));
+  const still = await readStill("ffmpeg", "ffprobe", path, 1280);
+  assert.ok(still);
+  assert.deepEqual([still.width, still.height], [160, 80]);
+  for (const y of [5, 75]) {
+    const [red = 0, , blue = 0] = still.data.subarray((y * 160 + 20) * 4);
+    assert.ok(red > 200 && blue < 60, "the left half is red from top to bottom");
+  }
+});
+
+test("what is no picture is null, and what can't be decoded says why", async () => {
+  await using media = await mediaFolder();
+  const text = media.path("notes.png");
+  await writeFile(text, "not a picture");
+  assert.equal(await readStill("ffmpeg", "ffprobe", text, 1280), null);
+
+  const reading = readRaw("ffmpeg", ["-v", "error", "-i", text, "-f", "rawvideo", "pipe:1"]);
+  await assert.rejects(reading, /^Error: the picture could not be read: ./);
+});
+
+test("a program that ends before it has read its input says how it ended", async () => {
+  const input = new Uint8Array(8 << 20);
+  assert.equal(await capture("sh", ["-c", "head -c 3 | wc -c; exec <&-"], input), "3\n");
+  await assert.rejects(capture("sh", ["-c", "exit 7"], input), { message: "7" });
+  await assert.rejects(capture("sh", ["-c", "echo first >&2; echo last >&2; exit 1"], input), {
+    message: "last",
+  });
+  assert.equal(await capture("cat", [], Buffer.from("grün")), "grün");
+});
+
+/** The photo with the note that it is to be turned by a quarter, as phones write it. */
+function turned(jpeg: Buffer): Buffer {
+  const orientation = "4d4d002a00000008000101120003000000010006000000000000";
+  const exif = Buffer.concat([Buffer.from("Exif\0\0"), Buffer.from(orientation, "hex")]);
+  const mark = Buffer.from([0xff, 0xe1, 0, exif.length + 2]);
+  return Buffer.concat([jpeg.subarray(0, 2), mark, exif, jpeg.subarray(2)]);
+}
