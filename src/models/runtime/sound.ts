@@ -146,7 +146,7 @@ async function decodedSound(
       whole.set(piece.subarray(0, used), rest.length);
       rest = Buffer.from(piece.subarray(used));
       count += frames;
-      await take(planes(new Float32Array(whole.buffer), channels, 0, channels));
+      await take(planes(new Float32Array(whole.buffer), channels));
     },
     signal,
   );
@@ -203,7 +203,12 @@ async function giveSilence(
 }
 
 /** The samples of each wanted channel, from a frame on, of sound whose channels alternate. */
-function planes(data: Float32Array, channels: number, from: number, given: number): Float32Array[] {
+export function planes(
+  data: Float32Array,
+  channels: number,
+  from = 0,
+  given = channels,
+): Float32Array[] {
   if (given === 1 && channels === 1) return [data.subarray(from)];
   const length = Math.floor(data.length / given) - from;
   const isMixed = channels === 1;
