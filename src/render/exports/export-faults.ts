@@ -23,6 +23,7 @@ export function classifyExportError(error: unknown): string {
 }
 
 export const stopped = () => new Error("the export was stopped");
+export const stillMixing = () => new Error("the sound is still being mixed");
 
 /** Puts words before an error's own, and keeps its code. */
 export function because(what: string, error: unknown): Error {

@@ -1,12 +1,11 @@
-import { mkdtemp, rename, rm, stat, writeFile } from "node:fs/promises";
+import { mkdtemp, rename, rm, stat } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { ExportEncoding } from "../../core/answers/exports.ts";
-import { concatArgs, concatList, encodeArgs } from "./encode-args.ts";
+import { encodeArgs } from "./encode-args.ts";
 import { EncodedPicture } from "./encoded-picture.ts";
-import { stopped } from "./export-faults.ts";
+import { stillMixing, stopped } from "./export-faults.ts";
 import {
-  type DrawnPart,
   type ExportSpec,
   type Film,
   type FilmPart,
@@ -25,6 +24,7 @@ import {
   type PictureFormat,
   pageEncoderBitrate,
 } from "./formats.ts";
+import { joinPicture } from "./join-picture.ts";
 import { noteExport, SCRATCH_PREFIX } from "./left-exports.ts";
 import { WorkerHints } from "./worker-hints.ts";
 
@@ -274,10 +274,11 @@ export class NativeExports {
 
   /** Brings the partial file to its end. */
   async #complete(film: Film) {
-    if (film.drawn) return this.#join(film, film.drawn);
+    const ffmpeg = this.#ffmpegPath();
+    if (film.drawn) return joinPicture(film, film.drawn, ffmpeg);
     if (film.encoded) {
       await film.encoded.close();
-      return this.#join(film, [{ path: film.encoded.path }]);
+      return joinPicture(film, [{ path: film.encoded.path }], ffmpeg);
     }
     if (isAudioFormat(film.format) && !film.encoder) {
       if (film.sound.isMixing) throw stillMixing();
@@ -285,28 +286,6 @@ export class NativeExports {
       await this.#start(film);
     }
     await finishFrames(film);
-  }
-
-  /** Joins the parts of the picture as they are, and adds the sound. */
-  async #join(film: Film, parts: (DrawnPart | undefined)[]) {
-    const drawn = parts.filter((part) => part !== undefined);
-    if (drawn.length === 0 || drawn.length < parts.length) {
-      throw new Error("the picture is not all there");
-    }
-    if (drawn.some(({ stream }) => stream !== drawn[0]?.stream)) {
-      throw new Error("the parts of the picture were not encoded alike");
-    }
-    if (film.sound.isMixing) throw stillMixing();
-    await film.sound.close();
-    const list = join(film.scratch, "parts.txt");
-    await writeFile(list, drawn.map(inList).join(""));
-    const sound = await film.sound.forJoin();
-    if (film.stopping) throw stopped();
-    const format = film.format as PictureFormat;
-    const { platform } = process;
-    const args = concatArgs({ format, list, out: film.partial, platform, ...sound });
-    film.joining = new FfmpegRun(this.#ffmpegPath(), args);
-    await film.joining.finish("joining the parts");
   }
 
   /** Stops an export or a part and removes what it has written. */
@@ -412,8 +391,6 @@ export class NativeExports {
   }
 }
 
-const stillMixing = () => new Error("the sound is still being mixed");
-
 const hasFrames = (job: Film | FilmPart) => Boolean(job.encoder ?? job.starting);
 
 function encodingOf({ format, width, height, fps, bitrate }: Film): ExportEncoding | undefined {
@@ -424,12 +401,6 @@ function encodingOf({ format, width, height, fps, bitrate }: Film): ExportEncodi
 
 function partPath({ scratch, format }: Film, index: number): string {
   return join(scratch, `part-${index}.${NATIVE_EXPORT_EXTENSION[format]}`);
-}
-
-/** A file tells its length in whole milliseconds, by which each later part would come too late. */
-function inList({ path, durationSec }: DrawnPart): string {
-  const duration = durationSec ? `duration ${durationSec.toFixed(6)}\n` : "";
-  return concatList([path]) + duration;
 }
 
 /** A part that is given up may remove its file late, which another picture of that name must not meet. */
