@@ -3,16 +3,15 @@ import { spawn } from "node:child_process";
 const MAX_LOG_CHARS = 4096;
 
 /**
- * Hands on what a program prints, and waits for `take` before it reads on. Gives what the program
- * says about its failure, or null when it ended well. Whatever ends the reading ends the program.
+ * Gives what a program prints, piece by piece, and in the end what it says about its failure, or null
+ * when it ended well. Whatever ends the reading ends the program.
  */
-export async function readOutput(
+export async function* programOutput(
   program: string,
   args: string[],
-  take: (piece: Buffer) => unknown,
   signal?: AbortSignal,
   input?: Uint8Array,
-): Promise<string | null> {
+): AsyncGenerator<Buffer, string | null> {
   signal?.throwIfAborted();
   const child = spawn(program, args, {
     stdio: [input ? "pipe" : "ignore", "pipe", "pipe"],
@@ -34,7 +33,7 @@ export async function readOutput(
   try {
     for await (const piece of child.stdout ?? []) {
       signal?.throwIfAborted();
-      await take(piece);
+      yield piece;
     }
     const code = await closed;
     signal?.throwIfAborted();
@@ -42,9 +41,31 @@ export async function readOutput(
     return log.trim().split("\n").at(-1) || String(code);
   } catch (error) {
     stop();
-    await closed; // until then it may hold its files; one that didn't start says why
+    await closed; // one that didn't start says why
     throw error;
   } finally {
+    stop();
+    await closed.catch(() => {}); // until then it may hold its files
     signal?.removeEventListener("abort", stop);
+  }
+}
+
+/** Hands on what a program prints, and waits for `take` before it reads on. */
+export async function readOutput(
+  program: string,
+  args: string[],
+  take: (piece: Buffer) => unknown,
+  signal?: AbortSignal,
+  input?: Uint8Array,
+): Promise<string | null> {
+  const pieces = programOutput(program, args, signal, input);
+  try {
+    for (;;) {
+      const next = await pieces.next();
+      if (next.done) return next.value;
+      await take(next.value);
+    }
+  } finally {
+    await pieces.return(null);
   }
 }

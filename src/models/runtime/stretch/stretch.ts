@@ -65,7 +65,7 @@ export function tiledStretch(
 export function crossfade(old: Float32Array, piece: Float32Array, frames: number) {
   const faded = Math.min(frames, old.length, piece.length);
   for (let at = 0; at < faded; at++) {
-    const share = (at + 1) / (frames + 1);
+    const share = (at + 1) / (faded + 1);
     piece[at] = (old[at] as number) * (1 - share) + (piece[at] as number) * share;
   }
 }

@@ -1,0 +1,20 @@
+import type { PlanClip } from "./mix-plan.ts";
+
+export type MaskRange = NonNullable<PlanClip["masks"]>[number];
+
+/**
+ * Says what happens to the sound at a time of its source; whatever that is called, it silences it
+ * there. The ranges are sorted. A mix asks for one time after the other, so each time begins where
+ * the last one ended.
+ */
+export function maskedAudioAt(ranges: MaskRange[]): (sourceSec: number) => string | undefined {
+  let next = 0;
+  let lastSec = -Infinity;
+  return (sourceSec) => {
+    if (sourceSec < lastSec) next = 0;
+    lastSec = sourceSec;
+    while (next < ranges.length && (ranges[next] as MaskRange).end <= sourceSec) next++;
+    const range = ranges[next];
+    return range && range.start <= sourceSec ? range.audio || undefined : undefined;
+  };
+}

@@ -1,0 +1,193 @@
+import assert from "node:assert/strict";
+import { spawnSync } from "node:child_process";
+import { readdirSync } from "node:fs";
+import { readFile } from "node:fs/promises";
+import { dirname } from "node:path";
+import { after, before, test } from "node:test";
+import { startLane } from "../../../../tests/lanes.ts";
+import { mediaFolder } from "../../../../tests/made-media.ts";
+import { programsFor, until } from "../../../../tests/processes.ts";
+import { installStretchProgram } from "../../../../tests/stretch-program.ts";
+import type { MixPlan, PlanSegment } from "./mix-plan.ts";
+
+const RATE = 48_000;
+const lane = startLane();
+let media: Awaited<ReturnType<typeof mediaFolder>>;
+/** Numbers that tell every frame from its neighbours, 20 s of them. */
+let saw: string;
+let speech: string;
+before(async () => {
+  media = await mediaFolder();
+  const steps = "aevalsrc=mod(n*7\\,65521)/65536-0.5:s=48000:d=20";
+  saw = await media.make("saw.wav", "-f", "lavfi", "-i", steps, "-c:a", "pcm_f32le");
+  const words = "flite=text='the quick brown fox jumps over the lazy dog every single morning'";
+  speech = await media.make("speech.wav", "-f", "lavfi", "-i", words, "-ar", "48000");
+});
+after(async () => {
+  await lane.shutdown();
+  await media[Symbol.asyncDispose]();
+});
+
+const sawAt = (frame: number) => Math.fround(((frame * 7) % 65521) / 65536 - 0.5);
+
+let count = 0;
+/** Mixes a plan whose sources and clips are named by their files. */
+async function mixed(plan: Partial<MixPlan>) {
+  const out = media.path(`mixed-${++count}.f32`);
+  const whole: MixPlan = { totalSec: 1, segs: [], sources: {}, clips: [], tones: [], ...plan };
+  const files = [...Object.values(whole.sources), ...whole.clips.map(({ source }) => source)];
+  const paths = Object.fromEntries(files.map((file) => [file, file]));
+  const { frames } = await lane.mixExport(whole, paths, out);
+  const bytes = new Uint8Array(await readFile(out));
+  assert.equal(bytes.length, frames * 8);
+  assert.equal(frames, Math.ceil(whole.totalSec * RATE));
+  const samples = new Float32Array(bytes.buffer);
+  return { out, left: samples.filter((_, at) => at % 2 === 0), samples };
+}
+
+/** A piece of the source "take" at its own speed. */
+function piece(timelineStart: number, srcStart: number, length: number, more = {}): PlanSegment {
+  const [timelineEnd, srcEnd] = [timelineStart + length, srcStart + length];
+  return { key: "take", srcStart, srcEnd, timelineStart, timelineEnd, gain: 1, ...more };
+}
+
+test("pieces of a take lie sample by sample where the plan has them, in whatever order", async () => {
+  const pieces = [piece(1.5, 6, 0.4), piece(1.1, 5.5, 0.4), piece(0.1, 0.7, 0.9), piece(2, 2, 1)];
+  const { left } = await mixed({
+    totalSec: 3.25,
+    sources: { take: saw },
+    segs: [...pieces, piece(0, 0, 3, { gain: 0 })],
+    clips: [{ clip: { id: "a", startSec: 3, inSec: 1, outSec: 9, volumeDb: 0 }, source: saw }],
+  });
+  const frame = (sec: number) => Math.round(sec * RATE);
+  const wanted = new Float32Array(left.length);
+  for (const { timelineStart, timelineEnd, srcStart } of pieces) {
+    for (let at = frame(timelineStart); at < frame(timelineEnd); at++) {
+      wanted[at] = sawAt(at - frame(timelineStart) + frame(srcStart));
+    }
+  }
+  for (let at = frame(3); at < left.length; at++) wanted[at] = sawAt(at - frame(2));
+  assert.equal(
+    left.findIndex((sample, at) => sample !== wanted[at]),
+    -1,
+  );
+});
+
+test("a mix reaches its loudness and stays below its ceiling", async () => {
+  const music = ["-f", "lavfi", "-i", "anoisesrc=d=12:c=brown:a=0.9:seed=2", "-ac", "2"];
+  const source = await media.make("music.m4a", ...music, "-ar", "44100");
+  const words = [{ start: 1, end: 1.5, audio: "mute" }];
+  const { out, samples } = await mixed({
+    totalSec: 11.7,
+    sources: { take: speech },
+    segs: [
+      piece(0, 0, 3, { audioFx: { eqPreset: "voice", compressor: "voice" } }),
+      { ...piece(4, 0.5, 3), timelineEnd: 6 },
+    ],
+    clips: [
+      { clip: { id: "a", speed: 1.25, volumeDb: -9, fadeInSec: 1 }, source, masks: words },
+      { clip: { id: "b", startSec: 7, speed: 0.8, preservePitch: false, volumeDb: 6 }, source },
+    ],
+    loudness: { targetLufs: -14, gainDb: 0 },
+  });
+  const raw = ["-f", "f32le", "-ar", "48000", "-ac", "2", "-i", out];
+  const log = spawnSync("ffmpeg", [...raw, "-af", "ebur128", "-f", "null", "-"]).stderr;
+  const lufs = Number(/I:\s+(-[\d.]+) LUFS\s+Threshold/.exec(`${log}`)?.[1]);
+  assert.ok(Math.abs(lufs + 14) <= 0.3, `${lufs} LUFS`);
+  const peak = samples.reduce((max, sample) => Math.max(max, Math.abs(sample)), 0);
+  assert.ok(peak <= Math.fround(10 ** (-1.5 / 20)), `${peak}`);
+});
+
+test("a beeped word holds nothing but its tone", async () => {
+  const masks = [{ start: 1, end: 1.5, audio: "beep" }];
+  const clip = { id: "a", startSec: 0.25, volumeDb: 0 };
+  const { left } = await mixed({ totalSec: 3, clips: [{ clip, source: saw, masks }] });
+  for (let at = 1.26 * RATE; at < 1.74 * RATE; at++) {
+    const tone = 0.22 * Math.sin((2 * Math.PI * 1000 * at) / RATE);
+    assert.ok(Math.abs((left[at] as number) - tone) < 1e-6, `${left[at]} at ${at}`);
+  }
+  assert.equal(left[1.2 * RATE], sawAt(0.95 * RATE));
+  assert.equal(left[1.8 * RATE], sawAt(1.55 * RATE));
+});
+
+test("a film whose sound begins late ends with its last word", async () => {
+  const video = ["-f", "lavfi", "-i", "color=s=32x32:d=4", "-itsoffset", "1.2", "-i", saw];
+  const film = await media.make("late.mkv", ...[...video, "-t", "3.2", "-c:a", "pcm_f32le"]);
+  const { left } = await mixed({
+    totalSec: 5,
+    clips: [{ clip: { id: "a", volumeDb: 0, startSec: 1 }, source: film }],
+  });
+  const isHeard = (sample: number) => sample !== 0;
+  assert.ok(Math.abs(left.findIndex(isHeard) - 2.2 * RATE) <= 48);
+  assert.ok(Math.abs(left.findLastIndex(isHeard) - 4.2 * RATE) <= 480);
+});
+
+test("clips at other speeds last as long, and keep their pitch unless told otherwise", async () => {
+  const tone = await media.make("tone.wav", "-f", "lavfi", "-i", "sine=f=500:r=48000:d=40");
+  const clip = { id: "a", speed: 2, volumeDb: 0 };
+  const { left } = await mixed({
+    totalSec: 41,
+    clips: [
+      { clip, source: tone },
+      { clip: { ...clip, id: "b", startSec: 20.5, preservePitch: false }, source: tone },
+    ],
+  });
+  const pitch = (from: number, to: number) => {
+    const part = left.subarray(from * RATE, to * RATE);
+    return part.filter((s, at) => s >= 0 && (part[at - 1] ?? 0) < 0).length / (to - from);
+  };
+  assert.deepEqual([pitch(1, 19), pitch(21, 40)].map(Math.round), [500, 1000]);
+  assert.deepEqual([pitch(20.1, 20.4), pitch(40.6, 41)], [0, 0]);
+  for (let at = 0.1 * RATE; at < 19.9 * RATE; at += 480) {
+    const peak = left.subarray(at, at + 480).reduce((max, sample) => Math.max(max, sample), 0);
+    assert.ok(peak > 0.09 && peak < 0.16, `${peak} at ${at}`); // no hole where tiles meet
+  }
+});
+
+test("a stopped mix leaves no program and no file of its own", async () => {
+  const hour = await media.make("hour.wav", "-stream_loop", "59", "-i", saw, "-c", "copy");
+  const folder = dirname(hour);
+  const programs = () => programsFor(hour).filter((command) => command.startsWith("ffmpeg"));
+  // Once as it is mixed, and once as it is made louder.
+  for (const [totalSec, stopAt] of [
+    [1200, 0.1],
+    [300, 0.6],
+  ] as const) {
+    const stop = new AbortController();
+    const plan: MixPlan = {
+      totalSec,
+      segs: [],
+      sources: {},
+      clips: [{ clip: { id: "a" }, source: hour }],
+      tones: [],
+      loudness: { targetLufs: -16, gainDb: 0 },
+    };
+    const tell = (fraction: number) => fraction >= stopAt && stop.abort();
+    const out = media.path("stopped.f32");
+    await assert.rejects(lane.mixExport(plan, { [hour]: hour }, out, tell, stop.signal));
+    await until(() => programs().length === 0);
+    await until(() => !readdirSync(folder).some((name) => name.includes(".raw.")));
+  }
+});
+
+test("what can't be mixed says why", async () => {
+  const mute = await media.make("mute.mp4", "-f", "lavfi", "-i", "color=s=32x32:d=1");
+  const clip = { clip: { id: "tune" }, source: "gone" };
+  const plan = { totalSec: 1, segs: [], sources: {}, clips: [], tones: [] };
+  const out = media.path("refused.f32");
+  for (const [parts, message] of [
+    [{ sources: { take: "gone" } }, "no file for the sound of take"],
+    [{ clips: [clip] }, "no file for the audio clip tune"],
+    [{ sources: { take: mute } }, "no sound to read for take"],
+  ] as const) {
+    const asked = lane.mixExport({ ...plan, ...parts } as MixPlan, { [mute]: mute }, out);
+    await assert.rejects(asked, { message });
+  }
+  const { left } = await mixed({ clips: [{ clip: { id: "a" }, source: mute }] });
+  assert.ok(left.every((sample) => sample === 0));
+  const stretch = installStretchProgram(dirname(out), "fail");
+  await using other = startLane({ stretch });
+  const fast = { clip: { id: "a", speed: 2 }, source: saw };
+  const asked = other.mixExport({ ...plan, clips: [fast] }, { [saw]: saw }, out);
+  await assert.rejects(asked, /^Error: the stretch did not finish \(3\): no sound can be made/);
+});

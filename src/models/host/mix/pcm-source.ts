@@ -1,0 +1,66 @@
+import { programOutput } from "../../runtime/program-output.ts";
+import type { SoundFacts } from "../../runtime/sound.ts";
+
+export const MIX_RATE = 48_000;
+export const MIX_CH = 2;
+
+/** Some frames of a source, their channels taking turns. */
+export type PcmPiece = {
+  data: Float32Array;
+  /** The place of the first frame in the source. */
+  start: number;
+  frames: number;
+  /** 1 or 2. */
+  channels: number;
+};
+
+/** Gives a span of a source's sound at the mix's rate, and reads no more than is asked for. */
+export type PcmSource = (fromSec: number, toSec: number) => AsyncGenerator<PcmPiece, void>;
+
+/** A file's sound. What `sound` says of it was found out before. */
+export function ffmpegPcm(
+  ffmpeg: string,
+  path: string,
+  { channels, start }: SoundFacts,
+  signal: AbortSignal,
+): PcmSource {
+  const frameBytes = 4 * channels;
+  return async function* read(fromSec, toSec) {
+    if (!(toSec > fromSec)) return;
+    const range = ["-ss", plainDecimal(fromSec), "-i", path, "-t", plainDecimal(toSec - fromSec)];
+    const stream = ["-map", "0:a:0", "-vn", "-sn", "-dn", "-ac", String(channels)];
+    const output = ["-ar", String(MIX_RATE), "-f", "f32le", "pipe:1"];
+    const args = ["-v", "error", ...range, ...stream, ...output];
+    const pieces = programOutput(ffmpeg, args, signal);
+    let place = Math.round(Math.max(fromSec, start) * MIX_RATE);
+    let rest: Uint8Array = new Uint8Array(0);
+    try {
+      for (;;) {
+        const next = await pieces.next();
+        if (next.done) {
+          if (next.value === null) return;
+          throw new Error(`ffmpeg could not read the sound: ${next.value}`);
+        }
+        const bytes = rest.length > 0 ? Buffer.concat([rest, next.value]) : next.value;
+        const frames = Math.floor(bytes.length / frameBytes);
+        if (frames > 0) {
+          yield { data: floatsOf(bytes, frames * channels), start: place, frames, channels };
+        }
+        place += frames;
+        rest = bytes.subarray(frames * frameBytes);
+      }
+    } finally {
+      await pieces.return(null);
+    }
+  };
+}
+
+/** ffmpeg takes no exponents. */
+export function plainDecimal(value: number): string {
+  return value.toLocaleString("en", { useGrouping: false, maximumFractionDigits: 100 });
+}
+
+function floatsOf(bytes: Uint8Array, count: number): Float32Array {
+  const aligned = bytes.byteOffset % 4 === 0 ? bytes : new Uint8Array(bytes);
+  return new Float32Array(aligned.buffer as ArrayBuffer, aligned.byteOffset, count);
+}
