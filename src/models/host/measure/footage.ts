@@ -1,0 +1,97 @@
+import { readFile, rm } from "node:fs/promises";
+import { join } from "node:path";
+import { footageWindows } from "./footage-windows.ts";
+import { runProgram, timeLeft } from "./run-program.ts";
+import { probeVideo, scansKeyframesOnly, sceneCuts } from "./shot-cuts.ts";
+
+/** A medium as the editor knows it. */
+export type FootageAsset = { id: string; kind: "video" | "image"; durationSec: number };
+type Frame = { base64: string; mime: "image/jpeg" };
+type Shot = { start: number; end: number; frames: Frame[] };
+export type FootageShot = Shot & { id: string; assetId: string };
+
+const FOOTAGE_FRAME = { width: 448, quality: 0.75 };
+const PHOTO_FRAME = { width: 768, quality: 80 };
+const PHOTO_SEC = 5;
+/** More than any picture can need: only its width counts. */
+const ANY_HEIGHT = "100000";
+
+/** Small pictures of a film's shots, or of a photo. Files lie in `folder` for a moment. */
+export async function footage(
+  path: string,
+  asset: FootageAsset,
+  perVideo: number,
+  folder: string,
+  timeoutMs: number,
+  signal: AbortSignal,
+): Promise<FootageShot[]> {
+  const left = timeLeft(timeoutMs);
+  if (asset.kind === "image") return photo(path, asset, folder, left(), signal);
+  const video = await probeVideo(path, left(), signal);
+  if (!video) return [];
+  const durationSec = video.durationSec || asset.durationSec;
+  const keyframesOnly = scansKeyframesOnly({ ...video, durationSec });
+  const cuts = await sceneCuts(path, keyframesOnly, left(), signal);
+  const shots: Shot[] = [];
+  for (const { start, end, frames: times } of footageWindows(cuts, asset.durationSec, perVideo)) {
+    const frames = await shotFrames(path, times, folder, left(), signal);
+    if (frames.length > 0) shots.push({ start, end, frames });
+  }
+  return namedShots(asset, shots);
+}
+
+async function photo(
+  path: string,
+  asset: FootageAsset,
+  folder: string,
+  timeoutMs: number,
+  signal: AbortSignal,
+): Promise<FootageShot[]> {
+  const file = join(folder, "photo.jpg");
+  const target = `${file}[Q=${PHOTO_FRAME.quality},strip]`;
+  const size = [String(PHOTO_FRAME.width), "--height", ANY_HEIGHT, "--size", "down"];
+  await runProgram("vips", ["thumbnail", path, target, ...size], { timeoutMs, signal });
+  const frame = jpeg(await readFile(file));
+  return namedShots(asset, [{ start: 0, end: PHOTO_SEC, frames: [frame] }]);
+}
+
+/** The pictures at these times. There is none behind the film's end. */
+async function shotFrames(
+  path: string,
+  times: number[],
+  folder: string,
+  timeoutMs: number,
+  signal: AbortSignal,
+): Promise<Frame[]> {
+  const from = Math.min(...times);
+  const files = times.map((_, at) => join(folder, `${at}.jpg`));
+  const look = ["-vf", `scale=${FOOTAGE_FRAME.width}:-1`];
+  const quality = ["-q:v", String(jpegScale(FOOTAGE_FRAME.quality))];
+  const pictures = files.flatMap((file, at) => {
+    const skip = ["-ss", ((times[at] as number) - from).toFixed(3)];
+    return ["-map", "0:v:0", ...skip, "-frames:v", "1", ...look, ...quality, file];
+  });
+  const input = ["-hide_banner", "-v", "error", "-y", "-ss", from.toFixed(3), "-i", path];
+  await runProgram("ffmpeg", [...input, ...pictures], { timeoutMs, signal });
+  const frames: Frame[] = [];
+  for (const file of files) {
+    const bytes = await readFile(file).catch(() => null);
+    if (bytes?.length) frames.push(jpeg(bytes));
+    await rm(file, { force: true });
+  }
+  return frames;
+}
+
+/** ffmpeg's scale for pictures, from 2 for the best to 31, for a quality from 0 to 1. */
+export function jpegScale(quality: number): number {
+  if (!Number.isFinite(quality)) return 5;
+  return Math.min(31, Math.max(2, Math.round((1 - quality) * 20)));
+}
+
+function namedShots({ id }: FootageAsset, shots: Shot[]): FootageShot[] {
+  return shots.map((shot, at) => ({ id: `${id}-${at}`, assetId: id, ...shot }));
+}
+
+function jpeg(bytes: Buffer): Frame {
+  return { base64: bytes.toString("base64"), mime: "image/jpeg" };
+}

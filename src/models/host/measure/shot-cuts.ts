@@ -1,0 +1,116 @@
+import { runProgram, timeLeft } from "./run-program.ts";
+import { sceneCutDetector } from "./scene-cut-detector.ts";
+
+export type VideoFacts = {
+  /** As stored, in points. */
+  width: number;
+  height: number;
+  fps: number;
+  /** 0 when the file doesn't say it. */
+  durationSec: number;
+};
+
+const SCENE_SAMPLE = { fps: 5, size: 64 };
+const FRAME_BYTES = SCENE_SAMPLE.size ** 2 * 4;
+/** Two minutes of an ordinary film. */
+const FULL_SCAN_PIXEL_FRAMES = 1920 * 1080 * 30 * 120;
+
+/** The times at which a film changes from one shot to the next, in seconds. */
+export async function cuts(
+  path: string,
+  timeoutMs: number,
+  signal: AbortSignal,
+): Promise<number[]> {
+  const left = timeLeft(timeoutMs);
+  const video = await probeVideo(path, timeoutMs, signal);
+  return video ? sceneCuts(path, scansKeyframesOnly(video), left(), signal) : [];
+}
+
+/** Null for a file without a video. */
+export async function probeVideo(
+  path: string,
+  timeoutMs: number,
+  signal: AbortSignal,
+): Promise<VideoFacts | null> {
+  const entries = "stream=width,height,avg_frame_rate:format=duration";
+  const args = ["-v", "error", "-select_streams", "v:0", "-show_entries", entries, "-of", "json"];
+  const { stdout } = await runProgram("ffprobe", [...args, path], { timeoutMs, signal });
+  const { streams, format } = JSON.parse(stdout.toString());
+  const { width, height, avg_frame_rate: rate = "30/1" } = streams?.[0] ?? {};
+  if (!width || !height) return null;
+  const [frames, seconds] = String(rate).split("/").map(Number);
+  const fps = frames && seconds ? frames / seconds : 30;
+  return { width, height, fps, durationSec: Number(format?.duration) || 0 };
+}
+
+/** Of a long or large film only the frames are looked at that stand for themselves. */
+export function scansKeyframesOnly({ width, height, fps, durationSec }: VideoFacts): boolean {
+  return width * height * fps * durationSec > FULL_SCAN_PIXEL_FRAMES;
+}
+
+export async function sceneCuts(
+  path: string,
+  keyframesOnly: boolean,
+  timeoutMs: number,
+  signal: AbortSignal,
+): Promise<number[]> {
+  const detector = sceneCutDetector();
+  const times: number[] = [];
+  let paired = 0;
+  const frames: Buffer[] = [];
+  let rest = Buffer.alloc(0);
+
+  /** Frames come one way and their times another, so they are counted off. */
+  function pair() {
+    while (frames.length > 0 && paired < times.length) {
+      detector.add(times[paired++] as number, frames.shift() as Buffer);
+    }
+  }
+
+  await runProgram("ffmpeg", scanArgs(path, keyframesOnly), {
+    timeoutMs,
+    signal,
+    onStdout(piece) {
+      rest = Buffer.concat([rest, piece]);
+      for (; rest.length >= FRAME_BYTES; rest = rest.subarray(FRAME_BYTES)) {
+        frames.push(rest.subarray(0, FRAME_BYTES));
+      }
+      pair();
+    },
+    onStderrLine(line) {
+      const time = showinfoTime(line);
+      if (time === null) return;
+      times.push(time);
+      pair();
+    },
+  });
+  pair();
+  const interval = keyframesOnly ? typicalGap(times) : 1 / SCENE_SAMPLE.fps;
+  return detector.cuts(interval).map(({ timestamp }) => timestamp);
+}
+
+function scanArgs(path: string, keyframesOnly: boolean): string[] {
+  const { fps, size } = SCENE_SAMPLE;
+  const seen = `scale=${size}:${size}:flags=area,showinfo`;
+  const skip = keyframesOnly ? ["-skip_frame", "nokey"] : [];
+  const input = ["-hide_banner", "-nostats", "-v", "info", ...skip, "-i", path];
+  const filters = ["-vf", keyframesOnly ? seen : `fps=${fps},${seen}`];
+  const raw = ["-fps_mode", "passthrough", "-pix_fmt", "rgba", "-f", "rawvideo", "pipe:1"];
+  return [...input, "-map", "0:v:0", "-an", "-sn", "-dn", ...filters, ...raw];
+}
+
+/** The time of a frame, if ffmpeg's line tells it. */
+export function showinfoTime(line: string): number | null {
+  if (!line.includes("showinfo")) return null;
+  const [, told] = line.split("pts_time:", 2);
+  const number = /^\s*(-?(?:\d+(?:\.\d*)?|\.\d+)(?:e[+-]?\d+)?)(?![\d.])/i.exec(told ?? "");
+  const time = Number(number?.[1] ?? Number.NaN);
+  return Number.isFinite(time) ? time : null;
+}
+
+/** The middle one of the steps between times. */
+export function typicalGap(times: readonly number[]): number {
+  const gaps = times.slice(1).map((time, at) => time - (times[at] as number));
+  const rising = gaps.filter((gap) => gap > 0).sort((a, b) => a - b);
+  return rising[Math.floor(rising.length / 2)] ?? 1;
+}

@@ -1,0 +1,68 @@
+import { randomUUID } from "node:crypto";
+import { readFile } from "node:fs/promises";
+import { join } from "node:path";
+import { runProgram, timeLeft } from "./run-program.ts";
+
+/** In seconds of the film. */
+export type SpeechRange = { start: number; end: number };
+export type SpeechExtract = {
+  /** A whole file. */
+  bytes: Uint8Array;
+  /** When its first sample is heard in the film, in seconds. */
+  offset: number;
+  mime: "audio/mp4";
+};
+/** When a file and its first sound begin, in seconds; null without a sound. */
+type Starts = { audioStart: number | null; fileStart: number };
+
+const MIN_LENGTH_SEC = 0.1;
+/** Sounds that begin this little later are meant to begin with the film. */
+const SAME_TIME_SEC = 0.02;
+
+/** A film's sound as a small file; null where there is none. The file lies in `folder` meanwhile. */
+export async function speech(
+  path: string,
+  range: SpeechRange | undefined,
+  folder: string,
+  timeoutMs: number,
+  signal: AbortSignal,
+): Promise<SpeechExtract | null> {
+  const left = timeLeft(timeoutMs);
+  const found = await streams(path, left(), signal);
+  if (found.audioStart === null) return null;
+  const file = join(folder, `speech-${randomUUID()}.m4a`);
+  const input = ["-hide_banner", "-v", "error", "-y", ...rangeArgs(range), "-i", path];
+  const sound = ["-map", "0:a:0", "-vn", "-sn", "-dn", "-ac", "1", "-c:a", "aac", "-b:a", "48k"];
+  const packed = ["-avoid_negative_ts", "make_zero", "-movflags", "+faststart", file];
+  await runProgram("ffmpeg", [...input, ...sound, ...packed], { timeoutMs: left(), signal });
+  // Of a range without sound ffmpeg makes a file without a stream.
+  const made = await streams(file, left(), signal);
+  if (made.audioStart === null) return null;
+  return { bytes: await readFile(file), offset: speechOffset(range, found), mime: "audio/mp4" };
+}
+
+async function streams(path: string, timeoutMs: number, signal: AbortSignal): Promise<Starts> {
+  const entries = ["-show_entries", "stream=codec_type,start_time:format=start_time"];
+  const args = ["-v", "error", ...entries, "-of", "json", path];
+  const { stdout } = await runProgram("ffprobe", args, { timeoutMs, signal });
+  const { streams = [], format } = JSON.parse(stdout.toString());
+  const sound = streams.find((stream: { codec_type?: string }) => stream.codec_type === "audio");
+  const startOf = (part?: { start_time?: string }) => Math.max(0, Number(part?.start_time) || 0);
+  return { audioStart: sound ? startOf(sound) : null, fileStart: startOf(format) };
+}
+
+function rangeArgs(range?: SpeechRange): string[] {
+  if (!range) return [];
+  const length = Math.max(MIN_LENGTH_SEC, range.end - range.start);
+  return ["-ss", range.start.toFixed(3), "-t", length.toFixed(3)];
+}
+
+/** The extract begins with the first sample there is, which may come later than the range. */
+export function speechOffset(
+  range: SpeechRange | undefined,
+  { audioStart, fileStart }: Starts,
+): number {
+  const late = (audioStart ?? 0) - fileStart;
+  const offset = Math.abs(late) > SAME_TIME_SEC ? late : 0;
+  return range ? Math.max(range.start, offset) : offset;
+}
