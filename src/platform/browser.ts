@@ -39,7 +39,7 @@ const SWITCHES = [
   "--disable-features=BackForwardCache,Translate",
 ];
 /** The user's own browser warns about the first of them in every window without the second. */
-const AS_ROOT = process.getuid?.() === 0 ? ["--no-sandbox", "--test-type"] : [];
+export const AS_ROOT = process.getuid?.() === 0 ? ["--no-sandbox", "--test-type"] : [];
 
 /**
  * From when the browser holds its profile, a second start finds it. Whoever waits for that here may

@@ -10,6 +10,7 @@ import { type LoadFailure, type ProcessEnd, watchHealth } from "./page-health.ts
 import { noteGone, PageNavigation, type ReloadOptions } from "./page-navigation.ts";
 import type { Word } from "./page-side/words.ts";
 import { refuseWindows } from "./refused-windows.ts";
+import { runScript } from "./run-script.ts";
 import { resume, type Session, type Target } from "./session.ts";
 
 /** A world beside the page's own, for the scripts of this layer and the bridge. */
@@ -231,20 +232,7 @@ export class Page extends EventEmitter<Events> {
   /** Runs a script in the page's world, as if the user had done it, and gives its plain result. */
   async run(script: string): Promise<unknown> {
     const { debugger: connection } = await this.#target.promise;
-    const { result, exceptionDetails } = await connection.call("Runtime.evaluate", {
-      expression: script,
-      awaitPromise: true,
-      returnByValue: true,
-      userGesture: true,
-    });
-    const thrown = exceptionDetails?.exception;
-    if (!thrown) return result.value;
-    if (!thrown.objectId) throw new Error(String(thrown.value));
-    const { result: message } = await connection.call("Runtime.callFunctionOn", {
-      objectId: thrown.objectId,
-      functionDeclaration: "function () { return String(this.message ?? this); }",
-    });
-    throw new Error(message.value);
+    return runScript(connection, script);
   }
 
   /** The path on disk of a file that the bridge holds under a number; null when it has none. */

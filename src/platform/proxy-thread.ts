@@ -2,7 +2,7 @@ import { once } from "node:events";
 import { createServer, STATUS_CODES } from "node:http";
 import { createSecureServer } from "node:http2";
 import type { AddressInfo, Server, Socket } from "node:net";
-import { parentPort, workerData } from "node:worker_threads";
+import { type MessagePort, parentPort, workerData } from "node:worker_threads";
 import type { Certificate } from "./proxy-certificate.ts";
 import { carry, say } from "./proxy-requests.ts";
 import { joinPort, joinTunnel } from "./proxy-tunnels.ts";
@@ -23,6 +23,8 @@ export type ProxySettings = {
   certificate: Omit<Certificate, "pin">;
   /** Where an earlier thread listened, which the browser goes on asking. */
   ports?: Ports;
+  /** Where the guard is asked, if there is one. */
+  gate?: MessagePort;
 };
 
 export type Notice =

@@ -1,7 +1,14 @@
 import { once } from "node:events";
-import { connect, type Socket } from "node:net";
+import {
+  connect,
+  isIPv6,
+  type LookupFunction,
+  type Socket,
+  type TcpNetConnectOpts,
+} from "node:net";
 import { parentPort, receiveMessageOnPort, workerData } from "node:worker_threads";
 import { BRIDGE_PATHS } from "./addresses.ts";
+import { askGuard, type Outside } from "./proxy-guard.ts";
 import type { Notice, ProxySettings } from "./proxy-thread.ts";
 import { isSecret } from "./secret.ts";
 
@@ -9,7 +16,8 @@ export const MAX_HEAD_BYTES = 256 * 1024;
 /** A host has several network addresses; the next is tried when one stays silent this long. */
 const NEXT_ADDRESS_MS = 1000;
 
-const { ownHosts, username, password }: ProxySettings = workerData;
+const { ownHosts, username, password, gate }: ProxySettings = workerData;
+const guard = gate && askGuard(gate);
 /** The scheme server's. */
 export const { socketPath }: ProxySettings = workerData;
 const credentials = Buffer.from(`${username}:${password}`).toString("base64");
@@ -66,17 +74,25 @@ export function leadsHome(url: URL): boolean {
 
 /** Every connection is made here. */
 export async function reach(url: URL): Promise<Socket> {
-  const far = leadsHome(url)
-    ? connect(socketPath)
-    : connect({
-        host: url.hostname.replace(/^\[|\]$/g, ""),
-        port: Number(url.port || 80),
-        noDelay: true,
-        autoSelectFamilyAttemptTimeout: NEXT_ADDRESS_MS,
-      });
+  const isHome = leadsHome(url);
+  const outside = { host: url.hostname.replace(/^\[|\]$/g, ""), port: Number(url.port || 80) };
+  const far = isHome ? connect(socketPath) : connect(await wayTo(outside));
   far.on("error", () => {}); // "close" follows
   await once(far, "connect");
+  if (!isHome) guard?.tell({ ...outside, address: far.remoteAddress ?? "" });
   return far;
+}
+
+async function wayTo(outside: Outside): Promise<TcpNetConnectOpts> {
+  const way = { ...outside, noDelay: true, autoSelectFamilyAttemptTimeout: NEXT_ADDRESS_MS };
+  if (!guard) return way;
+  // The name isn't looked up again: it could lead elsewhere by now.
+  const addresses = await guard.permitted(outside);
+  const [first] = addresses;
+  if (!first) throw new Error("it is out of bounds for this page");
+  if (addresses.length === 1) return { ...way, host: first };
+  const found = addresses.map((address) => ({ address, family: isIPv6(address) ? 6 : 4 }));
+  return { ...way, lookup: ((_name, _options, done) => done(null, found)) as LookupFunction };
 }
 
 export function unreachable(url: URL, error: Error): string {

@@ -3,6 +3,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import { Worker } from "node:worker_threads";
 import { logger } from "./log.ts";
 import { makeCertificate } from "./proxy-certificate.ts";
+import { type Guard, type Outside, standGuard } from "./proxy-guard.ts";
 import type { Notice, Ports, ProxySettings } from "./proxy-thread.ts";
 import { newSecret } from "./secret.ts";
 
@@ -34,7 +35,12 @@ export async function openProxy(to: {
   ownHosts: string[];
   /** The scheme server's Unix socket, a named pipe on Windows. */
   socketPath: string;
+  /** Decides on every connection to the outside. Without one, all are made. */
+  guard?: Guard;
+  /** Hears at which address a place outside was reached. */
+  reached?(to: Outside, address: string): void;
 }): Promise<Proxy> {
+  const { guard, reached, ...ways } = to;
   const credentials = { username: "browser", password: newSecret() };
   const { pin, ...certificate } = makeCertificate();
   const notices: Notice[] = [];
@@ -43,8 +49,12 @@ export async function openProxy(to: {
   let isClosing = false;
 
   async function start(ports?: Ports): Promise<Ports> {
-    const workerData: ProxySettings = { ...to, ...credentials, certificate, ports };
-    thread = new Worker(new URL("./proxy-thread.ts", import.meta.url), { workerData });
+    const gate = guard && standGuard(guard, reached);
+    const workerData: ProxySettings = { ...ways, ...credentials, certificate, ports, gate };
+    thread = new Worker(new URL("./proxy-thread.ts", import.meta.url), {
+      workerData,
+      transferList: gate ? [gate] : [],
+    });
     thread.on("error", (error) => log.error(`the proxy failed: ${error.stack}`));
     const ended = once(thread, "exit");
     for (const notice of notices) thread.postMessage(notice);

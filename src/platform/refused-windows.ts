@@ -16,7 +16,11 @@ export function refuseWindows(session: Session, wanted: Wanted) {
   });
 }
 
-async function refuseWindow(session: Session, target: Target, wanted: Wanted) {
+export async function refuseWindow(
+  session: Pick<Session, "closeTarget">,
+  target: Target,
+  wanted: Wanted,
+) {
   const { info, debugger: own } = target;
   // The browser's own, such as its history.
   if (info.url.startsWith("chrome://")) return session.closeTarget(info.targetId);

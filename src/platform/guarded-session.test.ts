@@ -1,0 +1,128 @@
+import "../../tests/own-home.ts";
+import assert from "node:assert/strict";
+import { once } from "node:events";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { after, before, test } from "node:test";
+import { registerSchemes } from "./addresses.ts";
+import { guardedSession, reachedPrivateAddress } from "./guarded-session.ts";
+import { closeNamedSessions, type NamedSession } from "./named-session.ts";
+import { PaintedPage } from "./painting/painted-page.ts";
+
+const asked: string[] = [];
+const server = createServer((request, response) => {
+  asked.push(`${request.method} ${request.url}`);
+  response.setHeader("access-control-allow-origin", "*").end("secret");
+});
+server.on("upgrade", (request, socket) => {
+  asked.push(`socket ${request.url}`);
+  socket.destroy();
+});
+server.on("connection", () => asked.push("connection"));
+let port = 0;
+
+before(async () => {
+  registerSchemes([{ scheme: "own-work" }]);
+  server.listen(0);
+  await once(server, "listening");
+  port = (server.address() as AddressInfo).port;
+});
+after(async () => {
+  await closeNamedSessions();
+  server.close();
+  server.closeAllConnections();
+});
+
+async function openPage(session: NamedSession): Promise<PaintedPage> {
+  session.schemes.handle("own-work", ({ url }) => {
+    const { pathname } = new URL(url);
+    if (pathname === "/redirect") {
+      return new Response(null, {
+        status: 302,
+        headers: { location: `http://127.0.0.1:${port}/` },
+      });
+    }
+    const isScript = pathname.endsWith(".js");
+    const text = isScript
+      ? `fetch("http://127.0.0.1:${port}/worker").catch(() => {}).then(() => postMessage(1))`
+      : "<p>Work";
+    return new Response(text, {
+      headers: { "content-type": isScript ? "text/javascript" : "text/html" },
+    });
+  });
+  const page = await PaintedPage.open(session, { width: 64, height: 64 });
+  await page.load("own-work://token/page.html");
+  return page;
+}
+
+/** Every way in which a page may reach a server. Gives what it learnt. */
+const TRY_ALL = `async (hosts) => {
+  const opened = (name, src) => new Promise((resolve) => {
+    const element = Object.assign(document.createElement(name), { src });
+    element.onload = () => resolve(name === "iframe" ? "" : name + " loaded");
+    element.onerror = () => resolve("");
+    document.body.append(element);
+  });
+  const learnt = (answer) => answer.then((one) => one.text(), () => "");
+  const socket = (address) => new Promise((resolve) => {
+    const one = new WebSocket(address);
+    one.onopen = () => resolve("socket opened");
+    one.onerror = () => resolve("");
+  });
+  const worker = new Promise((resolve) => {
+    new Worker("/worker.js").onmessage = () => resolve("");
+  });
+  return Promise.all([
+    learnt(fetch("/redirect")),
+    opened("img", "/redirect"),
+    opened("iframe", "/redirect"),
+    worker,
+    ...hosts.flatMap((host) => [
+      learnt(fetch("http://" + host + "/fetch", { mode: "no-cors" })),
+      opened("img", "http://" + host + "/img"),
+      opened("script", "http://" + host + "/script"),
+      opened("iframe", "http://" + host + "/iframe"),
+      socket("ws://" + host + "/socket"),
+    ]),
+  ]);
+}`;
+
+test("a guarded page reaches nothing of this computer, by no way", async () => {
+  // The name is a public one when it is checked, and leads here from then on.
+  const answers = new Map<string, number>();
+  const resolve = async (name: string) => {
+    const times = (answers.get(name) ?? 0) + 1;
+    answers.set(name, times);
+    return [name.startsWith("changing") && times === 1 ? "203.0.113.1" : "127.0.0.1"];
+  };
+  const page = await openPage(guardedSession("guarded", ["own-work"], resolve));
+  const hosts = ["127.0.0.1", "localhost", "[::1]", "printer.lan", "inside.example", "2130706433"];
+  const at = hosts.map((host) => `${host}:${port}`);
+  const learnt = (await page.run(`(${TRY_ALL})(${JSON.stringify(at)})`)) as string[];
+  assert.deepEqual(learnt.filter(Boolean), []);
+  const changing = `fetch("http://changing.example:${port}/").then(() => "reached", () => "")`;
+  assert.equal(await page.run(changing), "");
+  assert.deepEqual(asked, []);
+  await page.close();
+});
+
+test("an answer from this computer closes the page that asked, whatever was checked before", async () => {
+  const session = guardedSession("passing", ["own-work"]);
+  session.mayRequest = () => true;
+  session.addressesOf = async () => ["127.0.0.1"];
+  const judge = session.mayAnswer;
+  session.mayAnswer = () => true;
+  const page = await openPage(session);
+  await page.run(`new Promise((resolve) => {
+    new WebSocket("ws://public.example:${port}/socket").onerror = resolve;
+  })`);
+  assert.ok(asked.includes("socket /socket")); // so the guard alone kept the others from it
+
+  session.mayAnswer = judge;
+  const gone = once(page, "gone");
+  const address = `http://public.example:${port}/picture`;
+  assert.equal(reachedPrivateAddress(address), false);
+  page.run(`fetch("${address}")`).catch(() => {});
+  await gone;
+  assert.equal(reachedPrivateAddress(address), true);
+});

@@ -1,0 +1,55 @@
+import { setTimeout as wait } from "node:timers/promises";
+import type { DebuggerConnection } from "../debugger-pipe.ts";
+
+/** What is quick gets its frames at once; who waits longer, for the network say, as on a screen. */
+const EAGER_FRAMES = 20;
+const FRAME_MS = 16;
+
+/** A page's time stands still but for the frames that it is given here, never two at once. */
+export class FrameClock {
+  #page: DebuggerConnection;
+  #last: Promise<unknown> = Promise.resolve();
+  #waiting = 0;
+  #isRunning = false;
+
+  constructor(page: DebuggerConnection) {
+    this.#page = page;
+  }
+
+  /** Lets the page live until the work is done. */
+  async during<T>(work: Promise<T>): Promise<T> {
+    this.#waiting++;
+    if (!this.#isRunning) this.#run();
+    try {
+      return await work;
+    } finally {
+      this.#waiting--;
+    }
+  }
+
+  /** Draws the page as it is now, as a PNG. */
+  async picture(): Promise<Buffer> {
+    const screenshot = { format: "png", optimizeForSpeed: true } as const;
+    for (;;) {
+      const { screenshotData } = await this.#frame({ screenshot });
+      if (screenshotData) return Buffer.from(screenshotData, "base64");
+      await wait(FRAME_MS); // the page has only just begun
+    }
+  }
+
+  #frame(how: { screenshot?: { format: "png"; optimizeForSpeed: boolean } }) {
+    const frame = this.#last.then(() => this.#page.call("HeadlessExperimental.beginFrame", how));
+    this.#last = frame.catch(() => {});
+    return frame;
+  }
+
+  async #run() {
+    this.#isRunning = true;
+    for (let frames = 0; this.#waiting; frames++) {
+      const drawn = await this.#frame({}).catch(() => null);
+      if (!drawn) break; // the page has gone, and so do those who wait
+      await wait(frames < EAGER_FRAMES ? 0 : FRAME_MS);
+    }
+    this.#isRunning = false;
+  }
+}

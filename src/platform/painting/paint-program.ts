@@ -1,0 +1,83 @@
+import { spawn } from "node:child_process";
+import { mkdir, mkdtemp, rm } from "node:fs/promises";
+import { join } from "node:path";
+import type { Duplex } from "node:stream";
+import { AS_ROOT } from "../browser.ts";
+import { type DebuggerConnection, DebuggerPipe } from "../debugger-pipe.ts";
+import { folder } from "../identity.ts";
+import { endingWithUs, findProgram } from "../programs.ts";
+
+const PROGRAM = "chromium-headless-shell";
+
+const SWITCHES = [
+  "--remote-debugging-pipe",
+  "--enable-begin-frame-control",
+  "--run-all-compositor-stages-before-draw",
+  "--disable-new-content-rendering-timeout",
+  "--disable-quic",
+  "--webrtc-ip-handling-policy=disable_non_proxied_udp",
+  "--hide-scrollbars",
+  "--mute-audio",
+  "--enable-unsafe-swiftshader",
+  "--disable-features=Translate",
+];
+
+export type PaintProgram = {
+  root: DebuggerConnection;
+  connection(id: string): DebuggerConnection;
+  ended: Promise<void>;
+  close(): Promise<void>;
+};
+
+/** What a killed application left is of no use to anybody. */
+let emptied: Promise<string> | undefined;
+
+async function emptyFolder(): Promise<string> {
+  const painters = join(folder("userData"), "painters");
+  await rm(painters, { recursive: true, force: true, maxRetries: 3 });
+  await mkdir(painters, { recursive: true, mode: 0o700 });
+  return painters;
+}
+
+/** Starts a browser without windows that draws only when it is told to. */
+export async function startPaintProgram(switches: string[]): Promise<PaintProgram> {
+  const program = findProgram(PROGRAM);
+  if (!program) {
+    throw new Error(`pages can't be drawn without the program ${PROGRAM}: install it first`);
+  }
+  emptied ??= emptyFolder();
+  const profile = await mkdtemp(join(await emptied, "p"));
+  const args = [`--user-data-dir=${profile}`, ...SWITCHES, ...AS_ROOT, ...switches];
+  const child = spawn(...endingWithUs(program, args), {
+    // Its helpers are in its group, and go with it.
+    detached: process.platform !== "win32",
+    env: { ...process.env, TMPDIR: profile },
+    stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
+  });
+  const ended = new Promise<void>((resolve) => {
+    child.on("error", () => resolve());
+    child.on("exit", () => resolve());
+  });
+  const pipe = new DebuggerPipe(child.stdio[3] as Duplex, child.stdio[4] as Duplex);
+
+  function kill() {
+    try {
+      if (child.pid) process.kill(process.platform === "win32" ? child.pid : -child.pid, "SIGKILL");
+    } catch {
+      // it has ended already
+    }
+  }
+  const gone = ended.then(async () => {
+    kill();
+    await rm(profile, { recursive: true, force: true, maxRetries: 10 }).catch(() => {});
+  });
+  return {
+    root: pipe.root,
+    connection: (id) => pipe.connection(id),
+    ended,
+    async close() {
+      kill();
+      await gone;
+    },
+  };
+}

@@ -1,0 +1,76 @@
+import "../../../tests/own-home.ts";
+import assert from "node:assert/strict";
+import { after, before, test } from "node:test";
+import { registerSchemes } from "../addresses.ts";
+import { closeNamedSessions, namedSession } from "../named-session.ts";
+import { PaintedPage } from "./painted-page.ts";
+import type { CapturedImage } from "./picture.ts";
+
+const SIZE = { width: 320, height: 180 };
+const WHOLE = { x: 0, y: 0, ...SIZE };
+
+before(() => registerSchemes([{ scheme: "drawn" }]));
+after(() => closeNamedSessions());
+
+async function openPage(html: string): Promise<PaintedPage> {
+  const session = namedSession("drawn");
+  session.schemes.handle("drawn", () => {
+    return new Response(html, { headers: { "content-type": "text/html" } });
+  });
+  const page = await PaintedPage.open(session, SIZE);
+  await page.load("drawn://page/");
+  return page;
+}
+
+function pixel(image: CapturedImage, x: number, y: number): number[] {
+  const { width = 0 } = image.size ?? {};
+  return [...image.pixels("one to one").subarray((y * width + x) * 4, (y * width + x + 1) * 4)];
+}
+
+test("every picture is the frame just drawn, see-through where nothing is", async () => {
+  const page =
+    await openPage(`<style>body { margin: 0 } i { position: absolute; top: 0; height: 90px }</style>
+    <i></i><script>
+    const bar = document.querySelector("i");
+    window.draw = async (n, waits) => {
+      bar.style = "width: 320px; background: red"; // a wrong picture first
+      for (let i = 0; i < waits; i++) await new Promise(requestAnimationFrame);
+      bar.style = "width: 160px; background: rgb(" + n + " 0 0 / 50%)";
+    };</script>`);
+  for (let i = 0; i < 40; i++) {
+    const n = (i * 97) % 256;
+    await page.run(`draw(${n}, ${i % 3})`);
+    const image = await page.capture(WHOLE);
+    assert.deepEqual(pixel(image, 10, 10), [0, 0, Math.round((n * 128) / 255), 128], `frame ${i}`);
+    assert.deepEqual(pixel(image, 200, 10), [0, 0, 0, 0]);
+  }
+  await page.close();
+});
+
+test("it keeps its size when told, stays where it is, and no question stops it", async () => {
+  const page = await openPage(`<style>body { margin: 0; background: blue }</style>`);
+  const errors: string[] = [];
+  page.on("console-error", (text) => errors.push(text));
+  await page.resize({ width: 2000, height: 1100 });
+  const part = await page.capture({ x: 1800, y: 900, width: 200, height: 200 });
+  assert.deepEqual(part.size, { width: 200, height: 200 });
+  assert.deepEqual(pixel(part, 199, 199), [255, 0, 0, 255]);
+
+  const script = `(async () => {
+    const asked = [alert("1"), confirm("2"), window.open("drawn://page/other") === null];
+    location.href = "drawn://page/away";
+    document.body.append(Object.assign(document.createElement("a"), { href: "/", target: "_blank" }));
+    document.querySelector("a").click();
+    const gl = document.createElement("canvas").getContext("webgl2");
+    setTimeout(() => { throw new Error("torn"); });
+    await new Promise((resolve) => setTimeout(resolve, 200));
+    console.error("odd", 7);
+    return [...asked, location.pathname, gl !== null];
+  })()`;
+  assert.deepEqual(await page.run(script), [null, false, true, "/", true]);
+  assert.deepEqual(errors, ["Uncaught Error: torn", "odd 7"]);
+  await assert.rejects(page.run("Promise.reject('no')"), { message: "no" });
+  await assert.rejects(page.run("nothing()"), { message: "nothing is not defined" });
+  assert.deepEqual(pixel(await page.capture(WHOLE), 0, 0), [255, 0, 0, 255]);
+  await page.close();
+});

@@ -1,0 +1,243 @@
+import { EventEmitter } from "node:events";
+import type { Protocol } from "devtools-protocol";
+import { fromBrowserText, ownHostEnds, toBrowserText } from "../addresses.ts";
+import type { DebuggerConnection } from "../debugger-pipe.ts";
+import type { NamedSession } from "../named-session.ts";
+import { LoadError, noteGone } from "../page-navigation.ts";
+import type { Proxy } from "../proxy.ts";
+import { logIn } from "../proxy-login.ts";
+import { refuseWindow } from "../refused-windows.ts";
+import { runScript } from "../run-script.ts";
+import { FrameClock } from "./frame-clock.ts";
+import { type PaintProgram, startPaintProgram } from "./paint-program.ts";
+import { type CapturedImage, decodePicture, type Rect } from "./picture.ts";
+
+type Size = { width: number; height: number };
+type Events = {
+  /** Its document has been read. */
+  "dom-ready": [];
+  /** An error that the page or the browser wrote to its console. */
+  "console-error": [text: string];
+  gone: [];
+};
+
+/**
+ * A page that nobody sees, drawn frame by frame and only when asked. It has a browser process of its
+ * own: two pages of one may not be drawn at the same time.
+ */
+export class PaintedPage extends EventEmitter<Events> {
+  #session: NamedSession;
+  #program: PaintProgram;
+  #proxy: Proxy;
+  #page: DebuggerConnection;
+  #targetId: string;
+  #clock: FrameClock;
+  #loading = "";
+  #isGone = false;
+
+  private constructor(
+    session: NamedSession,
+    program: PaintProgram,
+    proxy: Proxy,
+    { page, targetId }: { page: DebuggerConnection; targetId: string },
+  ) {
+    super();
+    this.#session = session;
+    this.#program = program;
+    this.#proxy = proxy;
+    this.#page = page;
+    this.#targetId = targetId;
+    this.#clock = new FrameClock(page);
+  }
+
+  /** `background` is what shows where the page paints nothing; without one, it stays transparent. */
+  static async open(
+    session: NamedSession,
+    { width, height, background }: Size & { background?: Protocol.DOM.RGBA },
+  ): Promise<PaintedPage> {
+    const proxy = await session.network();
+    await using steps = new AsyncDisposableStack();
+    const program = await startPaintProgram(proxy.switches);
+    steps.defer(() => program.close());
+    const { root } = program;
+    const first = proxy.admit(`window${ownHostEnds()[0]}`, "<!doctype html><body>");
+    const { targetId } = await root.call("Target.createTarget", {
+      url: "about:blank",
+      width,
+      height,
+      enableBeginFrameControl: true,
+    });
+    const attached = await root.call("Target.attachToTarget", { targetId, flatten: true });
+    const page = program.connection(attached.sessionId);
+    const painted = new PaintedPage(session, program, proxy, { page, targetId });
+    await painted.#clock.during(painted.#prepare(first, background));
+    steps.move();
+    program.ended.then(() => painted.#gone());
+    return painted;
+  }
+
+  get isGone(): boolean {
+    return this.#isGone;
+  }
+
+  async load(url: string): Promise<void> {
+    const address = toBrowserText(url);
+    const loaded = Promise.withResolvers<void>();
+    const stop = this.#page.on("Page.loadEventFired", () => loaded.resolve());
+    this.#page.ended.then(() => loaded.reject(new LoadError("ERR_ABORTED", url)));
+    this.#loading = address.split("#", 1)[0] ?? "";
+    try {
+      const navigated = this.#page.call("Page.navigate", { url: address });
+      const { errorText } = await this.#clock.during(navigated);
+      if (errorText) throw new LoadError(errorText.replace("net::", ""), url);
+      await this.#clock.during(loaded.promise);
+    } finally {
+      loaded.promise.catch(() => {});
+      stop();
+    }
+  }
+
+  /** Runs a script in the page, whose animations go on meanwhile, and gives its plain result. */
+  run(script: string): Promise<unknown> {
+    return this.#clock.during(runScript(this.#page, script));
+  }
+
+  async resize({ width, height }: Size) {
+    const metrics = { width, height, deviceScaleFactor: 1, mobile: false };
+    await this.#clock.during(this.#page.call("Emulation.setDeviceMetricsOverride", metrics));
+  }
+
+  /** A part of the page as it stands now. */
+  async capture(part: Rect): Promise<CapturedImage> {
+    return decodePicture(await this.#clock.picture(), part);
+  }
+
+  async clearCache() {
+    await this.#page.call("Network.clearBrowserCache");
+  }
+
+  /** Ends it at once. */
+  async close() {
+    this.#gone();
+    await this.#program.close();
+  }
+
+  #gone() {
+    if (this.#isGone) return;
+    this.#isGone = true;
+    this.emit("gone");
+  }
+
+  async #prepare(first: string, background?: Protocol.DOM.RGBA) {
+    const page = this.#page;
+    await page.call("Page.navigate", { url: first });
+    await logIn(page, this.#proxy);
+    page.on("Page.domContentEventFired", () => this.emit("dom-ready"));
+    page.on("Inspector.targetCrashed", () => void this.close());
+    page.on("Page.javascriptDialogOpening", ({ type }) => {
+      const answer = { accept: type === "beforeunload" };
+      page.call("Page.handleJavaScriptDialog", answer).catch(noteGone);
+    });
+    this.#hearErrors();
+    this.#watchOthers();
+    const color = background ?? { r: 0, g: 0, b: 0, a: 0 };
+    await Promise.all([
+      this.#watch(page),
+      page.call("Page.enable"),
+      page.call("Runtime.enable"),
+      page.call("Log.enable"),
+      page.call("Inspector.enable"),
+      page.call("Page.addScriptToEvaluateOnNewDocument", { source: "window.open = () => null;" }),
+      page.call("Emulation.setDefaultBackgroundColorOverride", { color }),
+    ]);
+  }
+
+  #hearErrors() {
+    const page = this.#page;
+    page.on("Runtime.consoleAPICalled", ({ type, args }) => {
+      if (type !== "error" && type !== "assert") return;
+      const texts = args.map(({ value, description }) => description ?? String(value));
+      this.emit("console-error", texts.join(" "));
+    });
+    page.on("Runtime.exceptionThrown", ({ exceptionDetails: { text, exception } }) => {
+      const thrown = exception?.description?.split("\n", 1)[0] ?? exception?.value ?? "";
+      this.emit("console-error", `${text} ${thrown}`.trim());
+    });
+    page.on("Log.entryAdded", ({ entry }) => {
+      if (entry.level === "error") this.emit("console-error", fromBrowserText(entry.text));
+    });
+  }
+
+  /** Windows that the page opens get no further than their first request. */
+  #watchOthers() {
+    const { root, connection } = this.#program;
+    const closeTarget = async (targetId: string) => {
+      await root.call("Target.closeTarget", { targetId }).catch(noteGone);
+    };
+    root.on("Target.attachedToTarget", ({ sessionId, targetInfo, waitingForDebugger }) => {
+      const { targetId } = targetInfo;
+      if (targetId === this.#targetId) return;
+      const target = {
+        info: targetInfo,
+        debugger: connection(sessionId),
+        isHeld: waitingForDebugger,
+      };
+      if (targetInfo.type === "page") {
+        refuseWindow({ closeTarget }, target, () => {}).catch(noteGone);
+      } else this.#watch(target.debugger).catch(noteGone);
+    });
+    root.call("Target.setAutoAttach", ATTACHING).catch(noteGone);
+  }
+
+  /** Holds the page, or a frame or worker of it, to what its session may ask for. */
+  async #watch(part: DebuggerConnection) {
+    part.on("Fetch.requestPaused", (event) => {
+      this.#judge(part, event).catch(noteGone);
+    });
+    part.on("Fetch.authRequired", ({ requestId, authChallenge }) => {
+      const { username, password } = this.#proxy;
+      const authChallengeResponse =
+        authChallenge.source === "Proxy"
+          ? ({ response: "ProvideCredentials", username, password } as const)
+          : ({ response: "Default" } as const);
+      part.call("Fetch.continueWithAuth", { requestId, authChallengeResponse }).catch(noteGone);
+    });
+    part.on("Network.responseReceived", ({ response }) => {
+      if (!response.fromDiskCache) this.#answered(response.url);
+    });
+    const sockets = new Map<string, string>();
+    part.on("Network.webSocketCreated", ({ requestId, url }) => sockets.set(requestId, url));
+    part.on("Network.webSocketClosed", ({ requestId }) => sockets.delete(requestId));
+    part.on("Network.webSocketHandshakeResponseReceived", ({ requestId }) => {
+      this.#answered(sockets.get(requestId) ?? "");
+    });
+    part.on("Target.attachedToTarget", ({ sessionId }) => {
+      this.#watch(this.#program.connection(sessionId)).catch(noteGone);
+    });
+    await Promise.allSettled([
+      part.call("Fetch.enable", { patterns: [{ urlPattern: "*" }], handleAuthRequests: true }),
+      part.call("Network.enable"),
+      part.call("Target.setAutoAttach", ATTACHING),
+    ]);
+    await part.call("Runtime.runIfWaitingForDebugger");
+  }
+
+  #answered(url: string) {
+    const address = this.#session.reachedAt(url);
+    if (address && !this.#session.mayAnswer(url, address)) void this.close();
+  }
+
+  async #judge(part: DebuggerConnection, event: Protocol.Fetch.RequestPausedEvent) {
+    const { requestId, request, resourceType, frameId, redirectedRequestId } = event;
+    const leaves = resourceType === "Document" && frameId === this.#targetId;
+    const isOwn = request.url === this.#loading || redirectedRequestId !== undefined;
+    const url = fromBrowserText(request.url);
+    const mayGo = await Promise.resolve(this.#session.mayRequest(url)).catch(() => false);
+    if (leaves && !isOwn) {
+      await part.call("Fetch.failRequest", { requestId, errorReason: "Aborted" });
+    } else if (mayGo) await part.call("Fetch.continueRequest", { requestId });
+    else await part.call("Fetch.failRequest", { requestId, errorReason: "BlockedByClient" });
+  }
+}
+
+const ATTACHING = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true };
