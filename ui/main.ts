@@ -5,6 +5,7 @@ import "./agents.ts";
 import "./media.ts";
 import "./looks.ts";
 import "./measure.ts";
+import "./sound.ts";
 import "./models.ts";
 import "./notices.ts";
 import "./system.ts";

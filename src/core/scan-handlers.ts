@@ -1,3 +1,4 @@
+import type { SoundScanResult } from "./answers/scans.ts";
 import { handle } from "./handle.ts";
 import { IPC } from "./ipc-table.ts";
 import { objectMatteKey } from "./object-matte-key.ts";
@@ -18,7 +19,7 @@ type ScanLane = {
   matte(...frame: Frame): Promise<unknown>;
   indexFrames(path: string, step: number, max?: number, signal?: AbortSignal): Promise<unknown>;
   measure(path: string, request: object, signal: AbortSignal): Promise<unknown>;
-  scanSound(path: string, want: string[], signal: AbortSignal): Promise<unknown>;
+  scanSound(path: string, want: string[], signal: AbortSignal): Promise<SoundScanResult | null>;
   scan(path: string, scan: FrameScan, signal: AbortSignal): Promise<unknown>;
   trackObjects(
     path: string,

@@ -1,6 +1,6 @@
+import type { SoundScanResult } from "../../../core/answers/scans.ts";
 import type { KindsOf } from "../kinds.ts";
 import { scanSound } from "../sound-scan/scan-sound.ts";
-import type { SoundScanResult } from "../sound-scan/sound-scanner.ts";
 
 declare module "../kinds.ts" {
   interface LaneKinds {

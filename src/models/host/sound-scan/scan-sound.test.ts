@@ -3,8 +3,8 @@ import { spawnSync } from "node:child_process";
 import { after, before, test } from "node:test";
 import { startLane } from "../../../../tests/lanes.ts";
 import { mediaFolder } from "../../../../tests/made-media.ts";
+import type { SpeechFrame } from "../../../core/answers/scans.ts";
 import { loudnessGainDb } from "./loudness-meter.ts";
-import type { SpeechFrame } from "./speech-activity.ts";
 
 const lane = startLane();
 let media: Awaited<ReturnType<typeof mediaFolder>>;

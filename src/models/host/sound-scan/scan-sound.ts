@@ -1,6 +1,7 @@
+import type { SoundScanResult } from "../../../core/answers/scans.ts";
 import { breather } from "../../runtime/breather.ts";
 import { durationInPlace, probeSound, readSoundInPlace } from "../../runtime/sound.ts";
-import { type SoundScanResult, soundScanner } from "./sound-scanner.ts";
+import { soundScanner } from "./sound-scanner.ts";
 
 type Tools = { ffmpeg: string; ffprobe: string };
 

@@ -1,25 +1,12 @@
+import type { SoundScanResult } from "../../../core/answers/scans.ts";
 import { monoAtRate } from "../../runtime/mono.ts";
 import { levelMeter } from "./level-meter.ts";
 import { LoudnessMeter } from "./loudness-meter.ts";
 import { peakReader } from "./peak-reader.ts";
-import {
-  SPEECH_ACTIVITY_RATE,
-  type SpeechActivity,
-  speechActivityReader,
-} from "./speech-activity.ts";
+import { SPEECH_ACTIVITY_RATE, speechActivityReader } from "./speech-activity.ts";
 
 /** What a scan expects of the sound that it gets. */
 export type SoundShape = { sampleRate: number; channels: number; frames: number };
-
-/** Only the measures that were wanted. */
-export type SoundScanResult = {
-  durationSec: number;
-  /** The loudest sample of each of many short spans, from 0 to 1. */
-  peaks?: Float32Array;
-  level?: number | null;
-  loudness?: number | null;
-  speech?: SpeechActivity;
-};
 
 /** Takes all wanted measures of a stream of sound at once. */
 export async function soundScanner(shape: SoundShape, want: readonly string[]) {

@@ -1,3 +1,5 @@
+import type { SpeechActivity, SpeechFrame } from "../../../core/answers/scans.ts";
+
 /** The build that works outside browsers and hears no voices in noise; it comes without types. */
 const LIBRARY: string = "@jitsi/rnnoise-wasm/dist/rnnoise-sync.js";
 
@@ -5,9 +7,6 @@ const LIBRARY: string = "@jitsi/rnnoise-wasm/dist/rnnoise-sync.js";
 export const SPEECH_ACTIVITY_RATE = 48_000;
 const FRAME_SAMPLES = 480;
 const FULL_SCALE = 32_767;
-
-export type SpeechFrame = { fromSec: number; toSec: number; voiceProbability: number; rms: number };
-export type SpeechActivity = { durationSec: number; frames: SpeechFrame[] };
 
 type RnNoise = {
   HEAPF32: Float32Array;
