@@ -7,7 +7,7 @@ prepare() {
   local needs=(npm:npm ffmpeg:ffmpeg vips:libvips-tools "${@:2}")
   if [[ $OSTYPE == linux* ]]; then
     needs+=(chromium:chromium Xvfb:xvfb zenity:zenity xwininfo:x11-utils xdg-open:xdg-utils gio:libglib2.0-bin)
-    needs+=(flock:util-linux setpriv:util-linux)
+    needs+=(flock:util-linux setpriv:util-linux secret-tool:libsecret-tools)
   fi
   if has apt-get; then
     needs+=(

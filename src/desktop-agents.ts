@@ -1,47 +1,42 @@
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { agentKits } from "./agent-kits.ts";
+import { agentPrograms } from "./agent-programs.ts";
+import { agentSettings } from "./agent-settings.ts";
 import { AgentHost } from "./agents/host/agent-host.ts";
 import { registerAgentIpc, registerDirectGenerationIpc } from "./agents/host/agent-ipc.ts";
-import { AgentRegistry } from "./agents/host/agent-registry.ts";
 import { createAgentTelemetryTracker } from "./agents/host/agent-telemetry.ts";
+import { checkpointsBeforeTurns } from "./agents/host/checkpoints-before-turns.ts";
 import { directGenerations } from "./agents/host/direct-generations.ts";
 import { EditorToolHosts } from "./agents/host/editor-tool-hosts.ts";
 import { createEditorUpstream } from "./agents/host/editor-upstream.ts";
-import { modelSetting, spendSetting } from "./agents/host/generation-settings.ts";
 import { createHostedUpstream } from "./agents/host/hosted-upstream.ts";
+import { JobLanding } from "./agents/host/job-landing.ts";
 import { agentModelLists, agentSignIns } from "./agents/host/known-agents.ts";
 import { LocalMcpServer } from "./agents/host/mcp-server.ts";
+import type { ProjectTurns } from "./agents/host/project-turns.ts";
 import { AgentSessionStore } from "./agents/host/session-store.ts";
 import { signedInAgentToken } from "./agents/host/signed-in-token.ts";
 import { ThreadFiles } from "./agents/host/thread-files.ts";
+import { openToolHostWindow } from "./agents/host/tool-host-window.ts";
 import { turnWork } from "./agents/host/turn-work.ts";
-import { AcpAdapter } from "./agents/runtimes/acp-adapter.ts";
-import { agentPaths, agentsFolder } from "./agents/runtimes/agent-paths.ts";
-import { type AgentToken, readAgentToken } from "./agents/runtimes/agent-token.ts";
-import { claudeSpec } from "./agents/runtimes/claude-spec.ts";
-import { codexSpec } from "./agents/runtimes/codex-spec.ts";
-import { workerLauncher } from "./agents/runtimes/launchers.ts";
-import { antigravitySpec, geminiSpec, workbuddySpec } from "./agents/runtimes/native-agents.ts";
-import { PerFolderAdapter } from "./agents/runtimes/per-folder-adapter.ts";
-import type { AgentSpec } from "./agents/runtimes/records.ts";
-import { tavrenSpec } from "./agents/runtimes/tavren-spec.ts";
+import { agentsFolder } from "./agents/runtimes/agent-paths.ts";
+import { readAgentToken } from "./agents/runtimes/agent-token.ts";
 import { TAVREN_MCP_NAME } from "./agents/runtimes/tool-permission.ts";
 import { ProjectWorkspaces } from "./agents/runtimes/workspaces.ts";
 import type { HostEvent } from "./core/answers/agents.ts";
 import { IPC } from "./core/ipc-table.ts";
 import { faultMessage, scoped } from "./core/log.ts";
+import { pageLocale } from "./core/navigation.ts";
 import { SITE_ORIGIN } from "./core/origins.ts";
 import { reportFault } from "./core/reports.ts";
-import { settings } from "./core/settings.ts";
 import { onShutdown } from "./core/shutdown.ts";
 import type { KitNeeds } from "./kits/kit.ts";
 import { startJobRunner } from "./kits/media/running-jobs.ts";
-import { application } from "./platform/identity.ts";
 import { send } from "./platform/ipc.ts";
 import type { SessionCookies } from "./platform/session-cookies.ts";
 import { allWindows } from "./platform/windows.ts";
-import { appToolsBin } from "./shell/app-tools.ts";
+import { getMainWindow, pageBridge } from "./shell/main-window.ts";
 import type { Fetch } from "./shell/update-rule.ts";
 
 const LIST_CACHE_MS = 3000;
@@ -55,6 +50,14 @@ type Needs = Pick<
   /** Asks the product's site. */
   siteFetch: Fetch;
   cookies: Pick<SessionCookies, "onChanged">;
+  /** Hears of every turn. */
+  projectTurns: ProjectTurns;
+  /** Keeps a project as it is before a turn changes it. */
+  checkpoint(projectId: string, turnAt: number): Promise<unknown>;
+  /** Null when that can't be told. */
+  knownProjects(): Promise<string[] | null>;
+  /** Frees all that is held for a page. */
+  releaseOwned(pageId: number): void;
 };
 
 /** Without its agents the studio goes on: then it gives null. */
@@ -70,21 +73,43 @@ export async function startAgents(needs: Needs): Promise<AgentHost | null> {
 
 /** Creates the agents, their way to the studio's tools, and the host of their sessions. */
 export async function createDesktopAgentHost(needs: Needs): Promise<AgentHost> {
-  const { siteFetch, cookies, projectFolder, projectDataFolder } = needs;
+  const { siteFetch, cookies, projectFolder, projectDataFolder, projectTurns } = needs;
   const own = (...names: string[]) => join(agentsFolder(), ...names);
   const token = signedInAgentToken({ siteOrigin: SITE_ORIGIN, fetch: siteFetch, cookies });
-  const toolHosts = new EditorToolHosts();
+  const toolHosts = new EditorToolHosts({
+    open: (projectId) =>
+      openToolHostWindow(projectId, {
+        bridge: pageBridge(),
+        locale: pageLocale(getMainWindow()?.page.getURL()),
+      }),
+    gone: needs.releaseOwned,
+  });
+  const editors = checkpointsBeforeTurns(toolHosts, {
+    turnOf: (sessionId) => host.turnOf(sessionId),
+    keep: needs.checkpoint,
+    log: log.warn,
+  });
   const site = createHostedUpstream({
     endpoint: `${SITE_ORIGIN}/api/studio/mcp`,
     fetch: siteFetch,
   });
   const running = await startJobRunner({ file: own("local-jobs.json"), log });
-  const mcp = new LocalMcpServer({
-    upstream: createEditorUpstream(toolHosts, site),
+  const landing = new JobLanding({
+    editors,
+    site: siteFetch,
+    origin: SITE_ORIGIN,
+    storePath: own("jobs.json"),
     log,
+  });
+  void landing.load();
+  onShutdown("agent-jobs", () => landing.stop());
+  const mcp = new LocalMcpServer({
+    upstream: createEditorUpstream(editors, site),
+    log,
+    landing,
     ...agentKits({
       ...needs,
-      editors: toolHosts,
+      editors,
       jobs: running.jobs,
       scratch: (kit) => join(tmpdir(), `tavren-${kit}`),
       log,
@@ -92,17 +117,19 @@ export async function createDesktopAgentHost(needs: Needs): Promise<AgentHost> {
   });
   await mcp.listen();
 
-  const confirmations = spendSetting({
-    read: () => settings().get().agentConfirm?.sealed,
-    write: (sealed) => settings().update({ agentConfirm: sealed ? { sealed } : {} }),
-    sealer: NO_SEALER,
-  });
+  const decided = agentSettings();
+  const { confirmations } = decided;
   const markWork = turnWork((sessionId) => host.ownerOf(sessionId));
-  const tracker = createAgentTelemetryTracker(undefined, (sessionId) =>
-    host.listLive().find((info) => info.sessionId === sessionId),
-  );
+  const infoOf = (sessionId: string) =>
+    host.listLive().find((info) => info.sessionId === sessionId);
+  const tracker = createAgentTelemetryTracker(undefined, infoOf);
+  const workspaces = new ProjectWorkspaces({
+    root: own("workspaces"),
+    account: async () => readAgentToken((await token.get())?.token ?? "")?.userId ?? null,
+  });
+  void sweepWorkspaces(workspaces, needs.knownProjects);
   const host = new AgentHost({
-    registry: createAgents(token.get),
+    registry: agentPrograms(token.get),
     store: new AgentSessionStore(own("sessions.json")),
     signIns: agentSignIns(own("sign-in.json")),
     modelLists: agentModelLists(own("models.json")),
@@ -110,10 +137,7 @@ export async function createDesktopAgentHost(needs: Needs): Promise<AgentHost> {
     mcpName: TAVREN_MCP_NAME,
     workspaceRoot: own("workspaces"),
     connectDir: own("connect"),
-    workspaces: new ProjectWorkspaces({
-      root: own("workspaces"),
-      account: async () => readAgentToken((await token.get())?.token ?? "")?.userId ?? null,
-    }),
+    workspaces,
     projectFolder,
     projectDataFolder,
     confirmations,
@@ -122,6 +146,7 @@ export async function createDesktopAgentHost(needs: Needs): Promise<AgentHost> {
     sink(event) {
       markWork(event);
       tracker.observe(event);
+      projectTurns.observe(event, (sessionId) => infoOf(sessionId)?.projectId ?? null);
       tellAll(IPC.agentEvent, event);
     },
     log,
@@ -131,7 +156,7 @@ export async function createDesktopAgentHost(needs: Needs): Promise<AgentHost> {
     host,
     toolHosts,
     tracker,
-    confirmations,
+    ...decided,
     projectFolder,
     threads: new ThreadFiles({
       root: own("threads"),
@@ -140,17 +165,6 @@ export async function createDesktopAgentHost(needs: Needs): Promise<AgentHost> {
         return folder && join(folder, "chats");
       },
     }),
-    generationModels: modelSetting({
-      read: () => settings().get().agentModels,
-      write: (agentModels) => settings().update({ agentModels }),
-    }),
-    skillSettings: {
-      get: skillSettings,
-      set(next) {
-        settings().update({ agentSkills: { ...skillSettings(), ...next } });
-        return skillSettings();
-      },
-    },
   });
   const call = mcp.call.bind(mcp);
   registerDirectGenerationIpc(directGenerations({ call, confirmations, mcpName: TAVREN_MCP_NAME }));
@@ -164,34 +178,17 @@ export async function createDesktopAgentHost(needs: Needs): Promise<AgentHost> {
   return host;
 }
 
-/** What is allowed for good then lasts for this run. */
-const NO_SEALER = { available: () => false, seal: String, open: String };
-
-const skillSettings = () => ({ fromTerminal: false, ...settings().get().agentSkills });
-
 function tellAll(channel: string, payload?: HostEvent) {
   for (const { page } of allWindows()) send(page, channel, payload);
 }
 
-function createAgents(token: () => Promise<AgentToken | null>): AgentRegistry {
-  const toolsBin = appToolsBin() ?? undefined;
-  if (!toolsBin) {
-    log.warn("the app has no runtime or ffmpeg of its own: agents use what the computer has");
+async function sweepWorkspaces(workspaces: ProjectWorkspaces, known: Needs["knownProjects"]) {
+  try {
+    const { length } = await workspaces.sweep(known);
+    if (length > 0) {
+      log.info(`[agent-host] removed ${length} workspace(s) of projects that are gone`);
+    }
+  } catch (error) {
+    log.warn(`[agent-host] the workspaces of gone projects stay: ${faultMessage(error)}`);
   }
-  const paths = agentPaths({ toolsBin, log });
-  const launcher = workerLauncher();
-  const clientInfo = { name: "tavren-desktop", version: application.version };
-  const adapter = (spec: AgentSpec, cwd?: string) =>
-    new AcpAdapter({ spec, launcher, clientInfo, log, cwd });
-
-  const workbuddy = workbuddySpec(paths);
-  const agents = new AgentRegistry()
-    .register(adapter(codexSpec(paths)))
-    .register(adapter(claudeSpec(paths)))
-    .register(adapter(tavrenSpec(paths, { relayUrl: `${SITE_ORIGIN}/api/agent/anthropic`, token })))
-    .register(new PerFolderAdapter((cwd) => adapter(workbuddy, cwd ?? undefined)));
-  if (process.platform === "darwin" || process.env.TAVREN_GEMINI_PATH) {
-    agents.register(adapter(geminiSpec(paths)));
-  }
-  return agents.register(adapter(antigravitySpec(paths)));
 }

@@ -1,4 +1,5 @@
 import { join } from "node:path";
+import { ProjectTurns } from "./agents/host/project-turns.ts";
 import { resolveLoginPath } from "./agents/runtimes/search-path.ts";
 import { registerIpcHandlers } from "./core/general-handlers.ts";
 import { log, plainAddress } from "./core/log.ts";
@@ -82,6 +83,7 @@ export async function main() {
   installMediaProtocol(registry, { isAllowedRequester: isUiOrigin, uiOrigin: UI_ORIGIN });
 
   const { projects } = storage;
+  const projectTurns = new ProjectTurns();
   const agentHost = await startAgents({
     siteFetch: appRule.fetch,
     cookies: defaultSession.cookies,
@@ -89,6 +91,10 @@ export async function main() {
     projectDataFolder: (id) => projects.dataDirOf(id),
     registerMedia: (paths, anyFile) => registerPaths(registry, paths, anyFile),
     pathForSig: (sig) => pathForSig(storage, sig),
+    projectTurns,
+    checkpoint: (id, turnAt) => projects.checkpoint(id, turnAt),
+    knownProjects: () => projects.known(),
+    releaseOwned,
   });
 
   const updater = createUpdater();
@@ -125,7 +131,10 @@ export async function main() {
     mixExport: (...mix) => models.lanes.models.mixExport(...mix),
   });
   registerNotices(table, appToolsDir());
-  registerStorageIpc(storage, { removed: async (id) => agentHost?.removeWorkspaces(id) });
+  registerStorageIpc(storage, {
+    removed: async (id) => agentHost?.removeWorkspaces(id),
+    turnActive: (id) => projectTurns.active(id),
+  });
   installAppIdentity();
 
   /** Frees everything that is held for one page. */

@@ -1,11 +1,18 @@
-import { V3_TOOLS } from "../src/studio/tool-table.ts";
-import { open } from "./projects.ts";
-import { changeTimeline, readTimeline } from "./timeline.ts";
+import { V3_TOOLS, v3ToolCanMutate } from "../src/studio/tool-table.ts";
+import { changesStored, changeTimeline, readTimeline } from "./timeline.ts";
 
 type Request = { id?: string | number | null; method: string; params?: unknown };
 type Args = { action?: string; title?: string; items?: { text?: string }[] };
 
 const NOTES_ID = "notes";
+
+/** What a page does that shows the project, too. */
+type Editor = {
+  /** Stores what the creator has written. */
+  save(): Promise<unknown>;
+  /** Shows the project as it is now, if it is still open. */
+  refresh(projectId: string): Promise<unknown>;
+};
 
 async function change(projectId: string, texts: { title?: string; notes?: string }) {
   await changeTimeline(projectId, (timeline) => ({
@@ -13,7 +20,6 @@ async function change(projectId: string, texts: { title?: string; notes?: string
     title: texts.title ?? timeline.title,
     comp: { ...timeline.comp, notes: texts.notes ?? timeline.comp.notes },
   }));
-  await open(projectId);
   return {};
 }
 
@@ -35,7 +41,11 @@ const TOOLS: Record<string, (projectId: string, args: Args) => Promise<unknown>>
 };
 
 /** Answers an agent that asks for tools or uses one. */
-export async function answerTool(projectId: string, { id = null, method, params }: Request) {
+export async function answerTool(
+  projectId: string,
+  { id = null, method, params }: Request,
+  editor?: Editor,
+) {
   const about = Object(params) as { name?: string; arguments?: Args; protocolVersion?: string };
   const respond = (result: unknown) => ({
     handled: true as const,
@@ -49,6 +59,11 @@ export async function answerTool(projectId: string, { id = null, method, params 
     const { protocolVersion } = about;
     return respond({ protocolVersion, capabilities: { tools: {} }, serverInfo });
   }
+  if (method === "tavren/release") {
+    await editor?.save();
+    await changesStored();
+    return respond({});
+  }
   if (method === "tools/list") {
     const { publishedTools } = await import("../src/studio/tool-schemas.ts");
     return respond({ tools: publishedTools() });
@@ -58,6 +73,7 @@ export async function answerTool(projectId: string, { id = null, method, params 
   const run = TOOLS[tool.id];
   if (run) {
     const data = await run(projectId, about.arguments ?? {});
+    if (v3ToolCanMutate(tool.id)) await editor?.refresh(projectId);
     return say(JSON.stringify({ ok: true, data }));
   }
   if (tool.answeredBy) return { handled: false as const }; // the site can

@@ -1,27 +1,10 @@
 import assert from "node:assert/strict";
-import { writeFileSync } from "node:fs";
-import { join } from "node:path";
 import test from "node:test";
-import { fileURLToPath } from "node:url";
-import type { StandIn } from "../tests/agent/agent.ts";
+import { agentsRunning, installAgent } from "../tests/agent/installed.ts";
 import { hands, makeProject } from "../tests/hands.ts";
 import { home } from "../tests/own-home.ts";
-import { programsFor, until } from "../tests/processes.ts";
+import { until } from "../tests/processes.ts";
 import { Studio } from "../tests/studio.ts";
-
-const AGENT = fileURLToPath(new URL("../tests/agent/agent.ts", import.meta.url));
-
-/** The stand-in as a program that the studio takes for an installed agent. */
-function installAgent(presents: StandIn) {
-  const program = join(home, "agent");
-  const script = `#!/bin/sh
-[ "$1" = --version ] && echo 1.2.3 && exit
-exec "${process.execPath}" "${AGENT}" "${home}"
-`;
-  writeFileSync(program, script, { mode: 0o755 });
-  return { TAVREN_WORKBUDDY_PATH: program, STAND_IN: JSON.stringify(presents) };
-}
-const agentsRunning = () => programsFor(home).filter((command) => command.includes(AGENT));
 
 test("a creator makes a film with an agent, over a reload, a crash and a new start", async () => {
   const env = installAgent({ agentCapabilities: { loadSession: true } });

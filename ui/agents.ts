@@ -2,6 +2,7 @@ import type { AgentListing, AgentMode, HostEvent } from "../src/core/answers/age
 import { answerTool } from "./agent-tools.ts";
 import { Conversation } from "./conversation.ts";
 import { corner } from "./corner.ts";
+import { refresh, saveEdits } from "./projects.ts";
 
 const { agents } = window.tavrenDesktop;
 if (agents) showAgents(agents);
@@ -181,7 +182,9 @@ function showAgents(studio: NonNullable<typeof agents>) {
     showBusy(false);
     if (!id) return;
     // Before a session opens: an agent asks for its tools first.
-    stopServing = studio.serveTools(id, (request) => answerTool(id, request));
+    stopServing = studio.serveTools(id, (request) =>
+      answerTool(id, request, { save: saveEdits, refresh }),
+    );
     const [[session], [earlier]] = await Promise.all([
       studio.listSessions(id),
       studio.conversations(id),

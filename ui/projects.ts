@@ -90,10 +90,16 @@ async function save(): Promise<string> {
   return said.textContent;
 }
 
+export async function saveEdits() {
+  if (isEdited) await save();
+}
+
 /** Shows a project as it is now. The one before stays while its text can't be saved. */
 export async function open(id: string) {
-  if (isEdited) await save();
+  await saveEdits();
   if (isEdited) return;
+  // An agent may be at work on it in a window that nobody sees.
+  if (id !== openedId) await window.tavrenDesktop.agents?.claimProject(id);
   const timeline = await readTimeline(id);
   openedId = id;
   title.value = timeline?.title ?? "";
@@ -102,6 +108,10 @@ export async function open(id: string) {
   said.textContent = "";
   editor.hidden = !timeline;
   tellOthers(timeline ? id : "");
+}
+
+export async function refresh(id: string) {
+  if (id === openedId) await open(id);
 }
 
 /** Other parts of the page show more of the open project. */

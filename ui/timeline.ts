@@ -13,6 +13,9 @@ export type Asset = { assetId: string; contentSig?: string; label?: string };
 
 let last: Promise<unknown> = Promise.resolve();
 
+/** Settles when all changes so far are on disk, or have failed. */
+export const changesStored = () => last;
+
 export async function readTimeline(id: string): Promise<Timeline | null> {
   return JSON.parse((await projects.read(id, "project")) ?? "null");
 }

@@ -1,3 +1,4 @@
+import { isLocale, type Locale } from "./locales.ts";
 import { isWorkbenchPage, isWorkbenchPath, SITE_ORIGIN, UI_ORIGIN } from "./origins.ts";
 import { DESKTOP_APP_SCHEME, MEDIA_SCHEME, WORK_SCHEME } from "./schemes.ts";
 import { isExternalOpenable } from "./system-browser.ts";
@@ -36,6 +37,17 @@ export function isAllowedNavigation(address: string): boolean {
 /** Whether a link from outside may open an address as a page. */
 export function isDeepLinkTarget(address: string): boolean {
   return isUiOrigin(address) && isWorkbenchPage(new URL(address).pathname);
+}
+
+/** Where a project opens for agents, out of the creator's sight. */
+export function toolHostUrl(origin: string, locale: Locale, projectId: string): string {
+  return `${origin}/${locale}/studio/${encodeURIComponent(projectId)}?host=tools`;
+}
+
+/** The language that a page of the studio is shown in. */
+export function pageLocale(address = ""): Locale {
+  const [locale] = URL.parse(address)?.pathname.split("/").filter(Boolean) ?? [];
+  return isLocale(locale) ? locale : "en";
 }
 
 /** Whether an address shows a project's studio page, in any language and whatever it is asked with. */

@@ -192,6 +192,9 @@ const orders: Record<string, (about: string, id: string, session: Session) => un
   },
   run: (command) => void spawn("sh", ["-c", command], { stdio: "ignore" }),
   wait: (_, __, { stopped }) => stopped?.promise.then(() => "cancelled"),
+  async until(file) {
+    while (!existsSync(file)) await wait(10);
+  },
   /** Hears of Stop and goes on. */
   defy: (_, __, { stopped }) => stopped?.promise,
   hang: () => new Promise(() => {}),

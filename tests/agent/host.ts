@@ -1,3 +1,4 @@
+import assert from "node:assert/strict";
 import { join } from "node:path";
 import { AgentHost } from "../../src/agents/host/agent-host.ts";
 import { AgentRegistry } from "../../src/agents/host/agent-registry.ts";
@@ -37,7 +38,7 @@ export async function agentHost(folder: string, more: More = {}) {
     confirmations: spendSetting({
       read: () => undefined,
       write() {},
-      sealer: { available: () => false, seal: String, open: String },
+      sealer: { isAvailable: async () => false, seal: assert.fail, open: assert.fail },
     }),
     sink(event) {
       events.push(event);

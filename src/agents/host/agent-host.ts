@@ -25,10 +25,10 @@ import type { AgentSessionStore } from "./session-store.ts";
 import type { SkillsService, ThemesService } from "./skill-services.ts";
 import type { SkillTaint } from "./skill-taint.ts";
 import type { ToolContext } from "./tool-contract.ts";
+import { BUSY } from "./turn-work.ts";
 
 const INSTRUCTIONS_MS = 10_000;
 const ENDED = new Set<AgentSessionStatus>(["closed", "error"]);
-const BUSY = new Set<AgentSessionStatus>(["running", "awaiting_approval"]);
 const TEXT_ENUM_AGENTS = new Set<AgentId>(["gemini", "antigravity"]);
 
 type LiveSession = {

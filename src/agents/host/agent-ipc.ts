@@ -51,7 +51,7 @@ export function answerTools({ toolHosts }: Pick<Needs, "toolHosts">) {
     log.info(`editor #${ownerId} ${begins} agents' tools for ${projectId}`);
     toolHosts.serve(projectId, sender, on);
   });
-  handle(IPC.agentProjectClaim, (_call, { projectId }) => toolHosts.claim(projectId));
+  handle(IPC.agentProjectClaim, ({ sender }, { projectId }) => toolHosts.claim(projectId, sender));
   handle(IPC.agentToolAnswer, ({ ownerId }, { callId, ...answer }) =>
     toolHosts.answer(callId, ownerId, answer),
   );

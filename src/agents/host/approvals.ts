@@ -53,9 +53,11 @@ export class Approvals {
   }
 
   async confirm(sessionId: string, call: ConfirmCall): Promise<Verdict> {
+    const { spending } = this.#needs;
+    const isAllowed = isPaid(call.kind) && (await spending.get()).spendCredits !== "ask";
     const session = this.#needs.session(sessionId);
     if (!session || call.signal.aborted) return false;
-    if (isPaid(call.kind) && this.#needs.spending.get().spendCredits !== "ask") return true;
+    if (isAllowed) return true;
 
     const key = keyOf(sessionId, call);
     const card = this.#heldFor(key, session) ?? this.#hold(key, session, call);
@@ -156,7 +158,7 @@ export class Approvals {
       return false;
     }
     if (chosen.kind === "allow_always") {
-      if (isPaid(call.kind)) spending.set({ spendCredits: "allow" });
+      if (isPaid(call.kind)) await spending.set({ spendCredits: "allow" });
       else await call.always?.();
     }
     return call.options?.length ? { allowed: true, optionId: chosen.id } : true;

@@ -13,8 +13,8 @@ test("a page's own generation asks that page, and can be stopped while it asks",
     call: studio.server.call.bind(studio.server),
     mcpName: "tavren_desktop",
     confirmations: {
-      get: () => ({ spendCredits }),
-      set(next) {
+      get: async () => ({ spendCredits }),
+      async set(next) {
         spendCredits = next.spendCredits ?? spendCredits;
         return { spendCredits };
       },

@@ -32,8 +32,9 @@ export function directGenerations(needs: {
     const tell = (body: HostEventBody) => send(makeEvent(`direct-${requestId}`, requestId, body));
     return async (asked) => {
       const { kind, signal } = asked;
+      const isAllowed = isPaid(kind) && (await confirmations.get()).spendCredits !== "ask";
       if (signal.aborted) return false;
-      if (isPaid(kind) && confirmations.get().spendCredits !== "ask") return true;
+      if (isAllowed) return true;
       const approvalId = randomUUID();
       const request = cardFor(approvalId, mcpName, asked, await priceOf(asked));
       const answer = Promise.withResolvers<string | null>();
@@ -53,7 +54,7 @@ export function directGenerations(needs: {
         return false;
       }
       if (chosen.kind === "allow_always") {
-        if (isPaid(kind)) confirmations.set({ spendCredits: "allow" });
+        if (isPaid(kind)) await confirmations.set({ spendCredits: "allow" });
         else await asked.always?.();
       }
       return asked.options?.length ? { allowed: true, optionId: chosen.id } : true;

@@ -1,48 +1,112 @@
 import assert from "node:assert/strict";
-import test from "node:test";
+import test, { after, before } from "node:test";
 import { openEditorWindow } from "../../../tests/editor-window.ts";
+import { until } from "../../../tests/processes.ts";
+import type { Page } from "../../platform/pages.ts";
+import { defaultSession } from "../../platform/session.ts";
+import { allWindows, type Window } from "../../platform/windows.ts";
+import { pageBridge } from "../../shell/main-window.ts";
 import { asList, asRecord } from "../runtimes/loosely.ts";
 import { answerTools } from "./agent-ipc.ts";
 import { EditorToolHosts } from "./editor-tool-hosts.ts";
+import { openToolHostWindow } from "./tool-host-window.ts";
 
 const PATIENCE = { waitMs: 60_000, timeoutMs: 60_000 };
-/** Answers with the method that it is asked, or never. */
-const SERVE = `tavrenDesktop.agents.serveTools("p1", ({ id, method }) => {
-  if (method === "fail") throw new Error("no such clip");
-  if (method === "hang") return new Promise(() => {});
-  return { handled: true, response: { jsonrpc: "2.0", id, result: method } };
-}); 1`;
+const SETTLE_MS = 500;
+const PROJECT = "trip é";
 
-test("a call reaches the page that has the project, and ends with its document", async () => {
-  const toolHosts = new EditorToolHosts({ claimMs: 60_000 });
+/** Answers with the method that it is asked and who was asked, or does what the method says. */
+const SERVE = `
+  const name = location.search ? "hidden" : "seen";
+  const stop = tavrenDesktop.agents.serveTools(${JSON.stringify(PROJECT)}, async ({ id, method }) => {
+    if (method === "fail") throw new Error("no such clip");
+    if (method === "leave") location.pathname = "/en/studio/other";
+    if (method === "hang" || method === "leave") return new Promise(() => {});
+    if (method === "tavren/release") {
+      await new Promise((saved) => setTimeout(saved, 100));
+      localStorage.released = name;
+    }
+    return { handled: true, response: { jsonrpc: "2.0", id, result: method + " " + name } };
+  });`;
+
+const gone: number[] = [];
+const opened: Page[] = [];
+const toolHosts = new EditorToolHosts({
+  settleMs: SETTLE_MS,
+  open(projectId) {
+    const window = openToolHostWindow(projectId, { bridge: pageBridge(), locale: "ko" });
+    opened.push(window.page);
+    return window;
+  },
+  gone: (pageId) => gone.push(pageId),
+});
+const hidden = () => allWindows().filter(({ page }) => page.isHidden);
+
+async function ask(method: string, patience: Partial<typeof PATIENCE> = {}, hosts = toolHosts) {
+  const request = { jsonrpc: "2.0", id: 1, method };
+  const answer = await hosts.ask(PROJECT, request, { ...PATIENCE, ...patience });
+  if (!answer?.handled) return answer;
+  const { result } = answer.response ?? {};
+  return String(asRecord(asList(asRecord(result).content)[0]).text ?? result);
+}
+
+let editor: Window;
+before(async () => {
   answerTools({ toolHosts });
-  const ask = async (method: string, patience: Partial<typeof PATIENCE> = {}, projectId = "p1") => {
-    const request = { jsonrpc: "2.0", id: 1, method };
-    const answer = await toolHosts.ask(projectId, request, { ...PATIENCE, ...patience });
-    if (!answer?.handled) return answer;
-    const { result } = answer.response ?? {};
-    return asRecord(asList(asRecord(result).content)[0]).text ?? result;
-  };
-  assert.equal(await ask("early", { waitMs: 0 }), null);
-
-  const [first, second] = await Promise.all([openEditorWindow(), openEditorWindow()]);
-  const waiting = ask("tools/list");
-  await first.page.run(SERVE);
-  assert.equal(await waiting, "tools/list");
+  defaultSession.schemes.handle("tavren-app", ({ url }) => {
+    const page = url.includes("host=tools") ? `<script type="module">${SERVE}</script>` : "";
+    return new Response(page, { headers: { "content-type": "text/html; charset=utf-8" } });
+  });
+  editor = await openEditorWindow();
+});
+after(() => toolHosts.closeAll());
+/** Whatever a page says arrives before the answer to its next call. */
+const HEARD = "tavrenDesktop.agents.claimProject('other')";
+const serve = () => editor.page.run(`{${SERVE} window.stop = stop; ${HEARD}}`);
+const stopServing = () => editor.page.run(`stop(); ${HEARD}`);
+test("a call reaches the page that has the project, and ends with its document", async () => {
+  assert.equal(await ask("early", { waitMs: 0 }, new EditorToolHosts()), null);
+  await serve();
+  assert.equal(await ask("tools/list"), "tools/list seen");
   assert.equal(await ask("fail"), "no such clip");
   assert.match(String(await ask("hang", { timeoutMs: 50 })), /^timeout: /);
-  assert.equal(await ask("tools/list", { waitMs: 0 }, "p2"), null);
 
   const cut = ask("hang");
-  await first.page.run("location.hash = 'panel'; 1"); // the same document goes on serving
-  assert.equal(await ask("still there"), "still there");
-  await first.page.reload();
+  await editor.page.run("location.hash = 'panel'; 1"); // the same document goes on serving
+  assert.equal(await ask("still there"), "still there seen");
+  await editor.page.reload();
   assert.match(String(await cut), /^editor_closed: /);
-  assert.equal(await ask("gone", { waitMs: 0 }), null);
+});
 
-  toolHosts.claim("p1"); // an editor that is opening the project is waited for
-  const claimed = ask("claimed", { waitMs: 0 });
-  await second.page.run(SERVE);
-  assert.equal(await claimed, "claimed");
-  await Promise.all([first.destroy(), second.destroy()]);
+test("an agent goes on in a hidden window until an editor wants the project", async () => {
+  await serve();
+  await stopServing();
+  const left = performance.now();
+  assert.deepEqual(await Promise.all([ask("one"), ask("two")]), ["one hidden", "two hidden"]);
+  assert.ok(performance.now() - left > SETTLE_MS * 0.8);
+  assert.equal(opened.length, 1);
+  assert.match(opened[0]?.getURL() ?? "", /\/ko\/studio\/trip%20%C3%A9\?host=tools$/);
+
+  const released = await editor.page.run(`tavrenDesktop.agents.claimProject("${PROJECT}")
+    .then(() => localStorage.released)`);
+  assert.equal(released, "hidden"); // it has put down its work
+  assert.deepEqual([hidden().length, gone], [0, [opened[0]?.id]]);
+  const waiting = ask("three", { waitMs: 0 });
+  await serve();
+  assert.equal(await waiting, "three seen");
+  assert.equal(opened.length, 1);
+});
+
+test("a hidden window that fails, leaves or isn't needed goes, and the next call has another", async () => {
+  await stopServing();
+  const cut = ask("hang");
+  await until(() => opened.length === 2);
+  await ask("ready");
+  await opened[1]?.forceCrash();
+  assert.match(String(await cut), /^editor_closed: /);
+  assert.match(String(await ask("leave")), /^editor_closed: /);
+  await until(() => hidden().length === 0);
+  assert.equal(await ask("again"), "again hidden");
+  await toolHosts.release(PROJECT);
+  assert.deepEqual([hidden().length, gone.length, opened.length], [0, 4, 4]);
 });

@@ -1,136 +1,217 @@
 import { randomUUID } from "node:crypto";
-import { IPC } from "../../core/ipc-table.ts";
-import { send } from "../../platform/ipc.ts";
+import { faultMessage, scoped } from "../../core/log.ts";
 import type { Page } from "../../platform/pages.ts";
-import type { EditorAnswer, EditorBridge } from "./editor-upstream.ts";
-import { type RpcRequest, textResult } from "./json-rpc.ts";
+import { EditorPages } from "./editor-pages.ts";
+import type { EditorAnswer, EditorBridge, Patience } from "./editor-upstream.ts";
+import type { RpcRequest } from "./json-rpc.ts";
 
-const CLAIM_MS = 60_000;
+const RELEASE_MS = 30_000;
 
-type Answer = EditorAnswer | "closed" | "late";
-type Pending = { owner: number; settle(answer: Answer): void };
+const log = scoped("tool-host");
 
-const FAILED: Record<"closed" | "late", string> = {
-  closed:
-    "editor_closed: the project was closed or reloaded while this call ran. Read the project again before you retry.",
-  late: "timeout: the editor did not finish this call in time. Read the project again before you retry, since part of it may have run.",
+export type ToolHostWindow = { page: Page; close(): void };
+
+type Options = {
+  /** Opens a project in a window that nobody sees. Without it only the creator's editors serve. */
+  open?(projectId: string): ToolHostWindow;
+  /** Frees what is held for the page of such a window. */
+  gone?(pageId: number): void;
+  /** How long an editor that left may take to come back, as it does when it is reloaded. */
+  settleMs?: number;
+  /** How long a hidden window stays without a call. */
+  idleMs?: number;
+  /** How long an editor that is opening a project has a right to it. */
+  claimMs?: number;
+  /** How long a hidden window may take to serve. */
+  loadMs?: number;
 };
 
-/** The editor pages that run agents' tools, by the project that each of them has open. */
+type Hidden = {
+  window: ToolHostWindow;
+  /** Calls that run there. */
+  busy: number;
+  idle?: NodeJS.Timeout;
+  closing?: Promise<void>;
+};
+
+/**
+ * Studio tools run in the project's editor page. While nobody has the project open, they run in a
+ * hidden window, which leaves as soon as an editor wants the project: two would undo each other's work.
+ */
 export class EditorToolHosts implements EditorBridge {
-  #claimMs: number;
-  /** Serving pages by project, the newest last. */
-  #hosts = new Map<string, Page[]>();
-  #pending = new Map<string, Pending>();
-  /** Called whenever another page serves. */
-  #waiters = new Set<() => void>();
-  #watched = new Set<number>();
+  #options: Required<Omit<Options, "open">> & Pick<Options, "open">;
+  #pages = new EditorPages();
+  /** By project. */
+  #hidden = new Map<string, Hidden>();
   /** Until when an editor that is opening a project has a right to it. */
   #claimed = new Map<string, number>();
+  #isClosed = false;
 
-  constructor({ claimMs = CLAIM_MS } = {}) {
-    this.#claimMs = claimMs;
+  constructor(options: Options = {}) {
+    this.#options = {
+      gone() {},
+      settleMs: 1500,
+      idleMs: 10 * 60_000,
+      claimMs: 60_000,
+      loadMs: 90_000,
+      ...options,
+    };
   }
 
   /** A page begins or ends to answer tool calls on a project. */
   serve(projectId: string, page: Page, on: boolean) {
-    if (on) this.#watch(page);
-    const others = (this.#hosts.get(projectId) ?? []).filter(
-      (one) => one !== page && !one.isDestroyed,
-    );
-    const serving = on ? [...others, page] : others;
-    if (serving.length > 0) this.#hosts.set(projectId, serving);
-    else this.#hosts.delete(projectId);
-    if (!on) return;
+    if (on && page.isDestroyed) return; // its last words
+    this.#pages.serve(projectId, page, on);
+    if (!on || this.#hiddenOf(page)) return;
     this.#claimed.delete(projectId);
-    for (const wake of [...this.#waiters]) wake();
+    void this.release(projectId);
   }
 
-  /** An editor is about to open a project: calls wait for it. */
-  claim(projectId: string) {
-    this.#claimed.set(projectId, Date.now() + this.#claimMs);
+  /** An editor is about to open a project: calls wait for it. Settles when it has the project alone. */
+  async claim(projectId: string, page: Page) {
+    if (this.#hiddenOf(page)) return;
+    this.#claimed.set(projectId, Date.now() + this.#options.claimMs);
+    await this.release(projectId);
   }
 
   /** A page's answer to a call that it was asked. Anybody else's is ignored. */
   answer(callId: string, pageId: number, answer: EditorAnswer) {
-    const call = this.#pending.get(callId);
-    if (call?.owner === pageId) call.settle(answer);
+    this.#pages.answer(callId, pageId, answer);
   }
 
   async ask(
     projectId: string,
     request: RpcRequest,
-    patience: { waitMs: number; timeoutMs: number; sessionId?: string },
+    patience: Patience,
   ): Promise<EditorAnswer | null> {
-    const { waitMs, timeoutMs, sessionId } = patience;
-    const isClaimed = (this.#claimed.get(projectId) ?? 0) > Date.now();
-    const patienceMs = isClaimed ? Math.max(waitMs, this.#claimMs) : waitMs;
-    const page = this.#current(projectId) ?? (await this.#waitFor(projectId, patienceMs));
-    return page && this.#call(page, projectId, request, timeoutMs, sessionId);
+    await this.#hidden.get(projectId)?.closing;
+    const { waitMs } = patience;
+    const { claimMs, loadMs, open } = this.#options;
+    let page: Page | null | undefined;
+
+    if (this.#isClaimed(projectId)) {
+      const own = () => this.#current(projectId, { own: true });
+      page = own() ?? (await this.#pages.next(own, Math.max(waitMs, claimMs)));
+      return page && this.#call(page, projectId, request, patience);
+    }
+
+    const current = () => this.#current(projectId);
+    page = current();
+    if (!page && open) {
+      const hidden = await this.#openHidden(projectId);
+      const isLost = () => this.#hidden.get(projectId) !== hidden;
+      const look = () => current() ?? (isLost() ? null : undefined);
+      page = current() ?? (hidden && (await this.#pages.next(look, loadMs)));
+      if (!page && (!hidden || isLost())) {
+        if (this.#isClaimed(projectId)) return this.ask(projectId, request, patience);
+        if (hidden) return null;
+      }
+    }
+    page ??= await this.#pages.next(current, waitMs);
+    return page && this.#call(page, projectId, request, patience);
   }
 
   /** Nobody waits for an answer of a studio that ends. */
   closeAll() {
-    for (const { settle } of [...this.#pending.values()]) settle("closed");
+    this.#isClosed = true;
+    for (const [projectId, hidden] of [...this.#hidden]) this.#closeHidden(projectId, hidden);
+    this.#pages.closeAll();
   }
 
-  #current(projectId: string): Page | null {
-    return this.#hosts.get(projectId)?.findLast((page) => !page.isDestroyed) ?? null;
-  }
-
-  async #waitFor(projectId: string, ms: number): Promise<Page | null> {
-    if (ms <= 0) return null;
-    const found = Promise.withResolvers<Page | null>();
-    const look = () => {
-      const page = this.#current(projectId);
-      if (page) found.resolve(page);
-    };
-    const timer = setTimeout(found.resolve, ms, null).unref();
-    this.#waiters.add(look);
-    try {
-      return await found.promise;
-    } finally {
-      clearTimeout(timer);
-      this.#waiters.delete(look);
-    }
-  }
-
-  async #call(
-    page: Page,
-    projectId: string,
-    request: RpcRequest,
-    timeoutMs: number,
-    sessionId?: string,
-  ): Promise<EditorAnswer> {
-    const callId = randomUUID();
-    const { promise, resolve } = Promise.withResolvers<Answer>();
-    this.#pending.set(callId, { owner: page.id, settle: resolve });
-    const timer = setTimeout(resolve, timeoutMs, "late").unref();
-    send(page, IPC.agentToolCall, { callId, projectId, ...(sessionId && { sessionId }), request });
-    const answer = await promise;
-    clearTimeout(timer);
-    this.#pending.delete(callId);
-    if (typeof answer !== "string") return answer;
-    return { handled: true, response: textResult(request.id, FAILED[answer], true) };
-  }
-
-  /** A new document knows nothing of what the last one was asked. */
-  #watch(page: Page) {
-    if (this.#watched.has(page.id)) return;
-    this.#watched.add(page.id);
-    const forget = () => this.#forget(page);
-    page.on("left", forget);
-    page.on("process-gone", forget);
-    page.once("destroyed", () => {
-      this.#watched.delete(page.id);
-      forget();
+  /** The newest page that serves. `own` leaves out those that nobody sees. */
+  #current(projectId: string, { own = false } = {}): Page | undefined {
+    return this.#pages.serving(projectId).findLast((page) => {
+      const hidden = this.#hiddenOf(page);
+      return !hidden || (!own && !hidden.closing);
     });
   }
 
-  #forget(page: Page) {
-    for (const projectId of [...this.#hosts.keys()]) this.serve(projectId, page, false);
-    for (const { owner, settle } of [...this.#pending.values()]) {
-      if (owner === page.id) settle("closed");
+  #hiddenOf(page: Page): Hidden | undefined {
+    return [...this.#hidden.values()].find(({ window }) => window.page === page);
+  }
+
+  #isClaimed(projectId: string): boolean {
+    const isClaimed = (this.#claimed.get(projectId) ?? 0) > Date.now();
+    if (!isClaimed) this.#claimed.delete(projectId);
+    return isClaimed;
+  }
+
+  async #call(page: Page, projectId: string, request: RpcRequest, patience: Patience) {
+    const hidden = this.#hiddenOf(page);
+    if (!hidden) return this.#pages.call(page, projectId, request, patience);
+    hidden.busy++;
+    clearTimeout(hidden.idle);
+    try {
+      return await this.#pages.call(page, projectId, request, patience);
+    } finally {
+      hidden.busy--;
+      this.#closeWhenIdle(projectId, hidden);
     }
+  }
+
+  // Windows that nobody sees
+
+  /** Gives the project's hidden window, unless an editor has come meanwhile. */
+  async #openHidden(projectId: string): Promise<Hidden | undefined> {
+    const { open, gone, settleMs } = this.#options;
+    const settlesIn = () => (this.#pages.leftAt(projectId) ?? 0) + settleMs - Date.now();
+    const current = () => this.#current(projectId);
+    while (!current() && !this.#hidden.has(projectId) && settlesIn() > 0) {
+      await this.#pages.next(current, settlesIn());
+    }
+    const isTaken = current() || this.#isClaimed(projectId) || this.#isClosed;
+    if (this.#hidden.has(projectId) || isTaken || !open) return this.#hidden.get(projectId);
+
+    let window: ToolHostWindow;
+    try {
+      window = open(projectId);
+    } catch (error) {
+      log.warn(`could not open ${projectId}: ${faultMessage(error)}`);
+      return;
+    }
+    const hidden: Hidden = { window, busy: 0 };
+    const { page } = window;
+    this.#hidden.set(projectId, hidden);
+    page.once("destroyed", () => {
+      if (this.#hidden.get(projectId) === hidden) this.#hidden.delete(projectId);
+      clearTimeout(hidden.idle);
+      gone(page.id);
+      this.#pages.wake();
+    });
+    this.#closeWhenIdle(projectId, hidden);
+    return hidden;
+  }
+
+  #closeWhenIdle(projectId: string, hidden: Hidden) {
+    clearTimeout(hidden.idle);
+    if (hidden.busy > 0 || this.#hidden.get(projectId) !== hidden) return;
+    hidden.idle = setTimeout(() => void this.release(projectId), this.#options.idleMs).unref();
+  }
+
+  /** Closes a project's hidden window when its page has put down its work. */
+  async release(projectId: string): Promise<void> {
+    const hidden = this.#hidden.get(projectId);
+    if (!hidden) return;
+    hidden.closing ??= this.#putDown(projectId, hidden);
+    await hidden.closing;
+  }
+
+  async #putDown(projectId: string, hidden: Hidden) {
+    const { page } = hidden.window;
+    if (this.#pages.serving(projectId).includes(page)) {
+      const id = `release-${randomUUID()}`;
+      const request = { jsonrpc: "2.0", id, method: "tavren/release" };
+      await this.#call(page, projectId, request, { waitMs: 0, timeoutMs: RELEASE_MS });
+    }
+    this.#closeHidden(projectId, hidden);
+  }
+
+  #closeHidden(projectId: string, hidden: Hidden) {
+    if (this.#hidden.get(projectId) !== hidden) return;
+    this.#hidden.delete(projectId);
+    clearTimeout(hidden.idle);
+    hidden.window.close();
+    this.#pages.forget(hidden.window.page);
+    this.#pages.wake();
   }
 }

@@ -13,7 +13,7 @@ const EDITOR_METHODS = new Set(["tools/list", "tools/call", CANVAS_METHOD]);
 const ASKED_OF_EDITOR = new Set([CANVAS_METHOD]);
 
 export type EditorAnswer = { handled: false } | { handled: true; response: RpcResponse | null };
-type Patience = { waitMs: number; timeoutMs: number; sessionId?: string };
+export type Patience = { waitMs: number; timeoutMs: number; sessionId?: string };
 
 /** The way to a project's editor page. */
 export type EditorBridge = {

@@ -3,17 +3,19 @@ import type { AgentConfirmations, AgentGenerationModels } from "../../core/paylo
 /** Stands for "allowed" where only the computer's secure storage can write it. */
 const CONSENT = "tavren: agents may spend credits without asking";
 
+type Consent = { spendCredits: "ask" | "allow" };
+
 export type SpendSetting = {
-  get(): { spendCredits: "ask" | "allow" };
-  set(next: AgentConfirmations): { spendCredits: "ask" | "allow" };
+  get(): Promise<Consent>;
+  set(next: AgentConfirmations): Promise<Consent>;
 };
 
 /** Seals texts with the computer's secure storage. */
 export type Sealer = {
-  available(): boolean;
+  isAvailable(): Promise<boolean>;
   /** Gives Base64. */
-  seal(text: string): string;
-  open(sealed: string): string;
+  seal(text: string): Promise<string>;
+  open(sealed: string): Promise<string>;
 };
 
 /**
@@ -25,29 +27,38 @@ export function spendSetting(needs: {
   write(sealed?: string): void;
   sealer: Sealer;
 }): SpendSetting {
+  const { read, write, sealer } = needs;
   let isAllowedNow = false;
+  let changes = 0;
 
-  function isAllowed(): boolean {
-    const sealed = needs.read();
+  async function isAllowed(): Promise<boolean> {
+    const sealed = read();
     if (isAllowedNow || !sealed) return isAllowedNow;
     try {
-      return needs.sealer.open(sealed) === CONSENT;
+      return (await sealer.open(sealed)) === CONSENT;
     } catch {
       return false; // another computer's, or damaged
     }
   }
 
-  const get = () => ({ spendCredits: isAllowed() ? ("allow" as const) : ("ask" as const) });
+  async function keep() {
+    const change = changes;
+    if (!(await sealer.isAvailable())) return;
+    const sealed = await sealer.seal(CONSENT);
+    if (change !== changes) return; // the creator has changed it again
+    write(sealed);
+    isAllowedNow = false;
+  }
+
+  const get = async () => ({ spendCredits: (await isAllowed()) ? "allow" : "ask" }) as const;
   return {
     get,
-    set({ spendCredits }) {
-      if (spendCredits === "ask") {
-        isAllowedNow = false;
-        needs.write();
-      }
-      if (spendCredits === "allow") {
-        isAllowedNow = !needs.sealer.available();
-        if (!isAllowedNow) needs.write(needs.sealer.seal(CONSENT));
+    async set({ spendCredits }) {
+      if (spendCredits === "ask" || spendCredits === "allow") {
+        changes++;
+        isAllowedNow = spendCredits === "allow";
+        if (isAllowedNow) await keep();
+        else write();
       }
       return get();
     },
@@ -89,4 +100,30 @@ export function modelSetting(needs: { read(): unknown; write(picks: Picks): void
       return get();
     },
   };
+}
+
+type MakerModel = { id: string; vip?: boolean; paidTierOnly?: boolean };
+
+/** Picks a maker's models for what the creator has no model for yet, once its account is connected. */
+export async function pickConnectedMakerDefaults(needs: {
+  models: ReturnType<typeof modelSetting>;
+  list(kind: "image" | "video"): Promise<MakerModel[]>;
+  /** How a pick of this maker is written. */
+  value(modelId: string): string;
+  /** Missing when nobody knows. */
+  hasPaidAccess?: boolean;
+}): Promise<Picks | null> {
+  const { models, list, value, hasPaidAccess } = needs;
+  const picks: Picks = {};
+  for (const kind of ["image", "video"] as const) {
+    const key = `${kind}ModelId` as const;
+    if (models.get()[key]) continue;
+    const offered = await list(kind).catch(() => []);
+    const isOpen = ({ vip, paidTierOnly }: MakerModel) => !vip && !paidTierOnly;
+    const model = (hasPaidAccess === false && offered.find(isOpen)) || offered[0];
+    if (model) picks[key] = value(model.id);
+  }
+  const now = models.get(); // the creator may have chosen meanwhile
+  const missing = Object.entries(picks).filter(([key]) => !now[key as keyof Picks]);
+  return missing.length > 0 ? models.set(Object.fromEntries(missing)) : null;
 }

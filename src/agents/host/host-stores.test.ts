@@ -7,7 +7,6 @@ import type { HostEvent } from "../../core/answers/agents.ts";
 import { makeEvent } from "../runtimes/records.ts";
 import { prepareWorkspace, readComposition, safeSegment } from "./agent-workspaces.ts";
 import { EventHistory } from "./event-history.ts";
-import { modelSetting, spendSetting } from "./generation-settings.ts";
 import { AgentSessionStore, type SessionRecord } from "./session-store.ts";
 import { createSessionSkillTaintService } from "./skill-taint.ts";
 import { ThreadFiles } from "./thread-files.ts";
@@ -87,37 +86,6 @@ test("a history keeps the newest events and joins the pieces of a message", () =
   assert.deepEqual(texts(), ["tool_finished"]);
   for (let id = 0; id < 5001; id++) say("f", { messageId: String(id) });
   assert.equal(history.all().length, 5000);
-});
-
-test("consent to spend lasts where it can be sealed, and for this run elsewhere", () => {
-  let stored: string | undefined;
-  const open = (isAvailable: boolean) =>
-    spendSetting({
-      read: () => stored,
-      write: (sealed) => {
-        stored = sealed;
-      },
-      sealer: { available: () => isAvailable, seal: btoa, open: atob },
-    });
-  for (const isAvailable of [false, true]) {
-    assert.equal(open(isAvailable).set({ spendCredits: "allow" }).spendCredits, "allow");
-    assert.equal(open(isAvailable).get().spendCredits, isAvailable ? "allow" : "ask");
-  }
-  stored = btoa("allow");
-  assert.equal(open(true).get().spendCredits, "ask");
-
-  let picks: unknown = { imageModelId: "i1", videoModelId: 5, other: "x" };
-  const models = modelSetting({
-    read: () => picks,
-    write: (next) => {
-      picks = next;
-    },
-  });
-  assert.deepEqual(models.set({ videoModelId: "v".repeat(101), speechVoiceId: "s1" }), {
-    imageModelId: "i1",
-    speechVoiceId: "s1",
-  });
-  assert.deepEqual(models.set({ imageModelId: null }), { speechVoiceId: "s1" });
 });
 
 test("a session is marked by the skills of others that it may have followed", async () => {

@@ -1,5 +1,8 @@
-import type { HostEvent } from "../../core/answers/agents.ts";
+import type { AgentSessionStatus, HostEvent } from "../../core/answers/agents.ts";
 import { workEnded, workStarted } from "../../core/running-work.ts";
+
+/** In the middle of a turn. */
+export const BUSY: ReadonlySet<AgentSessionStatus> = new Set(["running", "awaiting_approval"]);
 
 /** Has the window that a session belongs to ask before it closes in the middle of a turn. */
 export function turnWork(ownerOf: (sessionId: string) => number | null) {
@@ -10,7 +13,7 @@ export function turnWork(ownerOf: (sessionId: string) => number | null) {
     const { sessionId, status } = event;
     const id = `agent:${sessionId}`;
     const marked = owners.get(sessionId);
-    if (status === "running" || status === "awaiting_approval") {
+    if (BUSY.has(status)) {
       const owner = marked === undefined ? ownerOf(sessionId) : null;
       if (owner === null) return;
       owners.set(sessionId, owner);

@@ -1,11 +1,8 @@
-import { mkdir } from "node:fs/promises";
-import { dirname } from "node:path";
 import { z } from "zod";
+import { JsonList } from "../../core/json-list.ts";
 import { faultMessage } from "../../core/log.ts";
 import { APP_WORK_OWNER, workEnded, workStarted } from "../../core/running-work.ts";
 import { allowSleep, preventSleep } from "../../core/sleep-blockers.ts";
-import { parse, readText } from "../../platform/files/read-files.ts";
-import { writeFileWhole } from "../../platform/files/write-file.ts";
 import type { Logger } from "../../platform/log.ts";
 import { LOCAL_JOB_PREFIX, LocalJobRunner } from "./local-job-runner.ts";
 
@@ -16,25 +13,19 @@ const NotedJob = z.object({ id: z.string(), kind: z.string(), projectId: z.strin
  * creator is asked before the application ends. `file` then names what didn't come to its end.
  */
 export async function startJobRunner({ file, log }: { file: string; log: Pick<Logger, "warn"> }) {
+  const noted = new JsonList(file, NotedJob, (error) =>
+    log.warn(`[jobs] the running jobs were not noted: ${faultMessage(error)}`),
+  );
+  const interrupted = new Map((await noted.read()).map(({ id, ...about }) => [id, about]));
   const blockers = new Map<string, number>();
+  let saved = Promise.resolve();
   let isEnding = false;
-  let noted: Promise<void> = Promise.resolve();
-
-  function note() {
-    if (isEnding) return;
-    const rows = jobs.unfinished();
-    noted = noted.then(async () => {
-      try {
-        await mkdir(dirname(file), { recursive: true });
-        await writeFileWhole(file, JSON.stringify(rows));
-      } catch (error) {
-        log.warn(`[jobs] the running jobs were not noted: ${faultMessage(error)}`);
-      }
-    });
-  }
+  const note = () => {
+    if (!isEnding) saved = noted.save(jobs.unfinished());
+  };
 
   const jobs = new LocalJobRunner(LOCAL_JOB_PREFIX, {
-    interrupted: await readNoted(file),
+    interrupted,
     began(id, kind) {
       workStarted(APP_WORK_OWNER, id, "job");
       if (!blockers.has(id)) blockers.set(id, preventSleep(APP_WORK_OWNER, `agent ${kind}`));
@@ -55,16 +46,7 @@ export async function startJobRunner({ file, log }: { file: string; log: Pick<Lo
     async end() {
       isEnding = true;
       jobs.cancelAll();
-      await noted;
+      await saved;
     },
   };
-}
-
-async function readNoted(file: string) {
-  const rows = parse(await readText(file).catch(() => null));
-  const jobs = (Array.isArray(rows) ? rows : []).flatMap((row) => {
-    const { data } = NotedJob.safeParse(row);
-    return data ? [data] : [];
-  });
-  return new Map(jobs.map(({ id, ...about }) => [id, about]));
 }

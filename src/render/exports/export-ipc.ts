@@ -1,7 +1,7 @@
 import { type Call, handle } from "../../core/handle.ts";
 import { IPC } from "../../core/ipc-table.ts";
-import { isLocale, type Locale } from "../../core/locales.ts";
 import { scoped } from "../../core/log.ts";
+import { pageLocale } from "../../core/navigation.ts";
 import { whilePageAsks } from "../../core/page-asks.ts";
 import type { NativeExportMix, NativeExportOpen } from "../../core/payloads/exports.ts";
 import { workEnded, workStarted } from "../../core/running-work.ts";
@@ -161,11 +161,6 @@ async function pathsOf({ sources, clips }: MixPlan, findBySig: Needs["findBySig"
     paths[sig] = found.path;
   }
   return paths;
-}
-
-export function pageLocale(address: string): Locale {
-  const [locale] = URL.parse(address)?.pathname.split("/").filter(Boolean) ?? [];
-  return isLocale(locale) ? locale : "en";
 }
 
 function describePlan(plan: WorkerPlan, { width, height, durationSec }: WorkerHint): string {

@@ -1,0 +1,41 @@
+import { AgentRegistry } from "./agents/host/agent-registry.ts";
+import { AcpAdapter } from "./agents/runtimes/acp-adapter.ts";
+import { agentPaths } from "./agents/runtimes/agent-paths.ts";
+import type { AgentToken } from "./agents/runtimes/agent-token.ts";
+import { claudeSpec } from "./agents/runtimes/claude-spec.ts";
+import { codexSpec } from "./agents/runtimes/codex-spec.ts";
+import { workerLauncher } from "./agents/runtimes/launchers.ts";
+import { antigravitySpec, geminiSpec, workbuddySpec } from "./agents/runtimes/native-agents.ts";
+import { PerFolderAdapter } from "./agents/runtimes/per-folder-adapter.ts";
+import type { AgentSpec } from "./agents/runtimes/records.ts";
+import { tavrenSpec } from "./agents/runtimes/tavren-spec.ts";
+import { scoped } from "./core/log.ts";
+import { SITE_ORIGIN } from "./core/origins.ts";
+import { application } from "./platform/identity.ts";
+import { appToolsBin } from "./shell/app-tools.ts";
+
+const log = scoped("agents");
+
+/** The agents that a creator can choose from. `token` is for the product's own. */
+export function agentPrograms(token: () => Promise<AgentToken | null>): AgentRegistry {
+  const toolsBin = appToolsBin() ?? undefined;
+  if (!toolsBin) {
+    log.warn("the app has no runtime or ffmpeg of its own: agents use what the computer has");
+  }
+  const paths = agentPaths({ toolsBin, log });
+  const launcher = workerLauncher();
+  const clientInfo = { name: "tavren-desktop", version: application.version };
+  const adapter = (spec: AgentSpec, cwd?: string) =>
+    new AcpAdapter({ spec, launcher, clientInfo, log, cwd });
+
+  const workbuddy = workbuddySpec(paths);
+  const agents = new AgentRegistry()
+    .register(adapter(codexSpec(paths)))
+    .register(adapter(claudeSpec(paths)))
+    .register(adapter(tavrenSpec(paths, { relayUrl: `${SITE_ORIGIN}/api/agent/anthropic`, token })))
+    .register(new PerFolderAdapter((cwd) => adapter(workbuddy, cwd ?? undefined)));
+  if (process.platform === "darwin" || process.env.TAVREN_GEMINI_PATH) {
+    agents.register(adapter(geminiSpec(paths)));
+  }
+  return agents.register(adapter(antigravitySpec(paths)));
+}

@@ -1,0 +1,26 @@
+import { modelSetting, spendSetting } from "./agents/host/generation-settings.ts";
+import { settings } from "./core/settings.ts";
+import { safeStorage } from "./platform/safe-storage.ts";
+
+/** What the creator has decided about agents for good. */
+export function agentSettings() {
+  const skillSettings = () => ({ fromTerminal: false, ...settings().get().agentSkills });
+  return {
+    confirmations: spendSetting({
+      read: () => settings().get().agentConfirm?.sealed,
+      write: (sealed) => settings().update({ agentConfirm: sealed ? { sealed } : {} }),
+      sealer: safeStorage,
+    }),
+    generationModels: modelSetting({
+      read: () => settings().get().agentModels,
+      write: (agentModels) => settings().update({ agentModels }),
+    }),
+    skillSettings: {
+      get: skillSettings,
+      set(next: { fromTerminal?: boolean }) {
+        settings().update({ agentSkills: { ...skillSettings(), ...next } });
+        return skillSettings();
+      },
+    },
+  };
+}
