@@ -69,3 +69,11 @@ export async function readOutput(
     await pieces.return(null);
   }
 }
+
+/** All that a program prints, with what it says about its failure or null. */
+export async function wholeOutput(program: string, args: string[], input?: Uint8Array) {
+  const pieces: Buffer[] = [];
+  const take = (piece: Buffer) => pieces.push(piece);
+  const fault = await readOutput(program, args, take, undefined, input);
+  return { printed: Buffer.concat(pieces), fault };
+}

@@ -1,5 +1,5 @@
 import { fitLongEdge, type Picture } from "./picture-size.ts";
-import { readOutput } from "./program-output.ts";
+import { wholeOutput } from "./program-output.ts";
 
 /** What a program prints, given what it reads. It fails with the last thing the program says. */
 export async function capture(
@@ -7,14 +7,14 @@ export async function capture(
   args: string[],
   input?: Uint8Array,
 ): Promise<string> {
-  const { printed, fault } = await printedBy(program, args, input);
+  const { printed, fault } = await wholeOutput(program, args, input);
   if (fault !== null) throw new Error(fault);
   return printed.toString();
 }
 
 /** What ffmpeg makes of a picture, as bytes. */
 export async function readRaw(ffmpeg: string, args: string[]): Promise<Buffer> {
-  const { printed, fault } = await printedBy(ffmpeg, args);
+  const { printed, fault } = await wholeOutput(ffmpeg, args);
   if (fault !== null) throw new Error(`the picture could not be read: ${fault}`);
   return printed;
 }
@@ -47,11 +47,4 @@ export async function readStill(
   const data = await readRaw(ffmpeg, [...input, ...scaled, ...raw]);
   const length = width * height * 4;
   return data.length < length ? null : { data: data.subarray(0, length), width, height };
-}
-
-async function printedBy(program: string, args: string[], input?: Uint8Array) {
-  const pieces: Buffer[] = [];
-  const take = (piece: Buffer) => pieces.push(piece);
-  const fault = await readOutput(program, args, take, undefined, input);
-  return { printed: Buffer.concat(pieces), fault };
 }

@@ -1,0 +1,91 @@
+import { framesAt } from "../../runtime/frames.ts";
+import { fitLongEdge, type Picture } from "../../runtime/picture-size.ts";
+import { probeVideo } from "../../runtime/probe-video.ts";
+import { wholeOutput } from "../../runtime/program-output.ts";
+import { readStill } from "../../runtime/still-picture.ts";
+import { type FrameStats, measureFrame, type Region } from "./measure-frame.ts";
+import { renderScope, type ScopeKind } from "./render-scope.ts";
+
+export type ColourJob = {
+  /** In seconds. */
+  times: number[];
+  regions: Region[];
+  scopes: ScopeKind[];
+  /** It is a picture, not a film. */
+  still: boolean;
+};
+/** The scopes are a PNG. */
+type FrameColours = { t: number; stats: FrameStats; scopes?: Uint8Array };
+export type ColourReading = { width: number; height: number; frames: FrameColours[] };
+type Tools = { ffmpeg: string; ffprobe: string };
+
+const COLOR_LONG_EDGE = 1280;
+const GAP = 8;
+const CANVAS = [6, 6, 7, 255];
+
+/** Measures the colours of a film at some times, or of a picture; null where there is nothing to see. */
+export async function measureColors(
+  { ffmpeg, ffprobe }: Tools,
+  path: string,
+  job: ColourJob,
+  signal: AbortSignal,
+): Promise<ColourReading | null> {
+  if (job.still) {
+    const picture = await readStill(ffmpeg, ffprobe, path, COLOR_LONG_EDGE);
+    if (!picture) return null;
+    const { width, height } = picture;
+    return { width, height, frames: [await reading(ffmpeg, job, 0, picture)] };
+  }
+  const video = await probeVideo(ffprobe, path, signal);
+  if (!video) return null;
+  const shape = fitLongEdge(video, COLOR_LONG_EDGE);
+  const usable = job.times.filter((time) => Number.isFinite(time) && time >= 0);
+  const times = [...new Set(usable.map((time) => Math.round(time * 1000) / 1000))];
+  times.sort((a, b) => a - b);
+  const frames: FrameColours[] = [];
+  const take = async (at: number, data: Uint8Array) => {
+    frames.push(await reading(ffmpeg, job, times[at] as number, { ...shape, data }));
+  };
+  await framesAt(ffmpeg, path, times, shape, take, { duration: video.duration, signal });
+  return frames.length > 0 ? { ...shape, frames } : null;
+}
+
+async function reading(
+  ffmpeg: string,
+  { regions, scopes }: ColourJob,
+  t: number,
+  picture: Picture,
+): Promise<FrameColours> {
+  const stats = measureFrame(picture.data, picture.width, picture.height, regions);
+  if (scopes.length === 0) return { t, stats };
+  return { t, stats, scopes: await encodePng(ffmpeg, scopeStrip(scopes, picture)) };
+}
+
+/** The scopes side by side. */
+export function scopeStrip(kinds: readonly ScopeKind[], picture: Picture): Picture {
+  const scopes = kinds.map((kind) =>
+    renderScope(kind, picture.data, picture.width, picture.height),
+  );
+  const width = scopes.reduce((sum, scope) => sum + scope.width + GAP, GAP);
+  const height = Math.max(...scopes.map((scope) => scope.height)) + 2 * GAP;
+  const data = new Uint8Array(width * height * 4);
+  for (let at = 0; at < data.length; at += 4) data.set(CANVAS, at);
+  let left = GAP;
+  for (const scope of scopes) {
+    for (let y = 0; y < scope.height; y++) {
+      const row = scope.data.subarray(y * scope.width * 4, (y + 1) * scope.width * 4);
+      data.set(row, ((y + GAP) * width + left) * 4);
+    }
+    left += scope.width + GAP;
+  }
+  return { width, height, data };
+}
+
+async function encodePng(ffmpeg: string, { width, height, data }: Picture): Promise<Uint8Array> {
+  const raw = ["-f", "rawvideo", "-pix_fmt", "rgba", "-s", `${width}x${height}`, "-i", "pipe:0"];
+  const png = ["-frames:v", "1", "-c:v", "png", "-f", "image2pipe", "pipe:1"];
+  const args = ["-hide_banner", "-v", "error", ...raw, ...png];
+  const { printed, fault } = await wholeOutput(ffmpeg, args, data);
+  if (fault !== null) throw new Error(`the scope picture could not be written: ${fault}`);
+  return printed;
+}
