@@ -126,7 +126,9 @@ function histogram(frame: Frame): Picture {
 
 function levelsOf(frame: Frame, step: number, level: Level): Uint32Array {
   const counts = new Uint32Array(LEVELS);
-  eachPoint(frame, step, step, (...colour) => add(counts, Math.round(level(...colour))));
+  eachPoint(frame, step, step, (red, green, blue) => {
+    add(counts, Math.round(level(red, green, blue)));
+  });
   return counts;
 }
 
