@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import test from "node:test";
+import { Bluestein } from "./bluestein.ts";
 import { Fft, RealFft } from "./fft.ts";
 
 /** The sum that a transform stands for, as it is written. */
@@ -38,6 +39,29 @@ for (const size of [2, 4, 8, 64]) {
       fft.transform(re, im, sign === 1);
       assertClose(re, expected.re);
       assertClose(im, expected.im);
+    }
+  });
+}
+
+// 30 and 960 are fifteen times a power of two, the others are not.
+for (const size of [2, 15, 30, 100, 960]) {
+  test(`${size} complex values, there and back`, () => {
+    const transform = new Bluestein(size);
+    const [re, im] = [noise(size, 1), noise(size, 2)];
+    const [fromRe, fromIm] = [re.slice(), im.slice()];
+    const expected = plainly(re, im, -1);
+    transform.transform(re, im);
+    assertClose(re, expected.re);
+    assertClose(im, expected.im);
+    transform.transform(im, re);
+    for (const [back, from] of [
+      [re, fromRe],
+      [im, fromIm],
+    ] as const) {
+      assertClose(
+        back.map((value) => value / size),
+        from,
+      );
     }
   });
 }

@@ -1,0 +1,99 @@
+import { open } from "node:fs/promises";
+import { monoResampler } from "../../runtime/mono-resampler.ts";
+import { durationInPlace, probeSound, readSoundInPlace } from "../../runtime/sound.ts";
+import {
+  pcm16,
+  pcm16ToFloat,
+  readWavMono,
+  wavMonoSamples,
+  WavWriter,
+} from "../../runtime/wav-writer.ts";
+import type { DenoiseModel } from "./denoise-model.ts";
+import { VoiceEnhancer } from "./voice-enhancer.ts";
+import { voicePass } from "./voice-pass.ts";
+
+export const DENOISE_RATE = 48_000;
+const MONO = { channels: 1, sampleRate: DENOISE_RATE };
+const MODEL_PARTS = { limit: 45 * DENOISE_RATE, overlap: DENOISE_RATE / 2 };
+const KEPT_PARTS = { limit: 4 * DENOISE_RATE, overlap: 0 };
+const MAX_RUNNING_PROGRESS = 0.99;
+
+export type VoiceCleanJob = {
+  path: string;
+  /** From 0, the voice as it was, to 1. */
+  strength: number;
+  /** The voice as an earlier job cleaned it. */
+  wet: string | null;
+  /** Where the fully cleaned voice goes. */
+  wetOut: string | null;
+  mixOut: string;
+};
+export type CleanedVoice = { samples: number; wetMade: boolean };
+
+type Tools = { ffmpeg: string; ffprobe: string; model: DenoiseModel };
+
+/** Takes the noise from a file's sound. Null for a file without sound. */
+export async function cleanVoice(
+  { ffmpeg, ffprobe, model }: Tools,
+  { path, strength, wet, wetOut, mixOut }: VoiceCleanJob,
+  onProgress: (fraction: number) => void,
+  signal: AbortSignal,
+): Promise<CleanedVoice | null> {
+  if (!model.available) throw new Error("the denoise model is not on this computer");
+  const sound = await probeSound(ffprobe, path, signal);
+  if (!sound) return null;
+  if (!(sound.duration > 0)) throw new Error("the length of the sound is unknown");
+  const total = Math.max(1, Math.round(durationInPlace(sound) * DENOISE_RATE));
+
+  await using files = new AsyncDisposableStack();
+  const create = async (file: string) =>
+    files.adopt(await WavWriter.open(file, MONO, total), (writer) => writer.abandon());
+  const earlier = wet === null ? null : files.use(await open(wet));
+  const kept = earlier && (await wavMonoSamples(earlier)) === total ? earlier : null;
+  const mixFile = await create(mixOut);
+  let wetFile = kept || wetOut === null ? null : await create(wetOut);
+
+  const enhancer = new VoiceEnhancer(async (...features) => {
+    signal.throwIfAborted();
+    const cleaning = await model.run(...features);
+    if (!cleaning) throw new Error("the denoise model could not run");
+    return cleaning;
+  });
+  const pass = voicePass({
+    total,
+    ...(kept ? KEPT_PARTS : MODEL_PARTS),
+    wetOf: (dry, from) =>
+      kept ? readWavMono(kept, from, dry.length) : enhancer.enhance(dry),
+    async emit(cleaned, dry) {
+      const stored = pcm16(cleaned);
+      await wetFile?.write(stored).catch(() => {
+        wetFile = null; // the voice is cleaned anew next time
+      });
+      // Mixed as it was stored, so that a mix made later from the file is the same.
+      await mixFile.write(pcm16(blend(dry, pcm16ToFloat(stored), strength)));
+    },
+    progress: (fraction) => onProgress(Math.min(MAX_RUNNING_PROGRESS, fraction)),
+  });
+
+  const mono = monoResampler(sound.sampleRate, DENOISE_RATE);
+  const take = (block: Float32Array[]) => pass.push(mono.push(block));
+  const { channels, sampleRate } = sound;
+  const read = await readSoundInPlace(ffmpeg, path, sound, channels, take, sampleRate, signal);
+  if (read === 0) return null;
+  await pass.push(mono.flush());
+  await pass.finish();
+  if (mixFile.written !== total) {
+    throw new Error(`the cleaned voice came out ${mixFile.written} samples long, not ${total}`);
+  }
+  onProgress(1);
+  return { samples: total, wetMade: wetFile?.written === total };
+}
+
+/** As long as the shorter one. */
+export function blend(dry: Float32Array, wet: Float32Array, strength: number): Float32Array {
+  const share = Math.max(0, Math.min(1, strength));
+  return Float32Array.from(
+    { length: Math.min(dry.length, wet.length) },
+    (_, at) => (dry[at] as number) * (1 - share) + (wet[at] as number) * share,
+  );
+}

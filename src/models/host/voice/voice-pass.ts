@@ -1,0 +1,67 @@
+import { setImmediate as nextTurn } from "node:timers/promises";
+import { SampleLine } from "../../runtime/sample-line.ts";
+
+type Chunks = { size: number; hop: number; count: number };
+
+/** The sound is cleaned in parts that are about as long as each other and none longer than `limit`. */
+export function chunksOf(total: number, limit: number, overlap: number): Chunks {
+  if (total <= limit) return { size: total, hop: total, count: 1 };
+  const count = Math.max(2, Math.ceil((total - overlap) / (limit - overlap)));
+  const size = Math.max(overlap + 1, Math.ceil((total + overlap * (count - 1)) / count));
+  return { size, hop: size - overlap, count };
+}
+
+type Needs = {
+  /** How many samples come out, however many go in. */
+  total: number;
+  limit: number;
+  overlap: number;
+  /** The cleaned sound of a part that begins at sample `from`. */
+  wetOf(dry: Float32Array, from: number): Promise<Float32Array>;
+  /** Gets what is ready: the cleaned sound, and as much of the sound as it was. */
+  emit(wet: Float32Array, dry: Float32Array): Promise<void>;
+  progress(fraction: number): void;
+};
+
+/** Cleans a sound while it comes. Parts fade into each other where they overlap. */
+export function voicePass({ total, limit, overlap, wetOf, emit, progress }: Needs) {
+  const { size, hop, count } = chunksOf(total, limit, overlap);
+  const dry = new SampleLine();
+  let done = 0;
+  let written = 0;
+  /** The end of the last part, which the next one fades into. */
+  let tail = new Float32Array(0);
+
+  async function write(wet: Float32Array) {
+    await emit(wet, dry.read(written, written + wet.length));
+    written += wet.length;
+  }
+
+  async function clean() {
+    const from = done * hop;
+    const wet = await wetOf(dry.read(from, Math.min(total, from + size)), from);
+    const faded = Math.min(tail.length, wet.length);
+    for (let i = 0; i < faded; i++) {
+      const angle = (Math.PI / 2) * (i / Math.max(faded - 1, 1));
+      wet[i] = (tail[i] as number) * Math.cos(angle) + (wet[i] as number) * Math.sin(angle);
+    }
+    done++;
+    const end = done === count ? wet.length : wet.length - overlap;
+    tail = wet.slice(end);
+    await write(wet.subarray(0, end));
+    dry.dropBefore(written);
+    progress(done / count);
+    await nextTurn();
+  }
+
+  return {
+    async push(samples: Float32Array) {
+      dry.append(samples.subarray(0, Math.max(0, total - dry.end)));
+      while (done < count && dry.end >= Math.min(total, done * hop + size)) await clean();
+    },
+    /** What hasn't come is silent. */
+    async finish() {
+      while (done < count) await clean();
+    },
+  };
+}
