@@ -10,7 +10,7 @@ import {
 
 type Type = "float32" | "int32" | "int64" | "uint8" | "bool";
 /** Sides by number, or by name where they are open. */
-type Shape = [type: Type, ...sides: (number | string)[]];
+export type Shape = [type: Type, ...sides: (number | string)[]];
 type Constant = { dims: number[]; data: Float32Array | Int32Array | BigInt64Array | Uint8Array };
 /** Whole numbers are integers to a node; `{ float: 1 }` is the number 1.0. */
 type Attribute = number | string | number[] | { float: number } | Constant;

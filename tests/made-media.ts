@@ -26,3 +26,14 @@ export function countingFilm(seconds: number): string[] {
   const sources = ["-f", "lavfi", "-i", frames, "-f", "lavfi", "-i", `sine=d=${seconds}`];
   return [...sources, "-c:v", "libx264", "-qp", "0", "-g", "50", "-pix_fmt", "yuv444p"];
 }
+
+/**
+ * Arguments for a film of 6.75 seconds whose mono sound begins after 0.75. From then on, each last
+ * third of one and a half seconds is a word, and between words there is noise 40 dB below them.
+ */
+export function lateVoice(): string[] {
+  const words = "volume='if(gt(mod(t,1.5),1),1,0.01)':eval=frame";
+  const sound = `anoisesrc=r=44100:d=6:a=0.4:seed=3,asetnsamples=441,${words}`;
+  const picture = ["-f", "lavfi", "-i", "color=s=32x32:d=5"];
+  return [...picture, "-itsoffset", "0.75", "-f", "lavfi", "-i", sound, "-c:a", "pcm_s16le"];
+}

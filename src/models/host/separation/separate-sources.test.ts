@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { readFile } from "node:fs/promises";
 import { after, before, test } from "node:test";
 import { startLane } from "../../../../tests/lanes.ts";
+import { beginOf, levelAt, soundOf } from "../../../../tests/levels.ts";
 import { mediaFolder } from "../../../../tests/made-media.ts";
 import { writeSeparationGraph } from "../../../../tests/sound-graphs.ts";
 import { pcm16ToFloat } from "../../runtime/wav-writer.ts";
@@ -27,19 +28,12 @@ after(async () => {
   await media[Symbol.asyncDispose]();
 });
 
-/** The left channel of a stereo file, with its right one checked to be the same when it is mono. */
-async function soundOf(path: string, isMono = false): Promise<Float32Array> {
-  const file = await readFile(path);
-  assert.equal(file.readUInt32LE(40), file.length - 44, "the header tells another length");
-  const both = pcm16ToFloat(file.subarray(44));
-  if (isMono) assert.ok(both.every((sample, at) => sample === both[at - (at % 2)]));
-  return both.filter((_, at) => at % 2 === 0);
-}
-
-/** The level between two times, in full scale. */
-function levelOf(samples: Float32Array, fromSec: number, toSec: number): number {
-  const part = samples.subarray(fromSec * RATE, toSec * RATE);
-  return Math.sqrt(part.reduce((sum, x) => sum + x * x, 0) / part.length);
+/** Both channels of a mono sound, which are the same. */
+async function monoOf(path: string): Promise<Float32Array> {
+  const [left, right] = await soundOf(path);
+  assert.ok(left && right);
+  assert.ok(left.every((sample, at) => sample === right[at]));
+  return left;
 }
 
 function near(value: number, wanted: number, by: number) {
@@ -62,23 +56,19 @@ test("a late mono sound is parted into voice and background, in time and as loud
   const heard: number[] = [];
   const made = await lane.separateVoice(job, (fraction) => heard.push(fraction));
   assert.deepEqual(made, { frames: 10 * RATE, sampleRate: RATE, durationSec: 10 });
-  const [voice, background] = [
-    await soundOf(job.voiceOut, true),
-    await soundOf(job.backgroundOut, true),
-  ];
+  const [voice, background] = [await monoOf(job.voiceOut), await monoOf(job.backgroundOut)];
   assert.deepEqual([voice.length, background.length], [10 * RATE, 10 * RATE]);
-  near(levelOf(voice, 0, 1.4), 0, 0.002);
+  assert.ok(levelAt(voice, RATE, 0, 1.4) < -50);
   for (const [from, to] of [
     [1.6, 4],
     [5, 7],
     [8, 9.9],
   ] as const) {
-    near(levelOf(voice, from, to), 0.5 / Math.SQRT2, 0.003);
-    near(levelOf(background, from, to), 0.25 / Math.SQRT2, 0.003);
+    near(levelAt(voice, RATE, from, to), 20 * Math.log10(0.5 / Math.SQRT2), 0.1);
+    near(levelAt(background, RATE, from, to), 20 * Math.log10(0.25 / Math.SQRT2), 0.1);
   }
   const sum = voice.map((sample, at) => sample + (background[at] as number));
-  const first = sum.findIndex((sample) => Math.abs(sample) > 0.02);
-  near(first / RATE, 1.5, 0.001);
+  near(beginOf(sum, RATE), 1.5, 0.001);
   assert.equal(heard.at(-1), 1);
 });
 

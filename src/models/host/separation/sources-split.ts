@@ -1,5 +1,5 @@
-import { SEGMENT } from "./demucs-spectra.ts";
 import { SampleLine } from "../../runtime/sample-line.ts";
+import { SEGMENT } from "./demucs-spectra.ts";
 import type { Stereo } from "./separation-model.ts";
 
 const STRIDE = Math.floor(0.75 * SEGMENT);

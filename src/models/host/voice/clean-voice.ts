@@ -5,9 +5,10 @@ import {
   pcm16,
   pcm16ToFloat,
   readWavMono,
-  wavMonoSamples,
   WavWriter,
+  wavMonoSamples,
 } from "../../runtime/wav-writer.ts";
+import { blend } from "./blend.ts";
 import type { DenoiseModel } from "./denoise-model.ts";
 import { VoiceEnhancer } from "./voice-enhancer.ts";
 import { voicePass } from "./voice-pass.ts";
@@ -59,18 +60,21 @@ export async function cleanVoice(
     if (!cleaning) throw new Error("the denoise model could not run");
     return cleaning;
   });
+  /** Gives the voice as its file has it, so that a mix made later from that is the same. */
+  async function keep(cleaned: Float32Array) {
+    const stored = pcm16(cleaned);
+    await wetFile?.write(stored).catch(() => {
+      wetFile = null; // the voice is cleaned anew next time
+    });
+    return pcm16ToFloat(stored);
+  }
   const pass = voicePass({
     total,
     ...(kept ? KEPT_PARTS : MODEL_PARTS),
-    wetOf: (dry, from) =>
-      kept ? readWavMono(kept, from, dry.length) : enhancer.enhance(dry),
+    wetOf: (dry, from) => (kept ? readWavMono(kept, from, dry.length) : enhancer.enhance(dry)),
     async emit(cleaned, dry) {
-      const stored = pcm16(cleaned);
-      await wetFile?.write(stored).catch(() => {
-        wetFile = null; // the voice is cleaned anew next time
-      });
-      // Mixed as it was stored, so that a mix made later from the file is the same.
-      await mixFile.write(pcm16(blend(dry, pcm16ToFloat(stored), strength)));
+      const asKept = kept ? cleaned : await keep(cleaned);
+      await mixFile.write(pcm16(blend(dry, asKept, strength)));
     },
     progress: (fraction) => onProgress(Math.min(MAX_RUNNING_PROGRESS, fraction)),
   });
@@ -87,13 +91,4 @@ export async function cleanVoice(
   }
   onProgress(1);
   return { samples: total, wetMade: wetFile?.written === total };
-}
-
-/** As long as the shorter one. */
-export function blend(dry: Float32Array, wet: Float32Array, strength: number): Float32Array {
-  const share = Math.max(0, Math.min(1, strength));
-  return Float32Array.from(
-    { length: Math.min(dry.length, wet.length) },
-    (_, at) => (dry[at] as number) * (1 - share) + (wet[at] as number) * share,
-  );
 }

@@ -42,8 +42,9 @@ export function voicePass({ total, limit, overlap, wetOf, emit, progress }: Need
     const wet = await wetOf(dry.read(from, Math.min(total, from + size)), from);
     const faded = Math.min(tail.length, wet.length);
     for (let i = 0; i < faded; i++) {
-      const angle = (Math.PI / 2) * (i / Math.max(faded - 1, 1));
-      wet[i] = (tail[i] as number) * Math.cos(angle) + (wet[i] as number) * Math.sin(angle);
+      // Both have the same voice, so their shares add up to one: else it would be louder here.
+      const share = Math.sin((Math.PI / 2) * (i / Math.max(faded - 1, 1))) ** 2;
+      wet[i] = (tail[i] as number) * (1 - share) + (wet[i] as number) * share;
     }
     done++;
     const end = done === count ? wet.length : wet.length - overlap;
