@@ -136,7 +136,9 @@ class Link {
   }
 
   async #share(name: string): Promise<boolean> {
-    this.#file ??= await SharedFile.find(this.#caller.page.session.profile, name);
+    const file = await SharedFile.find(this.#caller.page.session.profile, name);
+    if (this.#socket) this.#file ??= file;
+    if (this.#file !== file) file?.[Symbol.dispose](); // the document went meanwhile
     return this.#file !== undefined;
   }
 

@@ -9,13 +9,15 @@ import { defaultSession } from "./session.ts";
 import { Window } from "./windows.ts";
 
 const ORIGIN = "sharing://page";
-/** Storage files of the page, by their size in MiB. */
+/** The names of the page's storage files that hold arrays by now. */
 const FILES = `(async () => {
-  const sizes = [];
+  const names = [];
   const root = await navigator.storage.getDirectory();
   const folder = await root.getDirectoryHandle(".application").catch(() => null);
-  for await (const file of folder?.values() ?? []) sizes.push((await file.getFile()).size >> 20);
-  return sizes;
+  for await (const file of folder?.values() ?? []) {
+    if ((await file.getFile()).size >= 2 ** 20) names.push(file.name);
+  }
+  return names;
 })()`;
 
 let policy = "";
@@ -54,19 +56,18 @@ const INTENDED = Array.from({ length: 15 }, (_, i) => (i % 3 ? i : `array ${i}`)
 
 test("large arrays arrive whole and in their order, soon through a file", async () => {
   const page = await openPage();
-  await until(async () => {
+  const filesAfterCalls = async () => {
     heard = [];
     await page.run(CALLS);
     assert.deepEqual(heard, INTENDED);
-    const [mib = 0] = (await page.run(FILES)) as number[];
-    return mib >= 2;
-  });
+    return (await page.run(FILES)) as string[];
+  };
+  const first = await until(async () => (await filesAfterCalls())[0]);
 
-  await page.loadURL(`${ORIGIN}/again`);
+  // What a document has left goes when a later one needs such a file.
   await until(async () => {
-    await page.run(CALLS);
-    const sizes = (await page.run(FILES)) as number[];
-    return sizes.length === 1 && (sizes[0] ?? 0) >= 2; // the first document's file has gone
+    await page.loadURL(`${ORIGIN}/again`);
+    return !(await filesAfterCalls()).includes(first);
   });
   await page.destroy();
 });

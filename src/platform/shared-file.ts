@@ -2,6 +2,8 @@ import { closeSync, openSync, readSync } from "node:fs";
 import { glob, open } from "node:fs/promises";
 import { join } from "node:path";
 
+const IS_NAME = /^[0-9a-f-]{36}$/;
+
 /** A file in a page's private storage through which the page hands over large arrays. */
 export class SharedFile implements Disposable {
   #file: number;
@@ -12,6 +14,7 @@ export class SharedFile implements Disposable {
 
   /** Finds the file that begins with its name. There is none where the browser keeps no storage. */
   static async find(profile: string, name: string): Promise<SharedFile | undefined> {
+    if (!IS_NAME.test(name)) return;
     // The browser's own names for such files say nothing.
     for await (const found of glob("*/File System/*/t/*/*", { cwd: profile })) {
       const path = join(profile, found);
