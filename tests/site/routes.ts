@@ -60,6 +60,14 @@ const agents: Routes = {
     const stream = `event: message\r\ndata: ${JSON.stringify(answer)}\r\n\r\n`;
     return new Response(stream, { headers: { "content-type": "text/event-stream" } });
   },
+  "POST /api/studio/agent-jobs": async (request, { jobs }) => {
+    const { ids, waitSec } = (await request.json()) as { ids: string[]; waitSec: number };
+    if (ids.length === 0 || ids.length > 20 || waitSec !== 0) {
+      return Response.json({ ok: false, error: "bad_request" }, { status: 400 });
+    }
+    const found = ids.map((id) => jobs.get(id) ?? { id, status: "not_found" });
+    return Response.json({ ok: true, data: { jobs: found } });
+  },
   "POST /api/desktop/agent-token": ({ headers }) => {
     const user = userOf(headers);
     if (!user) return Response.json({ error: "signed_out" }, { status: 401 });

@@ -18,6 +18,9 @@ const APP_HEADERS: [name: string, form: RegExp][] = [
   ["x-tavren-shell-level", /^[1-9]\d*$/],
 ];
 
+/** What the site tells of a generation. */
+export type GeneratedJob = { id: string; status: string; assetIds?: string[] };
+
 export class Site implements AsyncDisposable {
   /** Every request so far, as "GET http://host/path". */
   readonly asked: string[] = [];
@@ -25,6 +28,8 @@ export class Site implements AsyncDisposable {
   policy: object = { latest: null, download: "" };
   /** The oldest version that the site still takes; null is any. */
   requiredVersion: string | null = null;
+  /** By their ids. */
+  readonly jobs = new Map<string, GeneratedJob>();
   /** Tests may add their own, or take another's place. */
   readonly routes: Routes = { ...routes };
   #server: Server;
