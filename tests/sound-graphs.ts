@@ -105,3 +105,22 @@ export function writeEnhanceGraph(path: string) {
     ],
   });
 }
+
+/** Stands for the model that hears beats: it takes loud frames for them, and very loud ones for bars. */
+export function writeBeatGraph(path: string, { beat = 20, downbeat = 300 } = {}) {
+  const logits: Shape = ["float32", 1, "T"];
+  return writeGraph(path, {
+    inputs: { spect: ["float32", 1, "T", 128] },
+    outputs: { beat: logits, downbeat: logits },
+    constants: {
+      axes: integers(2),
+      usual: floats([], [beat]),
+      loud: floats([], [downbeat]),
+    },
+    nodes: [
+      ["ReduceSum", ["spect", "axes"], ["level"], { keepdims: 0 }],
+      ["Sub", ["level", "usual"], ["beat"]],
+      ["Sub", ["level", "loud"], ["downbeat"]],
+    ],
+  });
+}

@@ -1,6 +1,7 @@
 import { randomBytes } from "node:crypto";
 import { realpath } from "node:fs/promises";
 import { basename, join } from "node:path";
+import type { BeatAnalysis } from "../core/answers/analysis.ts";
 import type { GroupsView, ListedAsset } from "../core/answers/panel.ts";
 import { isRecord } from "../core/payloads/fields.ts";
 import { ProjectPartRef } from "../core/payloads/projects.ts";
@@ -9,7 +10,6 @@ import { folderSegment } from "../platform/files/file-names.ts";
 import { namesIn } from "../platform/files/read-files.ts";
 import { writeFileWhole } from "../platform/files/write-file.ts";
 import { queueByKey } from "../platform/queue.ts";
-import type { BeatAnalysis } from "./media/beats.ts";
 import type { SoundScan } from "./media/sound-note.ts";
 import {
   type Checkpoint,

@@ -28,6 +28,11 @@ export class SampleLine {
     }
   }
 
+  at(place: number): number {
+    const at = place - this.#from;
+    return at >= 0 && at < this.#length ? (this.#samples[at] as number) : 0;
+  }
+
   /** A copy of one stretch. */
   read(from: number, to: number): Float32Array {
     const samples = new Float32Array(to - from);

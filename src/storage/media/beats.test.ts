@@ -5,7 +5,8 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { test } from "node:test";
 import { setTimeout } from "node:timers/promises";
-import { type BeatAnalysis, Beats } from "./beats.ts";
+import type { BeatAnalysis } from "../../core/answers/analysis.ts";
+import { Beats } from "./beats.ts";
 
 const song = { sig: "tavren2:0123456789abcdef0123456789abcdef:9", path: "/music/song.wav" };
 const analysis: BeatAnalysis = {

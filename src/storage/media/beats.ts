@@ -1,24 +1,13 @@
 import { hash } from "node:crypto";
 import { mkdir, readFile, utimes } from "node:fs/promises";
 import { join } from "node:path";
+import type { BeatAnalysis } from "../../core/answers/analysis.ts";
 import { faultMessage } from "../../core/log.ts";
 import { writeFileWhole } from "../../platform/files/write-file.ts";
 
 /** Part of each file's name too, so that results of another revision are never met. */
 const BEATS_REV = "1";
 const MAX_RUNNING_PROGRESS = 0.99;
-
-export type TempoSpan = { fromSec: number; toSec: number; bpm: number };
-
-export type BeatAnalysis = {
-  durationSec: number;
-  analysedSec: number;
-  bpm: number | null;
-  beatsPerBar: number | null;
-  beats: number[];
-  downbeats: number[];
-  tempo: TempoSpan[];
-};
 
 type Source = { sig: string; path: string };
 

@@ -1,11 +1,11 @@
 import { mkdir, readdir, rm, writeFile } from "node:fs/promises";
 import { dirname } from "node:path";
 import { isDeepStrictEqual } from "node:util";
+import type { BeatAnalysis } from "../../core/answers/analysis.ts";
 import { isRecord } from "../../core/payloads/fields.ts";
 import { parse, readText } from "../../platform/files/read-files.ts";
 import { sideBySide } from "../../platform/files/side-by-side.ts";
 import { buildFile } from "../../platform/files/write-file.ts";
-import type { BeatAnalysis } from "../media/beats.ts";
 import { type MediaFacts, type MediaProbe, thousandths } from "../media/media-facts.ts";
 import { type SoundNote, type SoundScan, soundOf } from "../media/sound-note.ts";
 import { inFolder, placeOf, STAT_BATCH } from "../project/project-layout.ts";

@@ -1,3 +1,4 @@
+import { bandFilters, sumOfBand } from "../../runtime/band-filters.ts";
 import { RealFft } from "../../runtime/fft.ts";
 import { FramePair } from "../../runtime/frame-pair.ts";
 
@@ -47,12 +48,11 @@ export class EnhanceSpectra {
     for (let t = 0; t < frames; t++) {
       this.#take(samples, t);
       this.#fft.forward(this.#frame, this.#re, this.#im);
-      for (const [band, { first, weights }] of this.#filters.entries()) {
-        let energy = 0;
-        for (let i = 0, bin = first; i < weights.length; i++, bin++) {
-          const power = (this.#re[bin] as number) ** 2 + (this.#im[bin] as number) ** 2;
-          energy += (weights[i] as number) * power;
-        }
+      const powers = this.#re;
+      for (const [bin, re] of powers.entries())
+        powers[bin] = re ** 2 + (this.#im[bin] as number) ** 2;
+      for (const [band, filter] of this.#filters.entries()) {
+        const energy = sumOfBand(filter, powers);
         mels[t * ENHANCE_MELS + band] = Math.log(Math.max(energy, FLOOR));
       }
     }
@@ -156,24 +156,11 @@ export function deltas(values: Float64Array, frames: number): Float64Array {
   });
 }
 
-/** For each band, the weights of the bins from its first one on. */
-function melFilters(): { first: number; weights: number[] }[] {
+function melFilters() {
   const melOf = (hz: number) => 1127 * Math.log(1 + hz / 700);
   const low = melOf(LOW_HZ);
   const step = (melOf(ENHANCE_RATE / 2) - low) / (ENHANCE_MELS + 1);
-  return Array.from({ length: ENHANCE_MELS }, (_, band) => {
-    const centre = low + (band + 1) * step;
-    const weights = Array.from({ length: PADDED / 2 }, (_, bin) => {
-      const away = Math.abs(melOf((bin * ENHANCE_RATE) / PADDED) - centre);
-      return Math.max(0, 1 - away / step);
-    });
-    const first = Math.max(
-      0,
-      weights.findIndex((weight) => weight > 0),
-    );
-    return {
-      first,
-      weights: weights.slice(first, weights.findLastIndex((weight) => weight > 0) + 1),
-    };
-  });
+  const edges = Array.from({ length: ENHANCE_MELS + 2 }, (_, edge) => low + edge * step);
+  const bins = Array.from({ length: PADDED / 2 }, (_, bin) => melOf((bin * ENHANCE_RATE) / PADDED));
+  return bandFilters(edges, bins);
 }
