@@ -1,31 +1,70 @@
+import type { FootageShot } from "../src/core/answers/scans.ts";
 import { corner, onSubmit } from "./corner.ts";
 
-const studio = window.tavrenDesktop;
+const { cancelScan, measure, pickLocalMedia } = window.tavrenDesktop;
 const TICKET = "ui-measure";
+const MOST_SHOTS = 24;
 
-const measures = {
-  cuts: (sig: string) => studio.measure.cuts(sig, TICKET),
-  speech: (sig: string) => studio.measure.speech(sig, undefined, TICKET),
-  loudness: (sig: string) => studio.soundScan(sig, ["loudness", "level"], TICKET),
-};
+type Film = Awaited<ReturnType<typeof pickLocalMedia>>[number];
 
 const section = corner(
-  "Measure",
-  `<form><select name="measure" class="wide" aria-label="What to find">
-     <option value="cuts">Where it cuts</option>
-     <option value="speech">Where somebody speaks</option>
-     <option value="loudness">How loud it is</option></select>
-   <button value="measure">Pick a film and measure</button>
-   <button value="stop" class="quiet">Stop</button></form>`,
+  "Shots",
+  `<form>
+     <button value="shots">Pick a film and see its shots</button>
+     <button value="speech">Pick a film and hear its speech</button>
+     <button value="stop" class="quiet">Stop</button></form>
+   <audio controls hidden></audio>
+   <ol></ol>`,
 );
+section.className = "shots";
+const list = section.querySelector("ol") as HTMLOListElement;
+const audio = section.querySelector("audio") as HTMLAudioElement;
 
-onSubmit(section, async (what, button) => {
-  if (button === "stop") {
-    await studio.cancelScan(TICKET);
-    return "Stopped.";
-  }
-  const [film] = await studio.pickLocalMedia({ kinds: ["video", "audio"] });
+onSubmit(section, async (_text, button, tell) => {
+  if (button === "stop") return cancelScan(TICKET).then(() => "Stopped.");
+  const [film] = await pickLocalMedia({ kinds: ["video"] });
   if (!film) return "No film was picked.";
-  const found = await measures[what as keyof typeof measures](film.contentSig);
-  return found === null ? "Stopped." : `${film.name}: ${JSON.stringify(found)}`;
+  tell(`Reading ${film.name} …`);
+  return button === "speech" ? hear(film) : look(film);
 });
+
+async function look({ contentSig, name, url }: Film) {
+  list.replaceChildren();
+  const cuts = await measure.cuts(contentSig, TICKET);
+  if (!cuts) return "Stopped.";
+  const asset = { id: name, kind: "video" as const, durationSec: await durationOf(url) };
+  const shots = await measure.footage(contentSig, asset, MOST_SHOTS, TICKET);
+  if (!shots) return "Stopped.";
+  list.replaceChildren(...shots.map(line));
+  const times = cuts.map((cut) => cut.toFixed(1)).join(", ");
+  return cuts.length > 0 ? `${name} cuts at ${times} s.` : `${name} has no cuts.`;
+}
+
+function line({ start, end, frames }: FootageShot): HTMLLIElement {
+  const item = document.createElement("li");
+  const pictures = frames.map(({ base64, mime }) =>
+    Object.assign(new Image(), { src: `data:${mime};base64,${base64}`, alt: "" }),
+  );
+  item.append(...pictures, `${start.toFixed(1)} to ${end.toFixed(1)} s`);
+  return item;
+}
+
+async function hear({ contentSig, name }: Film) {
+  const speech = await measure.speech(contentSig, undefined, TICKET);
+  if (!speech) return `${name} has no sound, or it was stopped.`;
+  const { bytes, mime, offset } = speech;
+  URL.revokeObjectURL(audio.src);
+  audio.src = URL.createObjectURL(new Blob([bytes as Uint8Array<ArrayBuffer>], { type: mime }));
+  audio.hidden = false;
+  return `${name} is heard from ${offset.toFixed(1)} s on: ${Math.ceil(bytes.length / 1024)} KiB.`;
+}
+
+/** 0 for a film that the browser can't play. */
+function durationOf(url: string): Promise<number> {
+  const video = document.createElement("video");
+  return new Promise((resolve) => {
+    video.onloadedmetadata = () => resolve(Number.isFinite(video.duration) ? video.duration : 0);
+    video.onerror = () => resolve(0);
+    video.src = url;
+  });
+}

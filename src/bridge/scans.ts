@@ -1,9 +1,10 @@
+import type { FootageShot, SpeechExtract } from "../core/answers/scans.ts";
 import { IPC } from "../core/ipc-table.ts";
 import type { Sent } from "../core/payloads/payloads.ts";
+import type { FootageAsset, SpeechRange } from "../core/payloads/scans.ts";
 import { given, invoke } from "./invoke.ts";
 
-type Asset = Extract<Sent<typeof IPC.measure>, { op: "footage" }>["asset"];
-type Range = Extract<Sent<typeof IPC.measure>, { op: "speech" }>["range"];
+type Found<Answer> = Promise<Answer | null>;
 type Want = Sent<typeof IPC.soundScan>["want"][number];
 
 /** What is found out about a whole film. Scans under one ticket can be stopped together. */
@@ -12,11 +13,17 @@ export const scans = {
 
   measure: {
     cuts: (sig: string, ticket?: string) =>
-      invoke(IPC.measure, { sig, op: "cuts", ...given({ ticket }) }),
-    footage: (sig: string, asset: Asset, perVideo: number, ticket?: string) =>
-      invoke(IPC.measure, { sig, op: "footage", asset, perVideo, ...given({ ticket }) }),
-    speech: (sig: string, range?: Range, ticket?: string) =>
-      invoke(IPC.measure, { sig, op: "speech", ...given({ range, ticket }) }),
+      invoke(IPC.measure, { sig, op: "cuts", ...given({ ticket }) }) as Found<number[]>,
+    footage: (sig: string, asset: FootageAsset, perVideo: number, ticket?: string) =>
+      invoke(IPC.measure, { sig, op: "footage", asset, perVideo, ...given({ ticket }) }) as Found<
+        FootageShot[]
+      >,
+    speech: (sig: string, range?: SpeechRange, ticket?: string) =>
+      invoke(IPC.measure, {
+        sig,
+        op: "speech",
+        ...given({ range, ticket }),
+      }) as Found<SpeechExtract>,
   },
 
   soundScan: (sig: string, want: Iterable<Want>, ticket?: string) =>

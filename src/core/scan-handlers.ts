@@ -1,9 +1,14 @@
-import type { SoundScanResult } from "./answers/scans.ts";
+import type {
+  FootageShot,
+  FrameEmbeddings,
+  SoundScanResult,
+  SpeechExtract,
+} from "./answers/scans.ts";
 import { handle } from "./handle.ts";
 import { IPC } from "./ipc-table.ts";
 import { objectMatteKey } from "./object-matte-key.ts";
 import { stopPageAsk, whilePageAsks } from "./page-asks.ts";
-import type { ObjectsTrack, VisionMatte } from "./payloads/scans.ts";
+import type { MeasureRequest, ObjectsTrack, VisionMatte } from "./payloads/scans.ts";
 
 type Frame = [rgba: Uint8Array, width: number, height: number];
 /** The opacity of each point. */
@@ -17,8 +22,17 @@ type ScanLane = {
   subjectAvailable: boolean;
   objectAvailable: boolean;
   matte(...frame: Frame): Promise<unknown>;
-  indexFrames(path: string, step: number, max?: number, signal?: AbortSignal): Promise<unknown>;
-  measure(path: string, request: object, signal: AbortSignal): Promise<unknown>;
+  indexFrames(
+    path: string,
+    step: number,
+    max?: number,
+    signal?: AbortSignal,
+  ): Promise<FrameEmbeddings | null>;
+  measure(
+    path: string,
+    request: MeasureRequest,
+    signal: AbortSignal,
+  ): Promise<number[] | FootageShot[] | SpeechExtract | null>;
   scanSound(path: string, want: string[], signal: AbortSignal): Promise<SoundScanResult | null>;
   scan(path: string, scan: FrameScan, signal: AbortSignal): Promise<unknown>;
   trackObjects(
@@ -77,7 +91,7 @@ export function registerScanHandlers(needs: Needs) {
       const path = await pathOf(sig);
       if (!path || (request.op === "footage" && request.asset.kind === "image")) return null;
       const found = await models.measure(path, request, signal);
-      if (request.op === "cuts" && Array.isArray(found)) notes.shots(sig, found).catch(() => {});
+      if (request.op === "cuts" && found) notes.shots(sig, found as number[]).catch(() => {});
       return found;
     }),
   );

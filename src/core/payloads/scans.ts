@@ -97,3 +97,8 @@ export const Measure = z.discriminatedUnion("op", [
   }),
 ]);
 export type Measure = z.infer<typeof Measure>;
+type Request<Sent> = Sent extends unknown ? Omit<Sent, "sig" | "ticket"> : never;
+/** What is measured, whichever film it is and whoever asks. */
+export type MeasureRequest = Request<Measure>;
+export type FootageAsset = Extract<MeasureRequest, { op: "footage" }>["asset"];
+export type SpeechRange = Extract<MeasureRequest, { op: "speech" }>["range"];

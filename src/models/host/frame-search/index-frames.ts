@@ -1,15 +1,9 @@
+import type { FrameEmbeddings } from "../../../core/answers/scans.ts";
 import type { ClipImageModel } from "../../runtime/clip-image-model.ts";
 import { everyStep, squareFramesEvery } from "../../runtime/frames.ts";
 import { probeVideo } from "../../runtime/probe-video.ts";
 import { wholeOutput } from "../../runtime/program-output.ts";
 
-export type FrameEmbeddings = {
-  /** In seconds, one for each frame. */
-  times: Float32Array;
-  /** `dim` values for each frame. */
-  vectors: Float32Array;
-  dim: number;
-};
 type Tools = { ffmpeg: string; ffprobe: string; clip: ClipImageModel };
 
 /** The vectors of a film's frames; null unless every frame has one. */

@@ -1,6 +1,7 @@
+import type { FrameEmbeddings } from "../../../core/answers/scans.ts";
 import { ClipImageModel } from "../../runtime/clip-image-model.ts";
 import { ClipTextModel } from "../../runtime/clip-text-model.ts";
-import { type FrameEmbeddings, indexStill, indexVideo } from "../frame-search/index-frames.ts";
+import { indexStill, indexVideo } from "../frame-search/index-frames.ts";
 import type { Host, KindsOf } from "../kinds.ts";
 
 declare module "../kinds.ts" {

@@ -1,5 +1,6 @@
+import type { MeasureRequest } from "../../../core/payloads/scans.ts";
 import type { KindsOf } from "../kinds.ts";
-import { type MeasureRequest, measure } from "../measure/measure.ts";
+import { measure } from "../measure/measure.ts";
 
 declare module "../kinds.ts" {
   interface LaneKinds {

@@ -1,14 +1,13 @@
 import { readFile, rm } from "node:fs/promises";
 import { join } from "node:path";
+import type { FootageShot } from "../../../core/answers/scans.ts";
+import type { FootageAsset } from "../../../core/payloads/scans.ts";
 import { footageWindows } from "./footage-windows.ts";
 import { runProgram, timeLeft } from "./run-program.ts";
 import { probeVideo, scansKeyframesOnly, sceneCuts } from "./shot-cuts.ts";
 
-/** A medium as the editor knows it. */
-export type FootageAsset = { id: string; kind: "video" | "image"; durationSec: number };
-type Frame = { base64: string; mime: "image/jpeg" };
-type Shot = { start: number; end: number; frames: Frame[] };
-export type FootageShot = Shot & { id: string; assetId: string };
+type Shot = Omit<FootageShot, "id" | "assetId">;
+type Frame = Shot["frames"][number];
 
 const FOOTAGE_FRAME = { width: 448, quality: 0.75 };
 const PHOTO_FRAME = { width: 768, quality: 80 };

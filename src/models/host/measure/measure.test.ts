@@ -6,11 +6,11 @@ import { test } from "node:test";
 import { startLane } from "../../../../tests/lanes.ts";
 import { mediaFolder } from "../../../../tests/made-media.ts";
 import { programsFor, until } from "../../../../tests/processes.ts";
+import type { FootageShot, SpeechExtract } from "../../../core/answers/scans.ts";
+import type { SpeechRange } from "../../../core/payloads/scans.ts";
 import { run } from "../../../platform/run.ts";
 import { scratchFolder } from "../../model-scratch.ts";
-import type { FootageShot } from "./footage.ts";
 import { footageWindows } from "./footage-windows.ts";
-import type { SpeechExtract } from "./speech.ts";
 
 /** Cuts at 2, 4 and 8 s; a flash at 3 s, and from 5 to 7 s one colour slowly becomes another. */
 const FILM = [
@@ -62,25 +62,24 @@ test("the speech of a film whose sound begins late lies where it is heard", asyn
   const film = await media.make("film.mp4", ...picture, ...sound);
   const silent = await media.make("silent.mp4", ...picture);
   await using lane = startLane();
-  const extract = (path: string, range?: { start: number; end: number }) =>
+  const extract = (path: string, range?: SpeechRange) =>
     lane.measure(path, { op: "speech", range }) as Promise<SpeechExtract | null>;
 
-  const ranges: [start: number, end: number, offset: number][] = [
-    [0, 7, 1.2],
-    [0.5, 4, 1.2],
-    [2.5, 4, 2.5],
+  const extracts: [range: SpeechRange, offset: number][] = [
+    [undefined, 1.2],
+    [{ start: 0.5, end: 4 }, 1.2],
+    [{ start: 2.5, end: 4 }, 2.5],
   ];
-  for (const [start, end, offset] of ranges) {
-    const found = await extract(film, { start, end });
+  const checks = extracts.map(async ([range, offset]) => {
+    const found = await extract(film, range);
     assert.ok(found);
     assert.ok(Math.abs(found.offset - offset) < 0.03, `it begins at ${found.offset}`);
-    const heardAt = found.offset + (await toneAt(found.bytes, media.path("extract.m4a")));
+    const heardAt = found.offset + (await toneAt(found.bytes, media.path(`${range?.start}.m4a`)));
     assert.ok(Math.abs(heardAt - 3) < 0.05, `the tone is heard at ${heardAt}`);
-  }
-  const whole = await extract(film);
-  assert.equal(whole?.offset, (await extract(film, { start: 0, end: 7 }))?.offset);
-  assert.equal(await extract(film, { start: 0, end: 1 }), null);
-  assert.equal(await extract(silent), null);
+  });
+  const nothing = [extract(film, { start: 0, end: 1 }), extract(silent)];
+  assert.deepEqual(await Promise.all(nothing), [null, null]);
+  await Promise.all(checks);
 });
 
 test("a measurement that is stopped leaves neither programs nor files", async () => {

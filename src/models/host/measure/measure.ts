@@ -1,13 +1,10 @@
 import { mkdir, mkdtempDisposable } from "node:fs/promises";
 import { join } from "node:path";
-import { type FootageAsset, type FootageShot, footage } from "./footage.ts";
+import type { FootageShot, SpeechExtract } from "../../../core/answers/scans.ts";
+import type { MeasureRequest } from "../../../core/payloads/scans.ts";
+import { footage } from "./footage.ts";
 import { cuts } from "./shot-cuts.ts";
-import { type SpeechExtract, type SpeechRange, speech } from "./speech.ts";
-
-export type MeasureRequest =
-  | { op: "cuts" }
-  | { op: "footage"; asset: FootageAsset; perVideo: number }
-  | { op: "speech"; range?: SpeechRange };
+import { speech } from "./speech.ts";
 
 const TIMEOUT_MS = 30 * 60_000;
 

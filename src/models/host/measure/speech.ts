@@ -1,17 +1,10 @@
 import { randomUUID } from "node:crypto";
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
+import type { SpeechExtract } from "../../../core/answers/scans.ts";
+import type { SpeechRange } from "../../../core/payloads/scans.ts";
 import { runProgram, timeLeft } from "./run-program.ts";
 
-/** In seconds of the film. */
-export type SpeechRange = { start: number; end: number };
-export type SpeechExtract = {
-  /** A whole file. */
-  bytes: Uint8Array;
-  /** When its first sample is heard in the film, in seconds. */
-  offset: number;
-  mime: "audio/mp4";
-};
 /** When a file and its first sound begin, in seconds; null without a sound. */
 type Starts = { audioStart: number | null; fileStart: number };
 
@@ -22,7 +15,7 @@ const SAME_TIME_SEC = 0.02;
 /** A film's sound as a small file; null where there is none. The file lies in `folder` meanwhile. */
 export async function speech(
   path: string,
-  range: SpeechRange | undefined,
+  range: SpeechRange,
   folder: string,
   timeoutMs: number,
   signal: AbortSignal,
@@ -51,17 +44,14 @@ async function streams(path: string, timeoutMs: number, signal: AbortSignal): Pr
   return { audioStart: sound ? startOf(sound) : null, fileStart: startOf(format) };
 }
 
-function rangeArgs(range?: SpeechRange): string[] {
+function rangeArgs(range: SpeechRange): string[] {
   if (!range) return [];
   const length = Math.max(MIN_LENGTH_SEC, range.end - range.start);
   return ["-ss", range.start.toFixed(3), "-t", length.toFixed(3)];
 }
 
 /** The extract begins with the first sample there is, which may come later than the range. */
-export function speechOffset(
-  range: SpeechRange | undefined,
-  { audioStart, fileStart }: Starts,
-): number {
+export function speechOffset(range: SpeechRange, { audioStart, fileStart }: Starts): number {
   const late = (audioStart ?? 0) - fileStart;
   const offset = Math.abs(late) > SAME_TIME_SEC ? late : 0;
   return range ? Math.max(range.start, offset) : offset;
