@@ -174,8 +174,8 @@ const TEXT_ITEM = obj({
   },
   preset: enumOf(TEXT_PRESET_IDS),
   animation: enumOf(TEXT_ANIMATION_IDS),
-  color: str("#RGB or #RRGGBB."),
-  accentColor: str("#RGB or #RRGGBB."),
+  color: str("#RGB / #RRGGBB"),
+  accentColor: str("#RGB / #RRGGBB"),
   fontSize: num(undefined, { min: 24, max: 320 }),
   fontWeight: num(undefined, { min: 300, max: 950 }),
   fontFamily: str(
