@@ -8,7 +8,7 @@ export const JA_ENGINE: EngineMessages = {
   "engine.artComic": "コミック",
   "engine.artNeon": "ネオン",
   "engine.artGlitch": "グリッチ",
-  "engine.artHollow": "白抜き2段",
+  "engine.artHollow": "中抜き2段",
   "engine.artDuo": "ツートーン",
   "engine.artMagazine": "マガジン",
   "engine.artTower": "タワー",

@@ -105,7 +105,7 @@ export const ZH_TW_ENGINE: EngineMessages = {
   "tools.import_media.label": "匯入素材",
   "tools.prepare_local_asset.label": "處理圖片",
   "tools.get_icons.label": "取得圖示",
-  "tools.ripple_delete_ranges.label": "刪除片段區間",
+  "tools.ripple_delete_ranges.label": "刪除區間",
   "tools.set_clip_framing.label": "調整構圖",
   "tools.select_objects.label": "保留所選物件",
   "tools.remove_words.label": "剪掉詞句",

@@ -105,7 +105,7 @@ export const ZH_ENGINE: EngineMessages = {
   "tools.import_media.label": "导入素材",
   "tools.prepare_local_asset.label": "处理图片",
   "tools.get_icons.label": "获取图标",
-  "tools.ripple_delete_ranges.label": "删除片段区间",
+  "tools.ripple_delete_ranges.label": "删除区间",
   "tools.set_clip_framing.label": "调整构图",
   "tools.select_objects.label": "保留所选对象",
   "tools.remove_words.label": "剪掉词句",
