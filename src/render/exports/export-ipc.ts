@@ -7,7 +7,6 @@ import type { NativeExportMix, NativeExportOpen } from "../../core/payloads/expo
 import { workEnded, workStarted } from "../../core/running-work.ts";
 import { folder } from "../../platform/identity.ts";
 import { send } from "../../platform/ipc.ts";
-import { messageOf } from "./export-faults.ts";
 import type { ExportParts } from "./export-parts.ts";
 import { type ExportFormat, NATIVE_EXPORT_EXTENSION } from "./formats.ts";
 import type { NativeExports } from "./native-exports.ts";
@@ -17,7 +16,6 @@ import { exportWorkerPlan, type WorkerHint, type WorkerPlan } from "./worker-pla
 
 const log = scoped("export-parts");
 
-const UNABLE = "this copy of the app can't do that yet";
 const MIX_RATE = 48_000;
 const MIX_CHANNELS = 2;
 
@@ -81,13 +79,8 @@ export function registerExportHandlers({ exports, parts, findBySig, mixExport }:
     const progress = (fraction: number) =>
       send(sender, IPC.nativeExportMixProgress, { exportId, fraction });
     return exports.mixedSound(ownerId, exportId, MIX_RATE, MIX_CHANNELS, async (out, signal) => {
-      try {
-        await mixExport(plan, paths, out, progress, signal);
-        return true;
-      } catch (error) {
-        if (isUnable(error)) return false;
-        throw error;
-      }
+      await mixExport(plan, paths, out, progress, signal);
+      return true;
     });
   });
 
@@ -148,9 +141,6 @@ async function openExport(
   const encode = exports.singleEncoding(exportId);
   return { canceled: false as const, exportId, path, ...(encode && { encode }) };
 }
-
-/** The lane has no mixer: the page then sends the sound itself. */
-const isUnable = (error: unknown) => messageOf(error).startsWith(UNABLE);
 
 /** The files of all that a mix needs, or null when one of them can't be found. */
 async function pathsOf({ sources, clips }: MixPlan, findBySig: Needs["findBySig"]) {

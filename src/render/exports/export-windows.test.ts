@@ -54,7 +54,6 @@ const exports = startExports({
   findBySig: async (sig) => (sig === "known" ? { path: "/film.mp4" } : null),
   async mixExport({ totalSec }, paths, out, progress) {
     assert.deepEqual(paths, { known: "/film.mp4" });
-    if (!totalSec) throw new Error("this copy of the app can't do that yet (mixExport)");
     progress(0.5);
     await writeFile(out, new Uint8Array(totalSec * 48_000 * 2 * 4));
   },
@@ -174,20 +173,20 @@ test("when a window fails before all have begun, the page draws the film itself"
   assert.equal(await frameCount(), 7);
 });
 
-test("the application mixes the sound, if it has all of it and can", async () => {
+test("the application mixes the sound, if it has all of it", async () => {
   const mixes = await editor.run(`(async () => {
     const { nativeExport } = tavrenDesktop;
     const spec = { suggestedName: "Sound", format: "wav", width: 64, height: 36, fps: 30 };
     const { exportId } = await nativeExport.open(spec);
     const plan = { segs: [], clips: [], tones: [] };
     const heard = [];
-    const mix = (totalSec, sig) =>
-      nativeExport.mix(exportId, { ...plan, totalSec, sources: { a: sig } }, (at) => heard.push(at));
-    const mixed = [await mix(1, "lost"), await mix(0, "known"), await mix(1, "known")];
+    const mix = (a) =>
+      nativeExport.mix(exportId, { ...plan, totalSec: 1, sources: { a } }, (at) => heard.push(at));
+    const mixed = [await mix("lost"), await mix("known")];
     await nativeExport.finish(exportId);
     return { mixed, heard };
   })()`);
-  assert.deepEqual(mixes, { mixed: [false, false, true], heard: [0.5] });
+  assert.deepEqual(mixes, { mixed: [false, true], heard: [0.5] });
   assert.equal(Number((await streamsOf(FILM)).audio?.duration), 1);
 });
 
