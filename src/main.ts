@@ -14,6 +14,7 @@ import { onShutdown, quitAfterShutdown, SHUTDOWN_DEADLINE_MS } from "./core/shut
 import { registerNotices } from "./core/third-party-notices.ts";
 import { startAgents } from "./desktop-agents.ts";
 import { scheduleMaintenance } from "./maintenance.ts";
+import { startSeparations } from "./models/separations/start-separations.ts";
 import { startModels } from "./models/start-models.ts";
 import { createModelStore } from "./models/store/create-model-store.ts";
 import { table } from "./models/store/model-pins.ts";
@@ -47,6 +48,7 @@ import { createAppRule, startAppRule } from "./shell/update-rule.ts";
 import { createUpdater, registerUpdateHandlers } from "./shell/updater.ts";
 import { fontCache } from "./shell/web-fonts.ts";
 import { extensionsFor, mimeFor } from "./storage/media/media-kinds.ts";
+import { startBeats } from "./storage/start-beats.ts";
 import { createStorage, pathForSig } from "./storage/storage.ts";
 import { registerStorageIpc } from "./storage/storage-ipc.ts";
 
@@ -103,13 +105,14 @@ export async function main() {
   registerUpdateHandlers(updater);
   const vision = new VisionHelper(visionHelperPath(), (line) => log.warn(`vision: ${line}`));
   onShutdown("vision helper", () => vision.close());
+  const publicBySig = async (sig: string) => {
+    const entry = await registry.resolveBySig(sig);
+    return entry && toPublic(entry);
+  };
   registerMediaHandlers({
     extensionsFor,
     register: (paths, anyFile) => registerPaths(registry, paths, anyFile),
-    async findBySig(sig) {
-      const entry = await registry.resolveBySig(sig);
-      return entry && toPublic(entry);
-    },
+    findBySig: publicBySig,
     stillOf: createStills({ folder: join(folder("userData"), "stills"), registry, vision }),
   });
   registerScanHandlers({
@@ -132,9 +135,18 @@ export async function main() {
   });
   registerNotices(table, appToolsDir());
   registerStorageIpc(storage, {
+    models: models.lanes.models,
     removed: async (id) => agentHost?.removeWorkspaces(id),
     turnActive: (id) => projectTurns.active(id),
   });
+  startSeparations({
+    lane: models.lanes.models,
+    store: storage.media,
+    findBySig: publicBySig,
+    register: async (path) => (await registerPaths(registry, [path]))[0] ?? null,
+    projectFolder: (id) => projects.folderOf(id),
+  });
+  startBeats(storage, models.lanes.models);
   installAppIdentity();
 
   /** Frees everything that is held for one page. */

@@ -2,6 +2,7 @@ import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { faultMessage, log } from "./core/log.ts";
 import { sweepModelScratch } from "./models/model-scratch.ts";
+import { isSeparationKey } from "./models/separations/separations.ts";
 import type { Models } from "./models/start-models.ts";
 import { DAY_MS, GIB_BYTES, pruneFiles } from "./platform/files/prune-files.ts";
 import { folder } from "./platform/identity.ts";
@@ -19,6 +20,7 @@ const READINGS = [
   { name: "mattes", suffix: ".matte", maxBytes: 2 * GIB_BYTES, what: "object matte(s)" },
 ];
 const READING_MAX_AGE_MS = 30 * DAY_MS;
+const SEPARATED_LIMITS = { maxBytes: 4 * GIB_BYTES, maxAgeMs: 30 * DAY_MS };
 
 /** Tidies the user-data folder once per launch, when the first window has painted. */
 export function scheduleMaintenance(
@@ -34,6 +36,11 @@ export function scheduleMaintenance(
       log.warn(`stale media handle prune skipped: ${faultMessage(error)}`),
     );
     for (const reading of READINGS) void pruneReadings(reading);
+    storage.media
+      .prune(({ sig }) => isSeparationKey(sig), SEPARATED_LIMITS)
+      .then((removed) => {
+        if (removed) log.info(`removed ${removed} separated sound file(s) not used lately`);
+      });
     sweepModelScratch().then((removed) => {
       if (removed) log.info(`removed ${removed} folder(s) a model process left behind`);
     });

@@ -1,0 +1,47 @@
+import type { PublicMediaEntry } from "../../core/answers/media.ts";
+import { scoped } from "../../core/log.ts";
+import { STEMS } from "../../core/payloads/analysis.ts";
+import { onShutdown } from "../../core/shutdown.ts";
+import type { MediaStore } from "../../storage/media/media-keep.ts";
+import type { ModelProcess } from "../model-process.ts";
+import { registerSeparationIpc } from "./separation-ipc.ts";
+import { Separations, STEM_SEPARATION } from "./separations.ts";
+
+type Lane = Pick<
+  ModelProcess,
+  "separationAvailable" | "separateVoice" | "stemsAvailable" | "separateStems"
+>;
+type Needs = {
+  lane: Lane;
+  store: MediaStore;
+  findBySig(sig: string): Promise<PublicMediaEntry | null>;
+  register(path: string): Promise<PublicMediaEntry | null>;
+  projectFolder(id: string): Promise<string | null>;
+};
+
+/** Parts sounds into voice and background, and songs into stems, for pages and agents alike. */
+export function startSeparations({ lane, store, ...pages }: Needs) {
+  const voices = new Separations({
+    available: () => lane.separationAvailable,
+    run({ path, outs }, progress, signal) {
+      const [voiceOut, backgroundOut] = [outs.voice as string, outs.background as string];
+      return lane.separateVoice({ path, voiceOut, backgroundOut }, progress, signal);
+    },
+    store,
+    log: scoped("separation"),
+  });
+  const stems = new Separations({
+    kind: STEM_SEPARATION,
+    available: () => lane.stemsAvailable,
+    run({ path, outs }, progress, signal) {
+      const inOrder = STEMS.map((stem) => outs[stem] as string);
+      return lane.separateStems({ path, outs: inOrder }, progress, signal);
+    },
+    store,
+    log: scoped("stems"),
+  });
+  onShutdown("voice separations", () => voices.cancelAll());
+  onShutdown("stem separations", () => stems.cancelAll());
+  registerSeparationIpc({ voices, stems, ...pages });
+  return { voices, stems };
+}
