@@ -4,7 +4,7 @@ import { dirname, join, posix } from "node:path";
 import test from "node:test";
 
 const ROOT = dirname(import.meta.dirname);
-const PAGE_FOLDERS = ["src/bridge/", "src/platform/page-side/", "ui/"];
+const PAGE_FOLDERS = ["src/bridge/", "src/platform/page-side/", "src/render/page-side/", "ui/"];
 
 /** Source texts by their path from the root of the repository. */
 type Sources = Map<string, string>;

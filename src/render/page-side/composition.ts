@@ -1,0 +1,42 @@
+/** What a page that draws itself for a time has on its window, and what it may read there. */
+export type CompositionWindow = {
+  frameAt?: (t: number) => unknown;
+  __ready?: unknown;
+  __TAVREN_STAGE__?: Record<string, unknown>;
+};
+
+export const composition = window as unknown as CompositionWindow;
+
+export const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === "object" && value !== null;
+
+export function isReady(): boolean {
+  return composition.__ready === true && typeof composition.frameAt === "function";
+}
+
+/** Puts values into what the page knows of its stage. */
+export function mergeStage(values: Record<string, unknown>) {
+  if (!isRecord(composition.__TAVREN_STAGE__)) composition.__TAVREN_STAGE__ = {};
+  Object.assign(composition.__TAVREN_STAGE__, values);
+}
+
+/** Says what went wrong in the page's own words, if it has any. */
+export function errorText(value: unknown, otherwise: string): string {
+  if (typeof value === "string") return value;
+  try {
+    const { message } = (value ?? {}) as { message?: unknown };
+    if (typeof message === "string" && message) return message;
+    return value === undefined || value === null ? otherwise : String(value);
+  } catch {
+    return otherwise;
+  }
+}
+
+export function onPageError(tell: (text: string) => void) {
+  addEventListener("error", ({ error, message }) => {
+    tell(errorText(error ?? message, "Uncaught error"));
+  });
+  addEventListener("unhandledrejection", ({ reason }) => {
+    tell(errorText(reason, "Unhandled promise rejection"));
+  });
+}

@@ -1,0 +1,74 @@
+import "../../../tests/own-home.ts";
+import assert from "node:assert/strict";
+import { after, test } from "node:test";
+import { registerSchemes } from "../../platform/addresses.ts";
+import { closeNamedSessions, namedSession } from "../../platform/named-session.ts";
+import { PaintedPage } from "../../platform/painting/painted-page.ts";
+import { injectLiveHostBridge } from "./live-host.ts";
+
+after(() => closeNamedSessions());
+
+/** Draws slowly, and tells its parent what it drew. */
+const STAGE = `<head></head><div id="stage" style="width: 64px; height: 36px"></div><script>
+  const told = (text) => parent.postMessage(text, "*");
+  window.frameAt = async (t) => {
+    told("draws " + t);
+    if (t === 9) throw "torn";
+    if (t === 8) return Promise.reject();
+    if (t === 0) await new Promise((resolve) => addEventListener("message", ({ data }) => data === "go" && resolve()));
+    told("drew " + t + " " + __TAVREN_STAGE__.theme);
+  };
+</script>`;
+
+test("a live page draws the newest time only, one at a time", async () => {
+  registerSchemes([{ scheme: "live" }]);
+  const session = namedSession("live");
+  const stage = await injectLiveHostBridge(await injectLiveHostBridge(STAGE));
+  session.schemes.handle("live", ({ url }) => {
+    const html = url.endsWith("/stage") ? stage : '<iframe src="/stage"></iframe>';
+    return new Response(html, { headers: { "content-type": "text/html" } });
+  });
+  const page = await PaintedPage.open(session, { width: 200, height: 200 });
+  await page.load("live://page/");
+  const heard = await page.run(`(async () => {
+    const heard = [];
+    const stage = frames[0];
+    const say = (message) => stage.postMessage(message, "*");
+    const seek = (t, more) => say({ type: "tavren-code-stage:seek", t, ...more });
+    const until = async (text) => {
+      while (!heard.includes(text)) await new Promise((resolve) => setTimeout(resolve, 5));
+    };
+    addEventListener("message", ({ data }) => heard.push(
+      typeof data === "string" ? data : [data.type.split(":")[1], data.width ?? data.message, data.height].join(" ").trim()));
+    say({ type: "tavren-code-stage:context", theme: "dark" });
+    seek(5);
+    seek(0);
+    stage.__ready = true;
+    await until("draws 0");
+    for (const t of [1, 2, "3"]) seek(t);
+    seek("soon", { context: { theme: "light" } });
+    say("go");
+    await until("drew 3 light");
+    seek(9);
+    await until("error torn");
+    seek(8);
+    await until("error frameAt failed");
+    seek(4);
+    await until("drew 4 light");
+    return heard;
+  })()`);
+  assert.deepEqual(heard, [
+    "ready 64 36",
+    "draws 0",
+    "drew 0 light",
+    "draws 3",
+    "drew 3 light",
+    "draws 9",
+    "error torn",
+    "draws 8",
+    "error frameAt failed",
+    "draws 4",
+    "drew 4 light",
+  ]);
+  await page.close();
+});
