@@ -13,6 +13,7 @@ import { type PaintProgram, startPaintProgram } from "./paint-program.ts";
 import { type CapturedImage, decodePicture, type Rect } from "./picture.ts";
 
 type Size = { width: number; height: number };
+type Options = Size & { background?: Protocol.DOM.RGBA; signal?: AbortSignal };
 type Events = {
   /** Its document has been read. */
   "dom-ready": [];
@@ -50,15 +51,19 @@ export class PaintedPage extends EventEmitter<Events> {
     this.#clock = new FrameClock(page);
   }
 
-  /** `background` is what shows where the page paints nothing; without one, it stays transparent. */
-  static async open(
-    session: NamedSession,
-    { width, height, background }: Size & { background?: Protocol.DOM.RGBA },
-  ): Promise<PaintedPage> {
+  /**
+   * `background` is what shows where the page paints nothing; without one, it stays transparent. The
+   * signal ends the page whenever it comes.
+   */
+  static async open(session: NamedSession, options: Options): Promise<PaintedPage> {
+    const { width, height, background, signal } = options;
     const proxy = await session.network();
+    signal?.throwIfAborted();
     await using steps = new AsyncDisposableStack();
     const program = await startPaintProgram(proxy.switches);
     steps.defer(() => program.close());
+    signal?.throwIfAborted();
+    signal?.addEventListener("abort", () => void program.close());
     const { root } = program;
     const first = proxy.admit(`window${ownHostEnds()[0]}`, "<!doctype html><body>");
     const { targetId } = await root.call("Target.createTarget", {

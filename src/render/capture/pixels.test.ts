@@ -1,8 +1,8 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
+import type { CapturedImage } from "../../platform/painting/picture.ts";
 import {
   bgraToRgba,
-  type CapturedImage,
   downsample2xBgraToRgba,
   normalizeBitmapToRgba,
   normalizeCodeStageBitmapToRgba,

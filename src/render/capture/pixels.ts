@@ -1,11 +1,4 @@
-/** A picture of a page as the platform hands it out: premultiplied blue, green, red, alpha. */
-export type CapturedImage = {
-  /** Each is a fresh copy, which the caller may overwrite. */
-  pixels(at: "one to one" | "own scale"): Uint8Array;
-  /** In points. Not every image knows it. */
-  size?: { width: number; height: number };
-  resized(width: number, height: number): Promise<CapturedImage>;
-};
+import type { CapturedImage } from "../../platform/painting/picture.ts";
 
 const IS_LITTLE_ENDIAN = new Uint8Array(new Uint32Array([1]).buffer)[0] === 1;
 

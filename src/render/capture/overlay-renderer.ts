@@ -1,0 +1,151 @@
+import { mkdtempDisposable, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { fileURLToPath } from "node:url";
+import { scoped } from "../../core/log.ts";
+import type { OverlayCaptureOpen } from "../../core/payloads/stages.ts";
+import { WORK_SCHEME } from "../../core/schemes.ts";
+import { bundle } from "../../platform/bundle.ts";
+import { deadline } from "../../platform/deadline.ts";
+import { PaintedPage } from "../../platform/painting/painted-page.ts";
+import { queueByKey } from "../../platform/queue.ts";
+import type { WorkFolders } from "../work-folders/work-folders.ts";
+import { prepareOverlayHtml } from "./overlay-document.ts";
+import { type LoadAnimationLibrary, overlaySession } from "./overlay-session.ts";
+import { type Making, OwnedSessions } from "./owned-sessions.ts";
+import { normalizeBitmapToRgba } from "./pixels.ts";
+
+const PAGE_LOAD_MS = 30_000;
+const READY_MS = 30_000;
+const STEP_MS = 20_000;
+const CAPTURE_MS = 15_000;
+const ERRORS_KEPT = 10;
+const ERRORS_TOLD = 3;
+
+type Overlay = {
+  page: PaintedPage;
+  size: { width: number; height: number };
+  drawn: boolean;
+  /** What the page shows, as far as that is known. */
+  lastSeekT?: number | undefined;
+  lastFilterKey?: string | undefined;
+  lastRgba?: Uint8Array | undefined;
+};
+
+const log = scoped("overlay-render");
+const ALL = JSON.stringify(null);
+
+/** Draws the editor's titles and graphics frame by frame, to be laid over a picture. */
+export class OverlayRenderer {
+  #deps: { workFolders: WorkFolders; loadAnimationLibrary: LoadAnimationLibrary };
+  #sessions = new OwnedSessions<Overlay>("overlay capture session was closed");
+  #inTurn = queueByKey();
+  #script: Promise<string> | undefined;
+
+  constructor(deps: { workFolders: WorkFolders; loadAnimationLibrary: LoadAnimationLibrary }) {
+    this.#deps = deps;
+  }
+
+  /** Gives the id of a session that draws this document. */
+  open(ownerId: number, spec: OverlayCaptureOpen): Promise<string> {
+    return this.#sessions.open(ownerId, (making) => this.#open(ownerId, spec, making));
+  }
+
+  /** The overlay at a time, as straight RGBA. Without `blockIds` it has all of its blocks. */
+  async captureFrame(
+    ownerId: number,
+    sessionId: string,
+    t: number,
+    blockIds?: string[],
+  ): Promise<Uint8Array> {
+    const overlay = this.#sessions.find(ownerId, sessionId);
+    if (!overlay) throw new Error("unknown or closed overlay capture session");
+    return this.#inTurn(sessionId, () =>
+      this.#sessions.during(sessionId, () => this.#renderFrame(overlay, t, blockIds)),
+    );
+  }
+
+  close(ownerId: number, sessionId: string): Promise<void> {
+    return this.#sessions.close(ownerId, sessionId);
+  }
+
+  closeAllFor(ownerId: number): Promise<void> {
+    return this.#sessions.closeAllFor(ownerId);
+  }
+
+  closeAll(): Promise<void> {
+    return this.#sessions.closeAll();
+  }
+
+  async #open(ownerId: number, spec: OverlayCaptureOpen, { id, steps, signal }: Making) {
+    const { outputWidth = spec.width, outputHeight = spec.height } = spec;
+    const { workFolders, loadAnimationLibrary } = this.#deps;
+    const scratch = steps.use(await mkdtempDisposable(join(tmpdir(), "tavren-overlay-")));
+    const document = prepareOverlayHtml({ ...spec, outputWidth, outputHeight });
+    await writeFile(join(scratch.path, "index.html"), document);
+    const folderKey = `overlay-${id}`;
+    const token = workFolders.open(folderKey, scratch.path);
+    steps.defer(() => workFolders.close(folderKey));
+
+    const size = { width: outputWidth, height: outputHeight };
+    const page = await PaintedPage.open(overlaySession(loadAnimationLibrary), { ...size, signal });
+    steps.defer(() => page.close());
+    const errors: string[] = [];
+    page.on("console-error", (text) => errors.length < ERRORS_KEPT && errors.push(text));
+    await deadline(
+      page.load(`${WORK_SCHEME}://${token}/index.html`),
+      PAGE_LOAD_MS,
+      "overlay capture page did not finish loading in time",
+    );
+    this.#script ??= bundle(fileURLToPath(new URL("../page-side/overlay.ts", import.meta.url)));
+    const isReady = await deadline(
+      page.run(`${await this.#script}; __hfOverlayReady`),
+      READY_MS,
+      "overlay capture page did not become ready in time",
+    );
+    if (!isReady) {
+      const told = errors.length ? `: ${errors.slice(0, ERRORS_TOLD).join("; ")}` : "";
+      throw new Error(`overlay capture document missing #root or preview runtime${told}`);
+    }
+    page.on("gone", () => {
+      if (signal.aborted) return;
+      log.warn(`overlay capture window ${id} render process gone`);
+      void this.close(ownerId, id);
+    });
+    return { page, size, drawn: false, lastFilterKey: ALL };
+  }
+
+  async #renderFrame(overlay: Overlay, t: number, blockIds?: string[]): Promise<Uint8Array> {
+    const { page, size, drawn, lastRgba } = overlay;
+    const filterKey = JSON.stringify(blockIds ?? null);
+    const asked = [
+      t,
+      !drawn || t !== overlay.lastSeekT,
+      filterKey !== overlay.lastFilterKey,
+      blockIds ?? null,
+      drawn && lastRgba !== undefined,
+      filterKey,
+      drawn ? "frame" : "warm",
+    ];
+    // Should this fail, the page may show anything.
+    overlay.lastRgba = overlay.lastSeekT = overlay.lastFilterKey = undefined;
+    const step = page.run(`__hfOverlayStep(...${JSON.stringify(asked)})`);
+    const tooLate = `overlay ${drawn ? "" : "initial "}frame draw timed out`;
+    const hasChanged = await deadline(step, STEP_MS, tooLate);
+    overlay.drawn = true;
+    overlay.lastSeekT = t;
+    overlay.lastFilterKey = filterKey;
+    overlay.lastRgba = lastRgba;
+    if (!hasChanged && lastRgba) return lastRgba;
+
+    overlay.lastRgba = undefined;
+    const whole = { x: 0, y: 0, ...size };
+    const image = await deadline(
+      page.capture(whole),
+      CAPTURE_MS,
+      "overlay frame capture timed out",
+    );
+    overlay.lastRgba = await normalizeBitmapToRgba(image, size.width, size.height);
+    return overlay.lastRgba;
+  }
+}

@@ -1,0 +1,105 @@
+/** In an overlay's document: poses it at a time, and tells whether that changed what can be seen. */
+
+type Step = (
+  t: number,
+  seeks: boolean,
+  updatesFilter: boolean,
+  kept: string[] | null,
+  maySkip: boolean,
+  filterKey: string,
+  waits: "warm" | "frame",
+) => Promise<boolean>;
+
+type OverlayWindow = {
+  __hfPreview?: { seekTimelines?: (t: number) => unknown };
+  __hfFlushFrames?: () => unknown;
+  __hfOverlayStep?: Step;
+  /** Whether the document is one of the editor's. */
+  __hfOverlayReady?: Promise<boolean>;
+};
+
+const FONTS_MS = 8000;
+const HIDDEN = "data-hf-layer-hide";
+/** What they show may change without a trace in the document. */
+const LIVELY =
+  "canvas, video, iframe, object, embed, input, textarea, select, animate, animateTransform, animateMotion, set";
+
+const page = window as unknown as OverlayWindow;
+page.__hfOverlayReady ??= install();
+
+async function install(): Promise<boolean> {
+  const tooLate = new Promise((resolve) => setTimeout(resolve, FONTS_MS));
+  await Promise.race([document.fonts?.ready, tooLate]).catch(() => {});
+  const root = document.getElementById("root");
+  const preview = page.__hfPreview;
+  if (!root || typeof preview?.seekTimelines !== "function") return false;
+  const compositions = [...root.children].filter((child): child is HTMLElement => {
+    const id = child.getAttribute("data-composition-id");
+    return Boolean(id) && id !== "vid" && !child.hasAttribute("data-hf-visual-clip");
+  });
+
+  const seek = async (t: number) => {
+    await preview.seekTimelines?.(t);
+    if (typeof page.__hfFlushFrames === "function") await page.__hfFlushFrames();
+  };
+  let lastSignature: string | null = null;
+  const step: Step = async (t, seeks, updatesFilter, kept, maySkip, filterKey, waits) => {
+    if (seeks) await seek(t);
+    if (updatesFilter) show(compositions, kept);
+    const signature = signatureOf(root, compositions, filterKey);
+    if (maySkip && signature !== null && signature === lastSignature) return false;
+    if (waits === "warm") {
+      await nextFrames(2);
+      if (seeks) await seek(t);
+      await nextFrames(1);
+    }
+    await nextFrames(1);
+    lastSignature = signature;
+    return true;
+  };
+
+  // One that the studio no longer waits for may still be at work: it must not pose the next.
+  let last: Promise<unknown> = Promise.resolve();
+  page.__hfOverlayStep = (...asked) => {
+    const next = last.then(() => step(...asked));
+    last = next.catch(() => {});
+    return next;
+  };
+  await nextFrames(2);
+  return true;
+}
+
+async function nextFrames(count: number) {
+  for (let i = 0; i < count; i++) await new Promise(requestAnimationFrame);
+}
+
+function show(compositions: HTMLElement[], kept: string[] | null) {
+  for (const one of compositions) {
+    const isShown = !kept || kept.includes(one.getAttribute("data-composition-id") ?? "");
+    if (isShown) one.removeAttribute(HIDDEN);
+    else if (one.getAttribute(HIDDEN) !== "1") one.setAttribute(HIDDEN, "1");
+  }
+}
+
+/** All that decides how the document looks; null when that can't be told from its text. */
+function signatureOf(root: HTMLElement, compositions: HTMLElement[], filterKey: string) {
+  if (document.fonts?.status === "loading") return null;
+  const styles = Array.from(document.head.querySelectorAll("style"), (one) => one.textContent);
+  const parts = [filterKey, root.className, root.style.cssText, String(styles.length), ...styles];
+  for (const one of compositions) {
+    const isInactive = one.getAttribute("data-hf-inactive") === "1";
+    if (isInactive || one.style.visibility === "hidden" || one.hasAttribute(HIDDEN)) continue;
+    if (isLively(one)) return null;
+    parts.push(`${one.getAttribute("data-composition-id")}=${one.outerHTML}`);
+  }
+  return parts.join("\0");
+}
+
+function isLively(composition: HTMLElement): boolean {
+  return (
+    composition.shadowRoot !== null ||
+    composition.querySelector(LIVELY) !== null ||
+    [...composition.querySelectorAll("img")].some((picture) => !picture.complete) ||
+    composition.getAnimations({ subtree: true }).some(({ playState }) => playState !== "finished")
+  );
+}
