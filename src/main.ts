@@ -23,9 +23,13 @@ import { app } from "./platform/app.ts";
 import { application, folder } from "./platform/identity.ts";
 import { pages } from "./platform/pages.ts";
 import { defaultSession } from "./platform/session.ts";
+import { projectWorkspace } from "./project-workspace.ts";
 import { startExports } from "./render/exports/start-exports.ts";
 import { mediaHandleOf, registerPaths, toPublic } from "./render/public-media.ts";
+import { startStages } from "./render/start-stages.ts";
 import { createStills } from "./render/stills.ts";
+import { WorkFolders } from "./render/work-folders/work-folders.ts";
+import { installWorkProtocol } from "./render/work-folders/work-scheme.ts";
 import { appFilesHandler } from "./shell/app-files.ts";
 import { installAppIdentity } from "./shell/app-identity.ts";
 import { installAppProtocol } from "./shell/app-scheme.ts";
@@ -83,6 +87,8 @@ export async function main() {
   const { registry } = storage;
   onShutdown("media registry", () => registry.flush());
   installMediaProtocol(registry, { isAllowedRequester: isUiOrigin, uiOrigin: UI_ORIGIN });
+  const workFolders = new WorkFolders();
+  installWorkProtocol(workFolders, { mimeFor });
 
   const { projects } = storage;
   const projectTurns = new ProjectTurns();
@@ -133,6 +139,11 @@ export async function main() {
     findBySig: (sig) => registry.resolveBySig(sig),
     mixExport: (...mix) => models.lanes.models.mixExport(...mix),
   });
+  const stages = startStages({
+    workFolders,
+    workspaceOf: projectWorkspace(agentHost),
+    uiDir: currentUiDir,
+  });
   registerNotices(table, appToolsDir());
   registerStorageIpc(storage, {
     models: models.lanes.models,
@@ -154,6 +165,7 @@ export async function main() {
     workEndedFor(ownerId, "page");
     storage.media.abortAllFor(ownerId);
     exports.abortAllFor(ownerId);
+    stages.release(ownerId);
   }
   const windowDeps: WindowDeps = {
     workToLose,

@@ -6,6 +6,7 @@ import { agents } from "./agents.ts";
 import { beats } from "./beats.ts";
 import { browser } from "./browser.ts";
 import { cache } from "./cache.ts";
+import { codeStage } from "./code-stage.ts";
 import { connectors } from "./connectors.ts";
 import { documents } from "./documents.ts";
 import { dreamina } from "./dreamina.ts";
@@ -22,6 +23,7 @@ import { menu } from "./menu.ts";
 import { modelStore } from "./model-store.ts";
 import { nativeExport } from "./native-export.ts";
 import { openFiles } from "./open-files.ts";
+import { overlayCapture } from "./overlay-capture.ts";
 import { ModelPackages } from "./packages.ts";
 import { people } from "./people.ts";
 import { projects } from "./projects.ts";
@@ -84,6 +86,8 @@ const bridge = {
   openFiles,
   nativeExport,
   exportPart,
+  overlayCapture,
+  codeStage,
   ...system,
   projects,
   documents,

@@ -11,6 +11,11 @@ export function watchFolder(folder: string, listener: Listener): { close(): void
     : watchOne(folder, { recursive: true }, (_event, path) => listener(path));
 }
 
+/** Tells of changes among a folder's own entries. Once it has gone itself, nothing more is heard. */
+export function watchEntries(folder: string, listener: Listener): { close(): void } {
+  return watchOne(folder, {}, (_event, name) => listener(name));
+}
+
 function watchOne(
   folder: string,
   options: { recursive?: boolean },

@@ -1,0 +1,125 @@
+import assert from "node:assert/strict";
+import { mkdir, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { after, before, test } from "node:test";
+import { pixelAt } from "../../../tests/overlay-page.ts";
+import { home } from "../../../tests/own-home.ts";
+import { programsFor } from "../../../tests/processes.ts";
+import { registerSchemes } from "../../platform/addresses.ts";
+import { closeNamedSessions } from "../../platform/named-session.ts";
+import { WorkFolders } from "../work-folders/work-folders.ts";
+import { installWorkProtocol } from "../work-folders/work-scheme.ts";
+import { CodeStageHost } from "./code-stage-host.ts";
+import { CodeStageRenderer } from "./code-stage-renderer.ts";
+
+const OWNER = 1;
+const SPEC = { projectId: "trip", width: 320, height: 180 };
+const workFolders = new WorkFolders();
+const host = new CodeStageHost({ workFolders, workspaceOf: async () => home, push() {}, log() {} });
+const renderer = new CodeStageRenderer({ host, workFolders, maxSessions: 2 });
+
+before(async () => {
+  registerSchemes([{ scheme: "tavren-work" }]);
+  installWorkProtocol(workFolders, { mimeFor: () => "image/png" });
+  await mkdir(join(home, "edit"));
+});
+after(async () => {
+  await renderer.closeAll();
+  await closeNamedSessions();
+});
+
+async function open(body: string, spec: Partial<Parameters<typeof renderer.open>[1]> = {}) {
+  const entry = `edit/${Math.random()}.html`;
+  await writeFile(join(home, entry), `<!doctype html><body>${body}`);
+  return renderer.open(OWNER, { ...SPEC, entry, ...spec });
+}
+
+const FRAME_AT = `window.frameAt = async (t) => {
+    box.style.background = "red"; // a wrong picture first
+    if (t % 3 === 1) await new Promise((resolve) => setTimeout(resolve, 20));
+    if (t === 7) throw new Error("torn");
+    if (t === 8) setTimeout(() => { throw "late" });
+    if (t === 8) await new Promise((resolve) => setTimeout(resolve, 20));
+    box.style.background = "rgb(" + t + " 0 " + __TAVREN_STAGE__.blue + ")";
+  };
+  window.__ready = true;`;
+const PAGE = `<div id="stage" style="position: relative; width: 320px; height: 180px">
+  <div id="box" style="position: absolute; width: 50%; height: 50%"></div></div>
+  <script>const box = document.getElementById("box"); ${FRAME_AT}</script>`;
+const context = { blue: 9 };
+
+test("every frame is the asked one, and one that fails stops no other", async () => {
+  const id = await open(PAGE, { context });
+  const asked = [0, 200, 7, 8, 1, 199, 100, 4, 3];
+  const frames = asked.map((t) => renderer.frame(OWNER, id, t));
+  for (const [i, frame] of (await Promise.allSettled(frames)).entries()) {
+    const t = asked[i];
+    if (frame.status === "rejected") {
+      const { message } = frame.reason;
+      assert.equal(message, t === 7 ? "torn" : "code stage frame error at t=8: late");
+      continue;
+    }
+    assert.ok(t !== 7 && t !== 8);
+    assert.deepEqual(pixelAt(frame.value, 320, 159, 89), [t, 0, 9, 255], `frame ${i}`);
+    assert.deepEqual(pixelAt(frame.value, 320, 161, 89), [0, 0, 0, 0]);
+  }
+  await assert.rejects(renderer.frame(2, id, 0), {
+    message: "unknown or closed code stage capture session",
+  });
+  await renderer.close(OWNER, id);
+});
+
+const fits: [what: string, body: string, output: [number, number]][] = [
+  ["larger", PAGE, [640, 540]],
+  ["smaller", PAGE, [160, 90]],
+  ["somewhere on its page", `<p style="height: 500px">${PAGE}`, [320, 180]],
+  [
+    "all of the page",
+    PAGE.replace('id="stage"', "").replace("position: relative", "position: absolute; inset: 0"),
+    [640, 360],
+  ],
+];
+for (const [what, body, [outputWidth, outputHeight]] of fits) {
+  test(`the stage fills the frame: ${what}`, async () => {
+    const spec = { context, transparent: false, outputWidth, outputHeight };
+    const id = await open(body, spec);
+    const rgba = await renderer.frame(OWNER, id, 100);
+    assert.equal(rgba.length, outputWidth * outputHeight * 4);
+    const [x, y] = [outputWidth / 2, outputHeight / 2];
+    const at = (dx: number, dy: number) => pixelAt(rgba, outputWidth, x + dx, y + dy);
+    const inside = [100, 0, 9, 255];
+    const outside = [0, 0, 0, 255];
+    assert.deepEqual(
+      [at(-2, -2), at(-x, -y), at(1, -2), at(-2, 1)],
+      [inside, inside, outside, outside],
+    );
+    await renderer.close(OWNER, id);
+  });
+}
+
+test("a page that can't draw says why, and leaves nothing", async () => {
+  const faults: [body: string, message: RegExp][] = [
+    [
+      "<script>nothing()</script>",
+      /^code stage page reported errors before ready: .*nothing is not defined/,
+    ],
+    [
+      '<script>console.error("odd")</script>',
+      /^code stage page reported errors before ready: odd$/,
+    ],
+  ];
+  for (const [body, message] of faults) await assert.rejects(open(body), { message });
+  await assert.rejects(renderer.open(OWNER, { ...SPEC, entry: "edit/none.html" }), {
+    message: "code stage entry not found: edit/none.html",
+  });
+  const opening = [1, 2, 3].map(() => open("<p>")); // never ready
+  const ended = Promise.allSettled(opening);
+  await assert.rejects(Promise.race(opening), {
+    message: "too many concurrent code stage capture sessions (limit 2)",
+  });
+  await renderer.release(OWNER);
+  const reasons = (await ended).map((one) => (one as PromiseRejectedResult).reason.message);
+  const closed = "code stage capture session was closed";
+  assert.equal(reasons.filter((reason) => reason === closed).length, 2);
+  assert.deepEqual(programsFor(home), []);
+});

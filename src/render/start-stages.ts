@@ -1,0 +1,91 @@
+import { readFile } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import { handle } from "../core/handle.ts";
+import { IPC } from "../core/ipc-table.ts";
+import { scoped } from "../core/log.ts";
+import { onShutdown } from "../core/shutdown.ts";
+import { folder } from "../platform/identity.ts";
+import { send } from "../platform/ipc.ts";
+import { closeNamedSessions } from "../platform/named-session.ts";
+import type { Page } from "../platform/pages.ts";
+import { OverlayRenderer } from "./capture/overlay-renderer.ts";
+import { ANIMATION_LIBRARY, type LoadAnimationLibrary } from "./capture/overlay-session.ts";
+import { CodeStageHost } from "./stage/code-stage-host.ts";
+import { CodeStageRenderer } from "./stage/code-stage-renderer.ts";
+import type { WorkFolders } from "./work-folders/work-folders.ts";
+
+type Needs = {
+  workFolders: WorkFolders;
+  /** The folder in which a project's agents work; null when it can't be known. */
+  workspaceOf(projectId: string): Promise<string | null>;
+  /** The folder of the editor that is served now. */
+  uiDir(): string;
+};
+
+/** Lets the editor play and draw web pages: its own overlays, and the code stages of agents. */
+export function startStages({ workFolders, workspaceOf, uiDir }: Needs) {
+  const loadAnimationLibrary = animationLibrary(uiDir);
+  const overlays = new OverlayRenderer({ workFolders, loadAnimationLibrary });
+  const host = new CodeStageHost<Page>({
+    workFolders,
+    workspaceOf,
+    push: (page, change) => send(page, IPC.codeStageChanged, change),
+    log: (line) => scoped("code-stage").warn(line),
+  });
+  const renderer = new CodeStageRenderer({ host, workFolders });
+  onShutdown("code stage host", () => host.closeAll());
+  onShutdown("overlay renderer", () => overlays.closeAll());
+  onShutdown("code stage renderer", () => renderer.closeAll());
+  onShutdown("sessions of drawn pages", closeNamedSessions);
+
+  handle(IPC.overlayCaptureOpen, ({ ownerId }, spec) => overlays.open(ownerId, spec));
+  handle(IPC.overlayCaptureFrame, ({ ownerId }, { sessionId, t, blockIds }) =>
+    overlays.captureFrame(ownerId, sessionId, t, blockIds),
+  );
+  handle(IPC.overlayCaptureClose, ({ ownerId }, { sessionId }) =>
+    overlays.close(ownerId, sessionId),
+  );
+  handle(IPC.codeStageResolve, ({ ownerId }, { projectId, entry, query }) =>
+    host.resolveUrl(ownerId, projectId, entry, query),
+  );
+  handle(IPC.codeStageWatch, ({ ownerId, sender }, { projectId }) =>
+    host.watch(ownerId, projectId, sender),
+  );
+  handle(IPC.codeStageUnwatch, ({ ownerId }, { projectId }) => host.unwatch(ownerId, projectId));
+  handle(IPC.codeStageCaptureOpen, ({ ownerId }, spec) => renderer.open(ownerId, spec));
+  handle(IPC.codeStageCaptureFrame, ({ ownerId }, { sessionId, t }) =>
+    renderer.frame(ownerId, sessionId, t),
+  );
+  handle(IPC.codeStageCaptureClose, ({ ownerId }, { sessionId }) =>
+    renderer.close(ownerId, sessionId),
+  );
+
+  return {
+    /** Frees all that is held for a page. */
+    release(ownerId: number) {
+      void overlays.closeAllFor(ownerId);
+      host.release(ownerId);
+      void renderer.release(ownerId);
+    },
+  };
+}
+
+/** Reads the library when first asked, once. */
+function animationLibrary(uiDir: () => string): LoadAnimationLibrary {
+  const load: LoadAnimationLibrary = async () => {
+    const application = folder("application");
+    const places = [dirname(application), application, process.cwd()];
+    for (const vendor of [uiDir(), ...places.map((place) => join(place, "public"))]) {
+      const file = await readFile(join(vendor, "vendor", ANIMATION_LIBRARY)).catch(() => null);
+      if (file) return file;
+    }
+    const missing = "the local animation library was not found for offscreen overlay capture";
+    scoped("overlay-render").warn(missing);
+    return null;
+  };
+  let loaded: ReturnType<LoadAnimationLibrary> | undefined;
+  return () => {
+    loaded ??= load();
+    return loaded;
+  };
+}
