@@ -1,8 +1,9 @@
 import assert from "node:assert/strict";
-import { mkdir, mkdtempDisposable, readdir, utimes, writeFile } from "node:fs/promises";
+import { mkdir, mkdtempDisposable, readdir, readFile, utimes, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import test from "node:test";
+import { setTimeout as wait } from "node:timers/promises";
 import type { HostEvent } from "../../core/answers/agents.ts";
 import { makeEvent } from "../runtimes/records.ts";
 import { prepareWorkspace, readComposition, safeSegment } from "./agent-workspaces.ts";
@@ -39,6 +40,25 @@ test("conversations lie with their project, and no chat replaces the main one", 
     assert.deepEqual(found, { null: "main", c1: "chat" });
   }
   assert.deepEqual((await readdir(join(temp.path, "threads"))).sort(), ["a_b.json", "a_b~c1.json"]);
+});
+
+test("the newest text of a conversation stays, in the place of its project", async () => {
+  await using temp = await tempFolder();
+  const lookups = [async () => wait(20), async () => {}];
+  const threads = new ThreadFiles({
+    root: join(temp.path, "threads"),
+    async chatsFolder() {
+      const look = lookups.shift();
+      if (!look) throw new Error("the disk does not answer");
+      await look();
+      return temp.path;
+    },
+  });
+  await Promise.all([threads.save("p1", "question"), threads.save("p1", "question, answer")]);
+  const file = join(temp.path, "agents", "conversation.json");
+  assert.equal(await readFile(file, "utf8"), "question, answer");
+  // A page that found nothing would begin anew, and write over it.
+  await assert.rejects(threads.read("p1"), /does not answer/);
 });
 
 test("only sessions that have ended are forgotten, the oldest first", async () => {

@@ -3,6 +3,7 @@ import { basename, dirname, join } from "node:path";
 import type { Thread } from "../../core/answers/agents.ts";
 import { namesIn, readText } from "../../platform/files/read-files.ts";
 import { writeFileWhole } from "../../platform/files/write-file.ts";
+import { queueByKey } from "../../platform/queue.ts";
 
 const MAX_LISTED = 50;
 const MAIN = "conversation";
@@ -17,6 +18,7 @@ type Needs = {
 /** What editor pages keep of the conversations on a project. Only they know what it says. */
 export class ThreadFiles {
   #needs: Needs;
+  #saving = queueByKey();
 
   constructor(needs: Needs) {
     this.#needs = needs;
@@ -29,10 +31,13 @@ export class ThreadFiles {
     return readFile(earlier, "utf8").catch(() => null);
   }
 
-  async save(projectId: string, text: string, chatId?: string) {
-    const { path } = await this.#placeOf(projectId, chatId);
-    await mkdir(dirname(path), { recursive: true });
-    await writeFileWhole(path, text);
+  /** The text that was given last stays, however quickly one follows another. */
+  save(projectId: string, text: string, chatId?: string): Promise<void> {
+    return this.#saving(`${projectId}\n${chatId}`, async () => {
+      const { path } = await this.#placeOf(projectId, chatId);
+      await mkdir(dirname(path), { recursive: true });
+      await writeFileWhole(path, text);
+    });
   }
 
   /** The newest first. */
@@ -68,7 +73,8 @@ export class ThreadFiles {
     // On some disks both would be one file.
     if (chatId?.toLowerCase() === MAIN) throw new Error(`a chat can't be named "${chatId}"`);
     const chat = chatId?.replace(/[^\w-]/g, "_").slice(0, 64);
-    const chats = await this.#needs.chatsFolder(projectId).catch(() => null);
+    // When that can't be told, another place would show the project without its conversation.
+    const chats = await this.#needs.chatsFolder(projectId);
     if (chats) {
       const path = join(chats, "agents", `${chat ?? MAIN}.json`);
       return { path, earlier: chat ? undefined : join(chats, `${MAIN}.json`) };
