@@ -1,4 +1,10 @@
-import type { FootageShot, SpeechExtract } from "../core/answers/scans.ts";
+import type {
+  FootageShot,
+  GeometryScan,
+  MouthObservation,
+  PeopleFrame,
+  SpeechExtract,
+} from "../core/answers/scans.ts";
 import { IPC } from "../core/ipc-table.ts";
 import type { Sent } from "../core/payloads/payloads.ts";
 import type { FootageAsset, SpeechRange } from "../core/payloads/scans.ts";
@@ -32,11 +38,26 @@ export const scans = {
 
 export const frameScans = {
   mouths: (sig: string, times: Iterable<number>, ticket?: string) =>
-    invoke(IPC.framesScan, { sig, kind: "mouths", times: [...times], ...given({ ticket }) }),
+    invoke(IPC.framesScan, {
+      sig,
+      kind: "mouths",
+      times: [...times],
+      ...given({ ticket }),
+    }) as Found<MouthObservation[]>,
   people: (sig: string, times: Iterable<number>, ticket?: string) =>
-    invoke(IPC.framesScan, { sig, kind: "people", times: [...times], ...given({ ticket }) }),
+    invoke(IPC.framesScan, {
+      sig,
+      kind: "people",
+      times: [...times],
+      ...given({ ticket }),
+    }) as Found<PeopleFrame[]>,
   geometry: (sig: string, duration: number, ticket?: string) =>
-    invoke(IPC.framesScan, { sig, kind: "geometry", duration, ...given({ ticket }) }),
+    invoke(IPC.framesScan, {
+      sig,
+      kind: "geometry",
+      duration,
+      ...given({ ticket }),
+    }) as Found<GeometryScan>,
 };
 
 export const frameSearchIndex = (sig: string, step: number, maxFrames?: number, ticket?: string) =>

@@ -1,3 +1,4 @@
+import type { Answer } from "./answers/answers.ts";
 import type {
   FootageShot,
   FrameEmbeddings,
@@ -34,7 +35,7 @@ type ScanLane = {
     signal: AbortSignal,
   ): Promise<number[] | FootageShot[] | SpeechExtract | null>;
   scanSound(path: string, want: string[], signal: AbortSignal): Promise<SoundScanResult | null>;
-  scan(path: string, scan: FrameScan, signal: AbortSignal): Promise<unknown>;
+  scan(path: string, scan: FrameScan, signal: AbortSignal): Promise<Answer<typeof IPC.framesScan>>;
   trackObjects(
     path: string,
     key: string,

@@ -14,6 +14,11 @@ export type ModelSupply = {
   onInstalled(listener: () => void): unknown;
 };
 
+type ScanKind = "scanMouths" | "scanPeople" | "scanGeometry";
+export type FrameScan = {
+  [Kind in ScanKind]: { kind: Kind } & Omit<Asks<Kind>, "path">;
+}[ScanKind];
+
 type Progress = (fraction: number) => void;
 type Signal = AbortSignal | undefined;
 
@@ -226,14 +231,9 @@ export class ModelProcess {
   }
 
   /** Mouths and people at given times, or a whole film's geometry. */
-  async scan<K extends "scanMouths" | "scanPeople" | "scanGeometry">(
-    path: string,
-    scan: { kind: K } & Omit<Asks<K>, "path">,
-    signal?: Signal,
-  ) {
+  async scan(path: string, { kind, ...fields }: FrameScan, signal?: Signal) {
     if (!(await this.needs("face", signal))) return null;
-    const { kind, ...fields } = scan;
-    return this.#askOnce(kind, { ...fields, path } as unknown as Asks<K>, signal);
+    return this.#askOnce(kind, { ...fields, path } as Asks<typeof kind>, signal);
   }
 
   async measureColor(path: string, job: Asks<"measureColor">["job"], signal?: Signal) {

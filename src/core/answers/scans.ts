@@ -46,6 +46,55 @@ export type FrameEmbeddings = {
   dim: number;
 };
 
+/** Whether the largest face's mouth is open in a frame. */
+export type MouthObservation = {
+  timeSec: number;
+  faceDetected: boolean;
+  mouthReadable: boolean;
+  jawOpenScore: number | null;
+  /** How far the lips are apart, in widths of the mouth. */
+  lipApertureRatio: number | null;
+  visiblyOpen: boolean;
+  prominentFaceCount: number;
+  backgroundFaceCount: number;
+  /** In heights of the frame. */
+  faceHeight?: number;
+  /** How far the head is turned, from −1 to 1. */
+  yaw?: number | null;
+};
+
+/** The faces that stand out in a frame, the largest first. Places are shares of its sides. */
+export type PeopleFrame = { t: number; faces: PeopleFace[] };
+export type PeopleFace = {
+  x: number;
+  y: number;
+  w: number;
+  h: number;
+  /** How open the mouth is. Nobody asks where there is only one face. */
+  mouth: number | null;
+  /** Red, green and blue of 4 by 6 cells over the person, row by row. */
+  look: number[];
+};
+
+/** Where people are in each of a film's frames, and how usable the frames are. */
+export type GeometryScan = { frames: GeometryReading[]; quality: FrameQuality[] };
+export type GeometryReading = {
+  t: number;
+  /** 1 for each cell of an 18 by 32 grid whose middle a person covers, row by row. */
+  occ: Uint8Array;
+  /** The largest face, in shares of the frame's sides. */
+  face: { x: number; y: number; w: number; h: number } | null;
+};
+/** All but the time goes from 0 to 1. */
+export type FrameQuality = {
+  timeSec: number;
+  sharpness: number;
+  exposure: number;
+  stability: number;
+  subjectPresence?: number;
+  subjectCenteredness?: number;
+};
+
 export type ScanAnswers = {
   /** The opacity of each point. */
   [IPC.visionMatte]: Uint8Array | null;
@@ -54,6 +103,8 @@ export type ScanAnswers = {
   /** For cuts their times in seconds, then the answers for footage and for speech. */
   [IPC.measure]: number[] | FootageShot[] | SpeechExtract | null;
   [IPC.soundScan]: SoundScanResult | null;
+  /** For mouths, for people and for geometry. */
+  [IPC.framesScan]: MouthObservation[] | PeopleFrame[] | GeometryScan | null;
   /** A content signature. */
   [IPC.portraitSource]: string | null;
 };

@@ -1,4 +1,5 @@
 import type { BeatAnalysis, TempoSpan } from "../../../core/answers/analysis.ts";
+import { roundedTo, thousandths } from "../../runtime/rounded.ts";
 import type { Logits } from "./beat-model.ts";
 import { BEAT_FPS } from "./log-mel.ts";
 
@@ -10,9 +11,6 @@ const [MIN_BAR, MAX_BAR] = [2, 12];
 const WINDOW = 8;
 const CHANGE_SHARE = 0.04;
 
-const roundedTo = (decimals: number) => (value: number) =>
-  Math.round(value * 10 ** decimals) / 10 ** decimals;
-export const thousandths = roundedTo(3);
 const tenths = roundedTo(1);
 
 /** Turns what the model hears in each frame into beats, bars and tempo. */

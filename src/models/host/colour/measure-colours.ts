@@ -1,7 +1,6 @@
-import { framesAt } from "../../runtime/frames.ts";
-import { fitLongEdge, type Picture } from "../../runtime/picture-size.ts";
-import { probeVideo } from "../../runtime/probe-video.ts";
+import type { Picture } from "../../runtime/picture-size.ts";
 import { wholeOutput } from "../../runtime/program-output.ts";
+import { readFrames } from "../../runtime/read-frames.ts";
 import { readStill } from "../../runtime/still-picture.ts";
 import { type FrameStats, measureFrame, type Region } from "./measure-frame.ts";
 import { renderScope, type ScopeKind } from "./render-scope.ts";
@@ -36,18 +35,14 @@ export async function measureColors(
     const { width, height } = picture;
     return { width, height, frames: [await reading(ffmpeg, job, 0, picture)] };
   }
-  const video = await probeVideo(ffprobe, path, signal);
-  if (!video) return null;
-  const shape = fitLongEdge(video, COLOR_LONG_EDGE);
-  const usable = job.times.filter((time) => Number.isFinite(time) && time >= 0);
-  const times = [...new Set(usable.map((time) => Math.round(time * 1000) / 1000))];
-  times.sort((a, b) => a - b);
-  const frames: FrameColours[] = [];
-  const take = async (at: number, data: Uint8Array) => {
-    frames.push(await reading(ffmpeg, job, times[at] as number, { ...shape, data }));
+  let size = { width: 0, height: 0 };
+  const read = (t: number, picture: Picture) => {
+    size = { width: picture.width, height: picture.height };
+    return reading(ffmpeg, job, t, picture);
   };
-  await framesAt(ffmpeg, path, times, shape, take, { duration: video.duration, signal });
-  return frames.length > 0 ? { ...shape, frames } : null;
+  const tools = { ffmpeg, ffprobe };
+  const frames = await readFrames(tools, path, job.times, COLOR_LONG_EDGE, read, signal);
+  return frames && { ...size, frames };
 }
 
 async function reading(

@@ -1,0 +1,4 @@
+/** Halves go up. */
+export const roundedTo = (decimals: number) => (value: number) =>
+  Math.round(value * 10 ** decimals) / 10 ** decimals;
+export const thousandths = roundedTo(3);
