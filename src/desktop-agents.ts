@@ -5,7 +5,7 @@ import { agentPrograms } from "./agent-programs.ts";
 import { agentSettings } from "./agent-settings.ts";
 import { AgentHost } from "./agents/host/agent-host.ts";
 import { registerAgentIpc, registerDirectGenerationIpc } from "./agents/host/agent-ipc.ts";
-import { createAgentTelemetryTracker } from "./agents/host/agent-telemetry.ts";
+import { type AgentTelemetry, createAgentTelemetryTracker } from "./agents/host/agent-telemetry.ts";
 import { checkpointsBeforeTurns } from "./agents/host/checkpoints-before-turns.ts";
 import { directGenerations } from "./agents/host/direct-generations.ts";
 import { EditorToolHosts } from "./agents/host/editor-tool-hosts.ts";
@@ -58,6 +58,7 @@ type Needs = Pick<
   knownProjects(): Promise<string[] | null>;
   /** Frees all that is held for a page. */
   releaseOwned(pageId: number): void;
+  telemetry: AgentTelemetry;
 };
 
 /** Without its agents the studio goes on: then it gives null. */
@@ -73,7 +74,7 @@ export async function startAgents(needs: Needs): Promise<AgentHost | null> {
 
 /** Creates the agents, their way to the studio's tools, and the host of their sessions. */
 export async function createDesktopAgentHost(needs: Needs): Promise<AgentHost> {
-  const { siteFetch, cookies, projectFolder, projectDataFolder, projectTurns } = needs;
+  const { siteFetch, cookies, projectFolder, projectDataFolder, projectTurns, telemetry } = needs;
   const own = (...names: string[]) => join(agentsFolder(), ...names);
   const token = signedInAgentToken({ siteOrigin: SITE_ORIGIN, fetch: siteFetch, cookies });
   const toolHosts = new EditorToolHosts({
@@ -122,7 +123,7 @@ export async function createDesktopAgentHost(needs: Needs): Promise<AgentHost> {
   const markWork = turnWork((sessionId) => host.ownerOf(sessionId));
   const infoOf = (sessionId: string) =>
     host.listLive().find((info) => info.sessionId === sessionId);
-  const tracker = createAgentTelemetryTracker(undefined, infoOf);
+  const tracker = createAgentTelemetryTracker(telemetry, infoOf);
   const workspaces = new ProjectWorkspaces({
     root: own("workspaces"),
     account: async () => readAgentToken((await token.get())?.token ?? "")?.userId ?? null,
@@ -157,6 +158,7 @@ export async function createDesktopAgentHost(needs: Needs): Promise<AgentHost> {
     toolHosts,
     tracker,
     ...decided,
+    telemetry,
     projectFolder,
     threads: new ThreadFiles({
       root: own("threads"),

@@ -2,7 +2,9 @@ import { join } from "node:path";
 import { ProjectTurns } from "./agents/host/project-turns.ts";
 import { resolveLoginPath } from "./agents/runtimes/search-path.ts";
 import { registerIpcHandlers } from "./core/general-handlers.ts";
-import { log, plainAddress } from "./core/log.ts";
+import { handle } from "./core/handle.ts";
+import { IPC } from "./core/ipc-table.ts";
+import { log, plainAddress, scoped } from "./core/log.ts";
 import { registerMediaHandlers } from "./core/media-handlers.ts";
 import { isUiOrigin } from "./core/navigation.ts";
 import { IS_PACKAGED, SITE_ORIGIN, SITE_URL, UI_ORIGIN } from "./core/origins.ts";
@@ -34,8 +36,9 @@ import { appFilesHandler } from "./shell/app-files.ts";
 import { installAppIdentity } from "./shell/app-identity.ts";
 import { installAppProtocol } from "./shell/app-scheme.ts";
 import { appToolsDir, ffmpegPath, visionHelperPath } from "./shell/app-tools.ts";
-import { onDeepLink } from "./shell/arrivals.ts";
+import { firstPage, onDeepLink, openFiles, pageOf, takeArguments } from "./shell/arrivals.ts";
 import { lastDevPage } from "./shell/dev-page.ts";
+import { registerFontHandlers } from "./shell/fonts/computer-fonts.ts";
 import { confirmLeave } from "./shell/leave-question.ts";
 import {
   createMainWindow,
@@ -46,12 +49,16 @@ import {
   type WindowDeps,
 } from "./shell/main-window.ts";
 import { installMediaProtocol } from "./shell/media-scheme.ts";
+import { expandOpenPaths } from "./shell/open-paths.ts";
+import { showOpenedFiles } from "./shell/opened-files.ts";
+import { startUiPacks } from "./shell/packs/start-ui-packs.ts";
 import { startupFailed } from "./shell/startup-failed.ts";
+import { startTelemetry, watchAccount } from "./shell/telemetry/start-telemetry.ts";
 import { currentUiDir } from "./shell/ui-files.ts";
 import { createAppRule, startAppRule } from "./shell/update-rule.ts";
 import { createUpdater, registerUpdateHandlers } from "./shell/updater.ts";
 import { fontCache } from "./shell/web-fonts.ts";
-import { extensionsFor, mimeFor } from "./storage/media/media-kinds.ts";
+import { ALL_MEDIA_KINDS, extensionsFor, kindFor, mimeFor } from "./storage/media/media-kinds.ts";
 import { startBeats } from "./storage/start-beats.ts";
 import { createStorage, pathForSig } from "./storage/storage.ts";
 import { registerStorageIpc } from "./storage/storage-ipc.ts";
@@ -60,6 +67,7 @@ import { registerStorageIpc } from "./storage/storage-ipc.ts";
 export async function main() {
   let quitting = false;
   void resolveLoginPath();
+  takeArguments(process.argv, process.cwd());
   pages.on("created", (page) => {
     guardPageContents(page, () => {
       const window = getMainWindow();
@@ -71,8 +79,10 @@ export async function main() {
 
   const { fetch } = defaultSession;
   const appRule = createAppRule(fetch);
+  const telemetry = startTelemetry(appRule.fetch);
   const fonts = fontCache((url, init) => fetch(url, { ...init, pastOwnSchemes: true }));
   const modelStore = createModelStore({ siteFetch: appRule.fetch, fetch });
+  const uiPacks = startUiPacks(fetch);
   installAppProtocol({
     uiOrigin: APP_UI_ORIGIN,
     siteOrigin: SITE_ORIGIN,
@@ -92,7 +102,15 @@ export async function main() {
 
   const { projects } = storage;
   const projectTurns = new ProjectTurns();
+  const account = watchAccount({
+    siteFetch: appRule.fetch,
+    cookies: defaultSession.cookies,
+    telemetry,
+    signedIn: () => models.prefetch.resume(),
+  });
+  const models = startModels(modelStore, account.isSignedIn);
   const agentHost = await startAgents({
+    telemetry,
     siteFetch: appRule.fetch,
     cookies: defaultSession.cookies,
     projectFolder: (id) => projects.folderOf(id),
@@ -106,9 +124,9 @@ export async function main() {
   });
 
   const updater = createUpdater();
-  const models = startModels(modelStore, () => false); // nobody knows yet who has signed in
   registerIpcHandlers({ agentsReady: () => agentHost !== null, models: models.info });
   registerUpdateHandlers(updater);
+  registerFontHandlers();
   const vision = new VisionHelper(visionHelperPath(), (line) => log.warn(`vision: ${line}`));
   onShutdown("vision helper", () => vision.close());
   const publicBySig = async (sig: string) => {
@@ -138,6 +156,7 @@ export async function main() {
     releaseOwned,
     findBySig: (sig) => registry.resolveBySig(sig),
     mixExport: (...mix) => models.lanes.models.mixExport(...mix),
+    telemetry,
   });
   const stages = startStages({
     workFolders,
@@ -158,7 +177,6 @@ export async function main() {
     projectFolder: (id) => projects.folderOf(id),
   });
   startBeats(storage, models.lanes.models);
-  installAppIdentity();
 
   /** Frees everything that is held for one page. */
   function releaseOwned(ownerId: number) {
@@ -169,6 +187,7 @@ export async function main() {
   }
   const windowDeps: WindowDeps = {
     workToLose,
+    crashLoop: uiPacks.crashLoop,
     onRendererGone(ownerId, windowGone) {
       releaseOwned(ownerId);
       if (!windowGone) return;
@@ -177,14 +196,36 @@ export async function main() {
     },
     failed: startupFailed,
   };
-  const mainWindow = createMainWindow(windowDeps, lastDevPage());
+  const bringForward = () => {
+    if (!quitting) showMainWindow(windowDeps);
+  };
+  installAppIdentity({
+    updater,
+    checkPolicy: () => appRule.checkPolicy(),
+    openFiles: (paths) => openFiles.enqueue(paths),
+    mediaExtensions: extensionsFor(ALL_MEDIA_KINDS),
+    projectFolderOf: async (id) => projects.folderOf(id),
+    showMainWindow: bringForward,
+    uiPackNumber: uiPacks.uiPackNumber,
+  });
+  handle(IPC.openFilesTake, () => openFiles.drain());
+  const mainWindow = createMainWindow(windowDeps, firstPage() ?? lastDevPage());
+  mainWindow.once("ready-to-show", () => telemetry.launch(performance.now()));
   scheduleMaintenance(mainWindow, { storage, models }, () => quitting);
 
-  onDeepLink(() => {
-    if (!quitting) showMainWindow(windowDeps);
+  openFiles.attach({
+    expand: (paths) => expandOpenPaths(paths, (name) => kindFor(name) !== null),
+    register: async (path) => toPublic(await registry.register(path)),
+    log: scoped("open-files"),
+    onReady: (sigs) => !quitting && showOpenedFiles(sigs, windowDeps),
+    onEmpty: bringForward,
+  });
+  onDeepLink((link) => {
+    if (!quitting) showMainWindow(windowDeps, link ? pageOf(link) : undefined);
   });
   quitAfterShutdown(app, SHUTDOWN_DEADLINE_MS, () => {
     quitting = true;
+    openFiles.dispose();
   });
 
   const { name, version } = application;
@@ -195,6 +236,6 @@ export async function main() {
     if (process.platform !== "darwin") app.quit();
   });
   updater.start();
-  startAppRule(appRule, { updater, reopenMainWindow, onPolicy() {} });
+  startAppRule(appRule, { updater, reopenMainWindow, onPolicy: ({ pack }) => uiPacks.offer(pack) });
   if (!IS_PACKAGED) log.info("dev mode: updates off, devtools on");
 }

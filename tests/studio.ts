@@ -20,9 +20,9 @@ export class Studio implements AsyncDisposable {
   #lastId = 0;
 
   /** `home` is the folder that holds the user's settings of all programs. */
-  constructor(home: string, env: NodeJS.ProcessEnv = {}) {
+  constructor(home: string, env: NodeJS.ProcessEnv = {}, args: string[] = []) {
     this.#home = home;
-    this.process = fork(DRIVER, {
+    this.process = fork(DRIVER, args, {
       env: { ...process.env, XDG_CONFIG_HOME: home, TAVREN_UI_DIR: UI, ...env },
       silent: true,
     });

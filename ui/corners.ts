@@ -7,5 +7,7 @@ import "./looks.ts";
 import "./measure.ts";
 import "./sound.ts";
 import "./models.ts";
+import "./menu.ts";
 import "./notices.ts";
+import "./opened.ts";
 import "./system.ts";

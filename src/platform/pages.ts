@@ -235,16 +235,18 @@ export class Page extends EventEmitter<Events> {
     return runScript(connection, script);
   }
 
+  /** Runs a script in this layer's own world of the document that is shown, if there is one. */
+  async runBeside(expression: string): Promise<Protocol.Runtime.RemoteObject | undefined> {
+    const { debugger: connection } = await this.#target.promise;
+    const contextId = this.#ownWorld;
+    if (contextId === undefined) return;
+    return (await connection.call("Runtime.evaluate", { expression, contextId })).result;
+  }
+
   /** The path on disk of a file that the bridge holds under a number; null when it has none. */
   async pathOfHeldFile(number: number): Promise<string | null> {
     const { debugger: connection } = await this.#target.promise;
-    const contextId = this.#ownWorld;
-    if (contextId === undefined) return null;
-    const { result } = await connection.call("Runtime.evaluate", {
-      expression: `heldFile(${number})`,
-      contextId,
-    });
-    const { objectId } = result;
+    const objectId = (await this.runBeside(`heldFile(${number})`))?.objectId;
     if (!objectId) return null;
     const { path } = await connection.call("DOM.getFileInfo", { objectId });
     await connection.call("Runtime.releaseObject", { objectId });

@@ -114,10 +114,15 @@ function stayAwake(reason: string): ChildProcess | undefined {
   return child;
 }
 
+/** Where the programs that run the computer talk to each other. */
+export function hasSystemBus(): boolean {
+  return !!process.env.DBUS_SYSTEM_BUS_ADDRESS || existsSync("/run/dbus/system_bus_socket");
+}
+
 /** The program that keeps the computer awake while the command behind it runs. */
 function sleepKeeper(reason: string): string[] | undefined {
   if (process.platform === "darwin") return ["caffeinate", "-i"];
-  if (process.env.DBUS_SYSTEM_BUS_ADDRESS || existsSync("/run/dbus/system_bus_socket")) {
+  if (hasSystemBus()) {
     return ["systemd-inhibit", "--what=sleep", `--who=${application.name}`, `--why=${reason}`];
   }
 }

@@ -151,6 +151,11 @@ export class Window extends EventEmitter<Events> {
     await this.page.bringToFront();
   }
 
+  async minimize(): Promise<void> {
+    const { change } = await this.#frame();
+    await change({ windowState: "minimized" });
+  }
+
   /** Its number on an X11 display, before which other programs can then put their questions. */
   async displayId(): Promise<string | undefined> {
     const host = await this.page.ready.then(({ info }) => new URL(info.url).hostname);

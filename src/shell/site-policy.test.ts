@@ -5,20 +5,20 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { test } from "node:test";
 import {
-  compareVersions,
-  readDesktopPolicy,
-  readUiPackRef,
-  readUpdateRequired,
-  type UiPackRef,
-} from "./site-policy.ts";
-import {
   archiveMatches,
   packUrlAllowed,
   publicKeyFrom,
   signatureOk,
   uiPackKeys,
   uiPackSignedText,
-} from "./ui-pack-signature.ts";
+} from "./packs/ui-pack-signature.ts";
+import {
+  compareVersions,
+  readDesktopPolicy,
+  readUiPackRef,
+  readUpdateRequired,
+  type UiPackRef,
+} from "./site-policy.ts";
 
 const archive = Buffer.from("a packed editor");
 const unsigned = {

@@ -1,3 +1,4 @@
+import { isSignInCookie } from "../../core/sign-in-cookie.ts";
 import type { SessionCookies } from "../../platform/session-cookies.ts";
 import { agentTokenSource } from "../runtimes/agent-token.ts";
 
@@ -10,7 +11,6 @@ export function signedInAgentToken(needs: {
   cookies: Pick<SessionCookies, "onChanged">;
 }) {
   const { siteOrigin, fetch, cookies } = needs;
-  const { hostname } = new URL(siteOrigin);
   const source = agentTokenSource({
     request: () =>
       fetch(`${siteOrigin}/api/desktop/agent-token`, {
@@ -18,10 +18,6 @@ export function signedInAgentToken(needs: {
         signal: AbortSignal.timeout(AGENT_TOKEN_WAIT_MS),
       }),
   });
-  cookies.onChanged(({ name, domain }) => {
-    const site = domain.replace(/^\./, "");
-    const isOfSite = hostname === site || hostname.endsWith(`.${site}`);
-    if (isOfSite && name.includes("session_token")) source.drop();
-  });
+  cookies.onChanged((cookie) => isSignInCookie(siteOrigin, cookie) && source.drop());
   return source;
 }

@@ -20,6 +20,23 @@ export type UpdateState = {
   checkedAt?: number;
 };
 
+/** Whether usage is told to the site, and whether the environment forbids it for good. */
+export type TelemetryState = { enabled: boolean; lockedByEnv: boolean };
+
+/** A face of a font that is installed on the computer. */
+export type ComputerFont = {
+  family: string;
+  /** Its Chinese name, where that is another. */
+  localizedFamily?: string | undefined;
+  style: string;
+  weight: number;
+  italic: boolean;
+  /** Those it can write, such as "latin" and "zh-Hans". */
+  scripts: string[];
+  /** Names it to whoever wants to read it. */
+  token: string;
+};
+
 export type SystemAnswers = {
   [IPC.updateGet]: UpdateState;
   [IPC.updateCheck]: UpdateState;
@@ -32,6 +49,16 @@ export type SystemAnswers = {
   [IPC.thirdPartyNotices]: ThirdPartyNotices;
   [IPC.appLog]: void;
   [IPC.appLanguage]: void;
+
+  [IPC.fontsComputerList]: ComputerFont[];
+  [IPC.fontsComputerRead]: { bytes: Uint8Array; fileName: string } | null;
+
+  [IPC.menuSetContext]: void;
+  [IPC.menuNativeEdit]: void;
+
+  [IPC.telemetryTrack]: void;
+  [IPC.telemetryGet]: TelemetryState;
+  [IPC.telemetrySet]: TelemetryState;
 
   [IPC.cacheGet]: unknown;
   [IPC.cacheSet]: void;

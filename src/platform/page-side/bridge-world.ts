@@ -3,7 +3,7 @@ import { encodeValue, SocketPort, sendEncoded, valueReader } from "../socket-por
 import type { Answer, Argument, BridgeMessage, Crossing, Member, PageEvent } from "./crossing.ts";
 import { bytesOf } from "./lent-memory.ts";
 import { isLarge, SharedFile } from "./shared-file.ts";
-import type { Word } from "./words.ts";
+import { tell } from "./words.ts";
 
 /** Given by the main process to every document that the bridge runs in. */
 declare const shell: {
@@ -16,8 +16,6 @@ declare const shell: {
   fileWriter: string;
   sharedFile: string;
 };
-/** A word to the main process over the debugger, which knows which document says it. */
-declare const tellShell: (text: string) => void;
 
 /** A port comes with the first word from a worker that the page may ask directly. */
 type Listener = (payload: unknown, port?: SocketPort) => void;
@@ -32,7 +30,7 @@ const AGAIN_AFTER_MS = 100;
 let lastId = 0;
 
 const document_ = crypto.randomUUID();
-tellShell(JSON.stringify({ hello: document_ } satisfies Word));
+tell({ hello: document_ });
 /** The way to the main process, when it is open. */
 let socket: WebSocket | undefined;
 let changed = Promise.withResolvers<void>();

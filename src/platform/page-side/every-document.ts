@@ -1,6 +1,6 @@
-import type { Word } from "./words.ts";
-
-declare const tellShell: (word: string) => void;
+import { listenForMenu } from "./menu-bar.ts";
+import { tellOfUse } from "./user-presence.ts";
+import { tell } from "./words.ts";
 
 /** With Ctrl, the browser opens a window or a dialog of its own at these. */
 const BROWSERS_KEYS = /^(n|t|h|j|s|p|o|u|d|shift (n|t|p|o|d|delete))$/;
@@ -20,13 +20,6 @@ function afterPage<K extends keyof WindowEventMap>(
   window.addEventListener(kind, moveToEnd, true);
 }
 
-afterPage("keydown", (event) => {
-  const { key, shiftKey, ctrlKey, metaKey, altKey } = event;
-  const name = `${shiftKey ? "shift " : ""}${key.toLowerCase()}`;
-  const isBrowsers = (ctrlKey || metaKey) && !altKey && BROWSERS_KEYS.test(name);
-  if (isBrowsers || name === "f1" || name === "shift escape") event.preventDefault();
-});
-
 // A link or file dropped where the page does not want it would open in a window.
 afterPage("dragover", (event) => {
   const [at] = event.composedPath();
@@ -36,13 +29,15 @@ afterPage("dragover", (event) => {
   if (event.dataTransfer) event.dataTransfer.dropEffect = "none";
 });
 
+tellOfUse();
+
 /**
  * Runs in every document that a window shows, in a world of its own. The main process learns here
  * what the browser would otherwise decide alone: leaving a page, and links that open windows.
  */
 (() => {
   if (window !== window.top) return;
-  const tell = (word: Word) => tellShell(JSON.stringify(word));
+  listenForMenu(afterPage);
   let isAsking = false;
 
   /** Whether the page's own scripts object to leaving it. */
@@ -85,3 +80,11 @@ afterPage("dragover", (event) => {
     });
   }
 })();
+
+// The menu may have the key first.
+afterPage("keydown", (event) => {
+  const { key, shiftKey, ctrlKey, metaKey, altKey } = event;
+  const name = `${shiftKey ? "shift " : ""}${key.toLowerCase()}`;
+  const isBrowsers = (ctrlKey || metaKey) && !altKey && BROWSERS_KEYS.test(name);
+  if (isBrowsers || name === "f1" || name === "shift escape") event.preventDefault();
+});

@@ -7,4 +7,32 @@ export type Word =
   /** A link that would open a window. */
   | { opens: string }
   /** A link to a scheme that belongs to another program. */
-  | { leads: string };
+  | { leads: string }
+  /** Whether the document has the keyboard now. */
+  | { focused: boolean }
+  /** The user has just done something in the document. */
+  | { used: true }
+  /** A new document doesn't know the application's menu yet. */
+  | { wants: "menu" }
+  /** The user has chosen an entry of the menu. */
+  | { chosen: string };
+
+/** What a page knows of the application's menu. The main process does what an entry is for. */
+export type MenuEntry = {
+  /** Where it stands in the menu: its number on each level. */
+  path: string;
+  /** Missing from a separator. */
+  label?: string;
+  keys?: string;
+  /** The browser doesn't hear its keys by itself. */
+  hasOwnKeys?: boolean;
+  isDisabled?: boolean;
+  isChecked?: boolean;
+  entries?: MenuEntry[];
+};
+
+declare const tellShell: (word: string) => void;
+
+export function tell(word: Word) {
+  tellShell(JSON.stringify(word));
+}

@@ -1,8 +1,8 @@
 import { createHash, createPublicKey, type KeyObject, verify } from "node:crypto";
 import { createReadStream } from "node:fs";
 import { stat } from "node:fs/promises";
-import { devEnv } from "../core/dev-env.ts";
-import type { UiPackRef } from "./site-policy.ts";
+import { devEnv } from "../../core/dev-env.ts";
+import type { UiPackRef } from "../site-policy.ts";
 
 /** Who publishes the application names their own key and hosts here. */
 const UI_PACK_PUBLIC_KEYS = ["526Xmh8/WTtU6RIOxG7jnE3TIX9O5SxBsita+enkp0c="];

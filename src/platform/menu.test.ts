@@ -1,0 +1,111 @@
+import "../../tests/own-home.ts";
+import assert from "node:assert/strict";
+import { after, before, test } from "node:test";
+import { until } from "../../tests/processes.ts";
+import { registerSchemes } from "./addresses.ts";
+import { type MenuItem, setMenu } from "./menu.ts";
+import { edit } from "./menu-roles.ts";
+import { run } from "./run.ts";
+import { defaultSession } from "./session.ts";
+import { userPresence } from "./user-presence.ts";
+import { Window } from "./windows.ts";
+
+const PAGE = `<!doctype html><title>Text</title><style>div { display: none !important }</style>
+  Some text<dialog><input></dialog>`;
+
+let window: Window;
+let chosen: string[] = [];
+const choose = (label: string, more: Partial<MenuItem> = {}): MenuItem => ({
+  label,
+  click: () => chosen.push(label),
+  ...more,
+});
+
+async function press(...keys: string[]) {
+  const toPage = ["search", "--onlyvisible", "--name", "^Text$", "windowfocus"];
+  await run("xdotool", [...toPage, "key", ...keys], AbortSignal.timeout(10_000));
+}
+const shows = (script: string) => until(() => window.page.run(script));
+
+before(async () => {
+  registerSchemes([{ scheme: "app" }]);
+  defaultSession.schemes.handle("app", () => {
+    const policy = "default-src 'none'; style-src 'unsafe-inline'; trusted-types 'none'";
+    const headers = { "content-type": "text/html", "content-security-policy": policy };
+    return new Response(PAGE, { headers });
+  });
+  setMenu([
+    {
+      label: "File",
+      submenu: [
+        choose("Open", { accelerator: "CmdOrCtrl+O" }),
+        choose("Locked", { accelerator: "CmdOrCtrl+L", enabled: false }),
+        { type: "separator" },
+        { label: "More", submenu: [choose("Deep"), choose("Deeper", { checked: true })] },
+      ],
+    },
+    {
+      label: "Edit",
+      submenu: [
+        { label: "Undo", role: "undo" },
+        { label: "Select All", role: "selectAll" },
+        { label: "Cut", role: "cut" },
+        { label: "Paste", role: "paste" },
+        { label: "Zoom In", role: "zoomIn" },
+      ],
+    },
+  ]);
+  window = new Window({ width: 900, height: 600 });
+  await window.page.loadURL("app://text/");
+  await window.page.run(`document.querySelector("dialog").showModal();
+    keys = []; addEventListener("keydown", (event) => keys.push(event.key)); 1`);
+  await until(async () => {
+    await press("F2"); // a new window gets no keys at first
+    return window.page.run("keys.length > 0");
+  });
+});
+after(() => defaultSession.close());
+
+test("an entry's keys choose it, unless the page takes them or it is off", async () => {
+  await press("ctrl+o", "ctrl+l");
+  await until(() => chosen.length > 0);
+  await window.page.run(
+    `addEventListener("keydown", (event) => event.key === "o" && event.preventDefault()); 1`,
+  );
+  await press("ctrl+o");
+  await shows("keys.filter((key) => key === 'o').length === 2");
+  assert.deepEqual(chosen, ["Open"]);
+  assert.equal(userPresence.focusedPage, window.page);
+  assert.ok(userPresence.idleSeconds < 10);
+});
+
+test("Alt opens the bar above the page's dialog, and its entries work where the text is", async () => {
+  chosen = [];
+  await press("a", "b", "Alt_L");
+  await shows("document.documentElement.lastElementChild.tagName === 'DIV'");
+  await window.page.run("keys = []; 1");
+  await press("Down", "Down", "Down", "Right", "Down");
+  await press("Return");
+  await until(() => chosen.length > 0);
+  assert.deepEqual(chosen, ["Deeper"]);
+  assert.deepEqual(await window.page.run("keys"), []);
+
+  const text = "document.querySelector('input').value";
+  await shows(`${text} === 'ab'`);
+  await press("Alt_L", "Right", "Down", "Down", "Return"); // selects all
+  await press("Alt_L", "Right", "Down", "Down", "Down", "Return"); // cuts it
+  await shows(`${text} === ''`);
+  await press("Alt_L", "Right", "Down", "Return"); // undoes that
+  await shows(`${text} === 'ab'`);
+  await edit(window.page, "selectAll");
+  await press("x");
+  await press("Alt_L", "Right", "Up", "Up", "Return"); // pastes, from the end
+  await shows(`${text} === 'xab'`);
+  const before = (await window.page.run("innerWidth")) as number;
+  await press("Alt_L", "Right", "Up", "Return");
+  await shows(`innerWidth < ${before}`);
+  await press("Alt_L");
+  await shows("document.documentElement.lastElementChild.tagName === 'DIV'");
+  await press("Escape");
+  await shows("document.documentElement.lastElementChild.tagName !== 'DIV'");
+});

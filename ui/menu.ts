@@ -1,0 +1,19 @@
+import { corner } from "./corner.ts";
+
+const { menu } = window.tavrenDesktop;
+
+const chosen = corner("Menu", "<p>Press Alt to open it.</p><output></output>").querySelector(
+  "output",
+);
+
+menu.setContext({
+  inProject: false,
+  sidebarOpen: false,
+  rightPanelOpen: false,
+  timelineOpen: false,
+});
+menu.onAction((action) => {
+  // Here there is nothing to undo but text.
+  if (action === "undo" || action === "redo") menu.nativeEdit(action);
+  else if (chosen) chosen.textContent = `Chosen: ${action}`;
+});
