@@ -52,11 +52,12 @@ import { installMediaProtocol } from "./shell/media-scheme.ts";
 import { expandOpenPaths } from "./shell/open-paths.ts";
 import { showOpenedFiles } from "./shell/opened-files.ts";
 import { startUiPacks } from "./shell/packs/start-ui-packs.ts";
+import { watchProcesses } from "./shell/process-watch.ts";
 import { startupFailed } from "./shell/startup-failed.ts";
 import { startTelemetry, watchAccount } from "./shell/telemetry/start-telemetry.ts";
 import { currentUiDir } from "./shell/ui-files.ts";
 import { createAppRule, startAppRule } from "./shell/update-rule.ts";
-import { createUpdater, registerUpdateHandlers } from "./shell/updater.ts";
+import { createUpdater, registerUpdateHandlers } from "./shell/updates/updater.ts";
 import { fontCache } from "./shell/web-fonts.ts";
 import { ALL_MEDIA_KINDS, extensionsFor, kindFor, mimeFor } from "./storage/media/media-kinds.ts";
 import { startBeats } from "./storage/start-beats.ts";
@@ -76,6 +77,7 @@ export async function main() {
   });
   hardenSession(defaultSession);
   await app.whenReady();
+  watchProcesses();
 
   const { fetch } = defaultSession;
   const appRule = createAppRule(fetch);
@@ -123,7 +125,7 @@ export async function main() {
     releaseOwned,
   });
 
-  const updater = createUpdater();
+  const updater = createUpdater(fetch);
   registerIpcHandlers({ agentsReady: () => agentHost !== null, models: models.info });
   registerUpdateHandlers(updater);
   registerFontHandlers();

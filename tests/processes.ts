@@ -14,17 +14,20 @@ export function isRunning(pid: number): boolean {
   }
 }
 
-/** The commands of running programs that have something to do with a folder. */
-export function programsFor(folder: string): string[] {
-  return readdirSync("/proc").flatMap((pid) => {
+/** The commands of running programs that have something to do with a folder, by their pid. */
+export function processesFor(folder: string): Map<number, string> {
+  const found = readdirSync("/proc").flatMap((pid): [number, string][] => {
     try {
       const command = readFileSync(`/proc/${pid}/cmdline`, "utf8").replaceAll("\0", " ");
-      return /^\d+$/.test(pid) && command.includes(folder) ? [command] : [];
+      return /^\d+$/.test(pid) && command.includes(folder) ? [[Number(pid), command]] : [];
     } catch {
       return []; // it ended meanwhile
     }
   });
+  return new Map(found);
 }
+
+export const programsFor = (folder: string) => [...processesFor(folder).values()];
 
 /** Waits for what happens soon, however busy the machine is. */
 export async function until<T>(look: () => T | Promise<T>): Promise<NonNullable<T>> {

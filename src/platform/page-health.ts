@@ -1,6 +1,7 @@
 import { setTimeout as wait } from "node:timers/promises";
 import type { DebuggerConnection } from "./debugger-pipe.ts";
 import type { Page } from "./pages.ts";
+import type { ExitReason, GoneProcess } from "./process-ends.ts";
 import type { Target } from "./session.ts";
 
 /** The browser's numbers for the faults that a load behind our own proxy can end with. */
@@ -19,19 +20,16 @@ const NUMBERS: Record<string, number> = {
 /** For an answer such as "HTTP ERROR 500" that had nothing to show. */
 const HTTP_FAILURE = -379;
 
-const PROCESS_ENDS = {
+const PROCESS_ENDS: Record<string, ExitReason> = {
   normal: "clean-exit",
   abnormal: "abnormal-exit",
   killed: "killed",
   "failed to launch": "launch-failed",
   "integrity failure": "integrity-failure",
-} as const;
+};
 
 export type LoadFailure = { code: number; description: string; url: string };
-export type ProcessEnd = {
-  reason: (typeof PROCESS_ENDS)[keyof typeof PROCESS_ENDS] | "crashed";
-  exitCode: number;
-};
+export type ProcessEnd = Pick<GoneProcess, "reason" | "exitCode">;
 
 /** Notices what goes wrong with a page, and lets the page tell of it. */
 export async function watchHealth(page: Page, { info, debugger: connection }: Target) {
@@ -41,7 +39,7 @@ export async function watchHealth(page: Page, { info, debugger: connection }: Ta
   const { root } = (await page.session.start()).browser;
   const stopListening = root.on("Target.targetCrashed", ({ targetId, status, errorCode }) => {
     if (targetId !== info.targetId || page.isDestroyed) return;
-    const reason = PROCESS_ENDS[status as keyof typeof PROCESS_ENDS] ?? "crashed";
+    const reason = PROCESS_ENDS[status] ?? "crashed";
     page.emit("process-gone", { reason, exitCode: errorCode });
   });
   connection.ended.then(stopListening);

@@ -10,6 +10,7 @@ import { ensureDisplay } from "./display.ts";
 import { watchDownloads } from "./downloads.ts";
 import { application, folder } from "./identity.ts";
 import { logger } from "./log.ts";
+import { howItEnded, processEnds } from "./process-ends.ts";
 import { openProxy, type Proxy } from "./proxy.ts";
 import { logIn } from "./proxy-login.ts";
 import { SchemeServer } from "./schemes.ts";
@@ -174,7 +175,11 @@ export class Session extends EventEmitter<Events> {
     });
     this.userAgent = browser.userAgent;
     browser.ended.then((exitCode) => {
-      if (!this.#isClosing) log.warn(`the browser ended by itself (exit code ${exitCode})`);
+      if (this.#isClosing) return;
+      log.warn(`the browser ended by itself (exit code ${exitCode})`);
+      const how =
+        exitCode < 0 ? { reason: "crashed" as const, exitCode } : howItEnded(exitCode, null);
+      processEnds.emit("gone", { type: "browser", name: "browser", ...how });
     });
     return { browser, proxy };
   }

@@ -2,6 +2,7 @@ import { type ChildProcess, type ForkOptions, fork } from "node:child_process";
 import { EventEmitter } from "node:events";
 import type { Readable } from "node:stream";
 import { eachLogLine } from "./log-lines.ts";
+import { type GoneProcess, howItEnded, processEnds } from "./process-ends.ts";
 import { ProgramFamily } from "./program-family.ts";
 
 /** What a worker says about itself; its own messages travel as `message`. */
@@ -22,14 +23,25 @@ export class WorkerProcess extends EventEmitter<Events> {
   #child: ChildProcess;
   #family: ProgramFamily;
   #hasEnded = false;
+  #isWanted = true;
 
-  constructor(child: ChildProcess, family: ProgramFamily) {
+  constructor(child: ChildProcess, family: ProgramFamily, name: string) {
     super();
     this.#child = child;
     this.#family = family;
     child.on("message", (told) => this.#receive(told));
-    child.on("exit", (code) => this.#ended(code));
-    child.on("error", () => child.pid ?? this.#ended(null)); // also for messages it can't get
+    const tell = (how: Pick<GoneProcess, "reason" | "exitCode">) => {
+      if (this.#isWanted) processEnds.emit("gone", { type: "worker", name, ...how });
+    };
+    child.on("exit", (code, signal) => {
+      tell(howItEnded(code, signal));
+      this.#ended(code);
+    });
+    child.on("error", () => {
+      if (child.pid || this.#hasEnded) return; // it runs, and can't get a message
+      tell({ reason: "launch-failed", exitCode: 0 });
+      this.#ended(null);
+    });
   }
 
   get pid(): number | undefined {
@@ -54,6 +66,7 @@ export class WorkerProcess extends EventEmitter<Events> {
 
   /** Ends it, with every program under it. Resolves when they have gone. */
   kill(graceMs = 0): Promise<void> {
+    this.#isWanted = false;
     return this.#family.end(graceMs);
   }
 
@@ -98,5 +111,5 @@ export function forkWorker(
   const child = fork(script, args, settings);
   if (child.stderr && onErrorLine) eachLogLine(child.stderr, onErrorLine);
   family.leader = child;
-  return new WorkerProcess(child, family);
+  return new WorkerProcess(child, family, serviceName);
 }

@@ -23,7 +23,7 @@ import { appFilesHandler } from "./app-files.ts";
 import { installAppProtocol } from "./app-scheme.ts";
 import { installMediaProtocol } from "./media-scheme.ts";
 import { AppRule } from "./update-rule.ts";
-import { registerUpdateHandlers } from "./updater.ts";
+import { registerUpdateHandlers } from "./updates/updater.ts";
 import { FontCache } from "./web-fonts.ts";
 
 const FILM = "f".repeat(32);

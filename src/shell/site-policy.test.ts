@@ -4,10 +4,10 @@ import { mkdtempDisposable, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { test } from "node:test";
+import { publicKeyFrom } from "./maker-signature.ts";
 import {
   archiveMatches,
   packUrlAllowed,
-  publicKeyFrom,
   signatureOk,
   uiPackKeys,
   uiPackSignedText,

@@ -20,7 +20,7 @@ import { userPresence } from "../../platform/user-presence.ts";
 import { confirmLeave, runGuardedReload } from "../leave-question.ts";
 import { getMainWindow } from "../main-window.ts";
 import { ownText } from "../own-text.ts";
-import type { Updater } from "../updater.ts";
+import type { Updater } from "../updates/updater.ts";
 import { appMenuTemplate, type MenuActions, type PageAction } from "./app-menu-template.ts";
 import {
   DEFAULT_MENU_CONTEXT,

@@ -6,6 +6,7 @@ import { faultMessage, scoped } from "../../core/log.ts";
 import { IS_PACKAGED, startUrl, UI_FROM_DEV_SERVER, UI_ORIGIN } from "../../core/origins.ts";
 import { reportProblem } from "../../core/reports.ts";
 import { workToLose } from "../../core/running-work.ts";
+import { downloadFile } from "../../platform/download-file.ts";
 import { folder } from "../../platform/identity.ts";
 import { type Page, pages } from "../../platform/pages.ts";
 import type { SessionRequest } from "../../platform/session-fetch.ts";
@@ -15,7 +16,6 @@ import { getMainWindow } from "../main-window.ts";
 import type { UiPackRef } from "../site-policy.ts";
 import { bundledUiDir, serveUiFrom } from "../ui-files.ts";
 import { DESKTOP_SHELL_LEVEL } from "../update-rule.ts";
-import { packDownload } from "./download-pack.ts";
 import { readUiBuild } from "./pack-state.ts";
 import { packUrlAllowed, uiPackKeys } from "./ui-pack-signature.ts";
 import { UiPacks } from "./ui-packs.ts";
@@ -36,7 +36,11 @@ export function startUiPacks(fetch: (url: string, init: SessionRequest) => Promi
     shellLevel: DESKTOP_SHELL_LEVEL,
     keys,
     allowUrl: (url) => packUrlAllowed(url, IS_PACKAGED),
-    download: packDownload(fetch),
+    download: (url, target, maxBytes) =>
+      downloadFile(fetch, url, target, {
+        maxBytes,
+        tooLarge: "larger than the pack it should be",
+      }),
     log: log.info,
     report: reportProblem,
   });

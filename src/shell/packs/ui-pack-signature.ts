@@ -1,7 +1,8 @@
-import { createHash, createPublicKey, type KeyObject, verify } from "node:crypto";
+import { createHash, type KeyObject } from "node:crypto";
 import { createReadStream } from "node:fs";
 import { stat } from "node:fs/promises";
 import { devEnv } from "../../core/dev-env.ts";
+import { isSignedBy, publicKeyFrom } from "../maker-signature.ts";
 import type { UiPackRef } from "../site-policy.ts";
 
 /** Who publishes the application names their own key and hosts here. */
@@ -10,27 +11,12 @@ const PACK_HOSTS = ["packages.tavren.example", "cdn.tavren.example"];
 const PACK_PATH = "/desktop/ui/";
 
 const SIGNED_FORMAT = ["tavren-ui-pack", 1];
-const SPKI_ED25519_PREFIX = Buffer.from("302a300506032b6570032100", "hex");
-const KEY_BYTES = 32;
-const SIGNATURE_BYTES = 64;
 
 /** What the maker signs. The address is left out: a pack may move. */
 export function uiPackSignedText(pack: UiPackRef): string {
   const { number, commit, shellLevel, size, unpackedSize, files, sha256 } = pack;
   const signed = [number, commit, shellLevel, size, unpackedSize, files, sha256];
   return [...SIGNED_FORMAT, ...signed].join("\n");
-}
-
-/** A key from the base64 text of its 32 bytes. */
-export function publicKeyFrom(text: string): KeyObject | null {
-  const raw = Buffer.from(text.trim(), "base64");
-  if (raw.length !== KEY_BYTES) return null;
-  try {
-    const key = Buffer.concat([SPKI_ED25519_PREFIX, raw]);
-    return createPublicKey({ key, format: "der", type: "spki" });
-  } catch {
-    return null;
-  }
 }
 
 /** Whose signatures count. A development build may add a key. */
@@ -40,16 +26,7 @@ export function uiPackKeys(): KeyObject[] {
 }
 
 export function signatureOk(pack: UiPackRef, keys: KeyObject[]): boolean {
-  const signature = Buffer.from(pack.signature, "base64");
-  if (signature.length !== SIGNATURE_BYTES) return false;
-  const text = Buffer.from(uiPackSignedText(pack));
-  return keys.some((key) => {
-    try {
-      return verify(null, text, key, signature);
-    } catch {
-      return false;
-    }
-  });
+  return isSignedBy(keys, uiPackSignedText(pack), pack.signature);
 }
 
 /** Whether a downloaded file is the archive that was signed. */

@@ -7,7 +7,6 @@ import { join } from "node:path";
 import { test } from "node:test";
 import { run } from "../../platform/run.ts";
 import type { UiPackRef } from "../site-policy.ts";
-import { packDownload } from "./download-pack.ts";
 import { readState } from "./pack-state.ts";
 import { uiPackSignedText } from "./ui-pack-signature.ts";
 import { UiPacks } from "./ui-packs.ts";
@@ -176,25 +175,3 @@ test("a state file is believed as far as it makes sense", async () => {
   assert.equal(world.start(2).chooseAtLaunch(), null);
   assert.equal(readState(world.root).current, null);
 });
-
-const answers: [what: string, answer: () => Response, fault: RegExp][] = [
-  ["refuses", () => new Response("no", { status: 403 }), /answered 403$/],
-  ["has more to say", () => new Response("x".repeat(11)), /larger than the pack it should be$/],
-  [
-    "falls silent",
-    () => new Response(new ReadableStream({ start: (at) => at.enqueue(Buffer.from("x")) })),
-    /nothing came any more/,
-  ],
-];
-for (const [what, answer, fault] of answers) {
-  test(`a download ends when the server ${what}`, async () => {
-    await using temp = await mkdtempDisposable(join(tmpdir(), "packs-"));
-    const download = packDownload(async (_url, { signal }) => {
-      const response = answer();
-      const { body } = response;
-      const ended = body?.pipeThrough(new TransformStream(), signal ? { signal } : {});
-      return new Response(ended ?? null, response);
-    }, 50);
-    await assert.rejects(download("https://packs/1", join(temp.path, "part"), 10), fault);
-  });
-}

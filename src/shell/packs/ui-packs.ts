@@ -5,7 +5,6 @@ import { dirname, join } from "node:path";
 import { faultMessage } from "../../core/log.ts";
 import { writeFileWholeNow } from "../../platform/files/write-file.ts";
 import type { UiPackRef } from "../site-policy.ts";
-import type { Download } from "./download-pack.ts";
 import {
   lastOf,
   type Pack,
@@ -41,7 +40,8 @@ type Needs = {
   shellLevel: number;
   keys: KeyObject[];
   allowUrl(url: string): boolean;
-  download: Download;
+  /** Fetches a new file of so many bytes at most. */
+  download(url: string, target: string, maxBytes: number): Promise<void>;
   log(line: string): void;
   report(message: string, extra: Record<string, unknown>): void;
   limits?: Partial<typeof LIMITS>;

@@ -1,0 +1,49 @@
+import { open } from "node:fs/promises";
+import type { SessionRequest } from "./session-fetch.ts";
+
+/** A connection that says nothing for so long won't go on. */
+const SILENCE_MS = 60_000;
+
+/**
+ * Fetches an address into a new file, which may hold so many bytes at most. It may take as long as
+ * something comes; a redirect counts as a failure.
+ */
+export async function downloadFile(
+  fetch: (url: string, init: SessionRequest) => Promise<Response>,
+  url: string,
+  target: string,
+  options: {
+    maxBytes: number;
+    /** What is said of a file with more of them. */
+    tooLarge: string;
+    silenceMs?: number;
+    onProgress?(bytes: number): void;
+  },
+): Promise<void> {
+  const { maxBytes, tooLarge, silenceMs = SILENCE_MS, onProgress } = options;
+  const silence = new AbortController();
+  const timer = setTimeout(() => silence.abort(new Error("nothing came any more")), silenceMs);
+  try {
+    const answer = await fetch(url, {
+      credentials: "omit",
+      cache: "no-store",
+      redirect: "error",
+      pastOwnSchemes: true,
+      signal: silence.signal,
+    });
+    if (!answer.ok || !answer.body) throw new Error(`answered ${answer.status}`);
+    if (Number(answer.headers.get("content-length")) > maxBytes) throw new Error(tooLarge);
+    await using file = await open(target, "wx");
+    let bytes = 0;
+    for await (const piece of answer.body) {
+      timer.refresh();
+      bytes += piece.length;
+      if (bytes > maxBytes) throw new Error(tooLarge);
+      await file.writeFile(piece);
+      onProgress?.(bytes);
+    }
+  } finally {
+    clearTimeout(timer);
+    silence.abort(); // what was not read is not wanted
+  }
+}

@@ -1,0 +1,217 @@
+import { spawn } from "node:child_process";
+import { createHash, type KeyObject } from "node:crypto";
+import { EventEmitter } from "node:events";
+import {
+  createReadStream,
+  lstatSync,
+  realpathSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+} from "node:fs";
+import { access, mkdir, rename, rm } from "node:fs/promises";
+import { dirname, join, relative } from "node:path";
+import { pipeline } from "node:stream/promises";
+import { z } from "zod";
+import { faultMessage } from "../../core/log.ts";
+import { app } from "../../platform/app.ts";
+import { downloadFile } from "../../platform/download-file.ts";
+import { application, folder } from "../../platform/identity.ts";
+import { run } from "../../platform/run.ts";
+import type { SessionRequest } from "../../platform/session-fetch.ts";
+import { isSignedBy } from "../maker-signature.ts";
+import { compareVersions, isAppVersion } from "../site-policy.ts";
+import { MAX_BOOTSTRAP_BYTES, readBoundedJson } from "./update-bootstrap.ts";
+
+const CHECK_TIMEOUT_MS = 60_000;
+const UNPACK_TIMEOUT_MS = 30 * 60_000;
+const PROGRESS_EVERY_MS = 500;
+const SIGNED_FORMAT = ["tavren-update", 1];
+
+/** What a feed says of its newest version. */
+const Release = z.object({
+  version: z.string().refine(isAppVersion),
+  /** A compressed archive beside this document. */
+  archive: z.string().regex(/^[\w.+-]+$/),
+  size: z.int().min(1),
+  sha256: z.string().regex(/^[0-9a-f]{64}$/),
+  signature: z.string().max(256),
+});
+export type Release = z.infer<typeof Release>;
+
+export type Progress = {
+  percent: number;
+  transferred: number;
+  total: number;
+  bytesPerSecond: number;
+};
+type Events = {
+  "checking-for-update": [];
+  "update-available": [version: string];
+  "update-not-available": [];
+  "download-progress": [progress: Progress];
+  "update-downloaded": [version: string];
+  error: [error: Error];
+};
+
+type Needs = {
+  /** The folder of a feed for this system. */
+  feedUrl: string;
+  channel: "latest" | "beta";
+  keys: KeyObject[];
+  fetch(url: string, init: SessionRequest): Promise<Response>;
+};
+
+/** The folder that this system's versions lie in. */
+export const PLATFORM_FOLDER =
+  { darwin: "mac", win32: "win" }[process.platform as string] ?? "linux";
+
+export function releaseSignedText({ version, size, sha256 }: Omit<Release, "signature">): string {
+  return [...SIGNED_FORMAT, PLATFORM_FOLDER, version, size, sha256].join("\n");
+}
+
+/**
+ * Finds newer versions in a feed and unpacks them beside the running one. The application is
+ * started through a link to its folder, which leads to the new one when this one ends.
+ */
+export class UpdateClient extends EventEmitter<Events> {
+  #needs: Needs;
+  #bringing: Promise<void> | undefined;
+  /** The folder of the version that is taken next. */
+  #downloaded: string | undefined;
+  #restarts = false;
+
+  constructor(needs: Needs) {
+    super();
+    this.#needs = needs;
+    app.on("will-quit", () => this.#install());
+  }
+
+  setFeed(feedUrl: string) {
+    this.#needs.feedUrl = feedUrl;
+  }
+
+  /** Fails when the feed can't be read. What it offers is fetched without waiting for it. */
+  async check(): Promise<void> {
+    this.emit("checking-for-update");
+    try {
+      const release = await this.#newest();
+      if (compareVersions(release.version, application.version) <= 0) {
+        this.emit("update-not-available");
+        return;
+      }
+      this.emit("update-available", release.version);
+      this.#bringing ??= this.#bring(release, this.#needs.feedUrl)
+        .catch((error) => void this.emit("error", error))
+        .finally(() => {
+          this.#bringing = undefined;
+        });
+    } catch (error) {
+      this.emit("error", error as Error);
+      throw error;
+    }
+  }
+
+  /** Ends the application, which may be refused, and starts the new one. */
+  quitAndInstall() {
+    this.#restarts = true;
+    app.quit();
+  }
+
+  async #newest(): Promise<Release> {
+    const { feedUrl, channel, keys, fetch } = this.#needs;
+    const answer = await fetch(`${feedUrl}/${channel}.json`, {
+      credentials: "omit",
+      cache: "no-store",
+      pastOwnSchemes: true,
+      signal: AbortSignal.timeout(CHECK_TIMEOUT_MS),
+    });
+    if (!answer.ok) throw new Error(`the update feed answered ${answer.status}`);
+    const { data } = Release.safeParse(await readBoundedJson(answer, MAX_BOOTSTRAP_BYTES));
+    if (!data) throw new Error("the update feed says something that can't be read");
+    if (!isSignedBy(keys, releaseSignedText(data), data.signature)) {
+      throw new Error("the update feed's signature does not hold");
+    }
+    return data;
+  }
+
+  async #bring(release: Release, feedUrl: string) {
+    const { version, archive } = release;
+    linkToUs(); // without it there is no use in a download
+    const versions = dirname(folder("application"));
+    const target = join(versions, `${application.name.toLowerCase()}-${version}`);
+    const part = join(versions, `.${version}.tar.gz`);
+    const unpacked = `${target}.part`;
+    const isThere = await access(target).then(
+      () => true,
+      () => false,
+    );
+    if (!isThere) {
+      try {
+        await this.#clear(part, unpacked);
+        await this.#download(`${feedUrl}/${archive}`, part, release);
+        await mkdir(unpacked);
+        const extract = ["--extract", "--gzip", "--no-same-owner", "--file", part, "-C", unpacked];
+        await run("tar", extract, AbortSignal.timeout(UNPACK_TIMEOUT_MS));
+        await rename(unpacked, target);
+      } finally {
+        await this.#clear(part, unpacked);
+      }
+    }
+    this.#downloaded = target;
+    this.emit("update-downloaded", version);
+  }
+
+  async #clear(...paths: string[]) {
+    for (const path of paths) await rm(path, { recursive: true, force: true });
+  }
+
+  async #download(url: string, target: string, { size: total, sha256 }: Release) {
+    const startedAt = performance.now();
+    let toldAt = startedAt;
+    await downloadFile(this.#needs.fetch, url, target, {
+      maxBytes: total,
+      tooLarge: "the update is larger than it should be",
+      onProgress: (transferred) => {
+        const now = performance.now();
+        if (now - toldAt < PROGRESS_EVERY_MS && transferred < total) return;
+        toldAt = now;
+        const percent = (transferred / total) * 100;
+        const bytesPerSecond = Math.round(transferred / ((now - startedAt) / 1000 || 1));
+        this.emit("download-progress", { percent, transferred, total, bytesPerSecond });
+      },
+    });
+    const digest = createHash("sha256");
+    await pipeline(createReadStream(target), digest);
+    if (digest.digest("hex") !== sha256) throw new Error("what arrived is not the signed update");
+  }
+
+  /** One rename turns the link: whatever happens, it leads to a whole version. */
+  #install() {
+    const target = this.#downloaded;
+    if (!target) return;
+    this.#downloaded = undefined;
+    try {
+      const link = linkToUs();
+      const next = `${link}.next`;
+      rmSync(next, { force: true });
+      symlinkSync(relative(dirname(link), target), next);
+      renameSync(next, link);
+      if (!this.#restarts) return;
+      // It waits until this one has ended.
+      spawn(join(link, "start"), [], { detached: true, stdio: "ignore" }).unref();
+    } catch (error) {
+      this.emit("error", new Error(`the update was not installed: ${faultMessage(error)}`));
+    }
+  }
+}
+
+/** The link through which this copy was started. */
+function linkToUs(): string {
+  const link = dirname(dirname(process.argv[1] ?? ""));
+  const isOurs =
+    lstatSync(link, { throwIfNoEntry: false })?.isSymbolicLink() &&
+    realpathSync(link) === folder("application");
+  if (!isOurs) throw new Error("this copy was not started through a link that an update can turn");
+  return link;
+}
