@@ -144,6 +144,10 @@ export async function createDesktopAgentHost(needs: Needs): Promise<AgentHost> {
     confirmations,
     listCacheMs: LIST_CACHE_MS,
     onAgentsChanged: () => tellAll(IPC.agentsChanged),
+    onProjectRemoved(projectId) {
+      toolHosts.drop(projectId);
+      void landing.drop(projectId);
+    },
     sink(event) {
       markWork(event);
       tracker.observe(event);

@@ -18,6 +18,13 @@ type AnswerTool = (
 const CANT_HAND_BACK =
   "The editor could not hand back this result. Read the project again before you retry.";
 
+const JUST_CLOSED =
+  "editor_unavailable: the project was closed here just before this call came, so nothing was changed. Try again.";
+
+/** How this page answers tools, by the project that it has open. */
+const served = new Map<string, AnswerTool>();
+let isListening = false;
+
 export const agents = {
   list: (options?: { fresh?: boolean }) => invoke(IPC.agentsList, options),
   authMethods: (agentId: AgentId) => invoke(IPC.agentAuthMethods, { agentId }),
@@ -78,19 +85,19 @@ export const agents = {
   claimProject: (projectId: string) => invoke(IPC.agentProjectClaim, { projectId }),
   /** Runs agents' tools on a project for as long as the page has it open. */
   serveTools(projectId: string, answer: AnswerTool): () => void {
-    const stop = on(IPC.agentToolCall, (push) => {
-      const call = push as ToolCall;
-      if (call.projectId === projectId) void answerCall(call, answer);
-    });
+    if (!isListening) on(IPC.agentToolCall, (push) => void answerCall(push as ToolCall));
+    isListening = true;
+    served.set(projectId, answer);
     forget(IPC.agentToolsServe, { projectId, on: true });
     return () => {
-      stop();
+      if (served.get(projectId) !== answer) return;
+      served.delete(projectId);
       forget(IPC.agentToolsServe, { projectId, on: false });
     };
   },
 };
 
-async function answerCall({ callId, request, sessionId }: ToolCall, answer: AnswerTool) {
+async function answerCall({ callId, projectId, request, sessionId }: ToolCall) {
   const failed = (text: string) => ({
     handled: true as const,
     response: {
@@ -101,8 +108,10 @@ async function answerCall({ callId, request, sessionId }: ToolCall, answer: Answ
   });
   const reply = (given: Answer) =>
     invoke(IPC.agentToolAnswer, { callId, ...given } as Sent<typeof IPC.agentToolAnswer>);
+  const answer = served.get(projectId);
   let given: Answer;
   try {
+    if (!answer) throw new Error(JUST_CLOSED);
     given = await answer(request, sessionId ? { sessionId } : {});
   } catch (error) {
     given = failed(error instanceof Error ? error.message : String(error));

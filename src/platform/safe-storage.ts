@@ -13,7 +13,7 @@ const KEY_BYTES = 32;
 const NONCE_BYTES = 12;
 const TAG_BYTES = 16;
 /** The keyring may first ask the user for its password. */
-const PATIENCE_MS = 60_000;
+const PATIENCE_MS = 30_000;
 
 let key: Promise<Buffer | null> | undefined;
 

@@ -73,6 +73,8 @@ type Needs = {
   onTurnSettled?(sessionId: string, reason: "completed" | "cancelled" | "failed"): void;
   onSessionClosed?(sessionId: string): void;
   onAgentsChanged?(): void;
+  /** What else is at work for a removed project has to end. */
+  onProjectRemoved?(projectId: string): void;
   sink(event: HostEvent): void;
   log: Pick<Logger, "info" | "warn">;
 };
@@ -265,6 +267,7 @@ export class AgentHost {
 
   async removeWorkspaces(projectId: string) {
     for (const { sessionId } of this.listLive(projectId)) await this.closeSession(sessionId);
+    this.#needs.onProjectRemoved?.(projectId);
     await this.workspaces.remove(projectId);
   }
 

@@ -87,6 +87,14 @@ test("an agent goes on in a hidden window until an editor wants the project", as
   assert.equal(opened.length, 1);
   assert.match(opened[0]?.getURL() ?? "", /\/ko\/studio\/trip%20%C3%A9\?host=tools$/);
 
+  const timersMs = await opened[0]?.run(`new Promise((resolve) => {
+    const start = performance.now();
+    let left = 20;
+    const next = () => (left-- ? setTimeout(next, 1) : resolve(performance.now() - start));
+    next();
+  })`);
+  assert.ok(Number(timersMs) < 10_000, `20 timers took ${timersMs} ms`); // one a second when slowed
+
   const released = await editor.page.run(`tavrenDesktop.agents.claimProject("${PROJECT}")
     .then(() => localStorage.released)`);
   assert.equal(released, "hidden"); // it has put down its work
@@ -107,6 +115,6 @@ test("a hidden window that fails, leaves or isn't needed goes, and the next call
   assert.match(String(await ask("leave")), /^editor_closed: /);
   await until(() => hidden().length === 0);
   assert.equal(await ask("again"), "again hidden");
-  await toolHosts.release(PROJECT);
+  toolHosts.drop(PROJECT);
   assert.deepEqual([hidden().length, gone.length, opened.length], [0, 4, 4]);
 });

@@ -64,14 +64,14 @@ export class EditorToolHosts implements EditorBridge {
     this.#pages.serve(projectId, page, on);
     if (!on || this.#hiddenOf(page)) return;
     this.#claimed.delete(projectId);
-    void this.release(projectId);
+    void this.#release(projectId);
   }
 
   /** An editor is about to open a project: calls wait for it. Settles when it has the project alone. */
   async claim(projectId: string, page: Page) {
     if (this.#hiddenOf(page)) return;
     this.#claimed.set(projectId, Date.now() + this.#options.claimMs);
-    await this.release(projectId);
+    await this.#release(projectId);
   }
 
   /** A page's answer to a call that it was asked. Anybody else's is ignored. */
@@ -109,6 +109,12 @@ export class EditorToolHosts implements EditorBridge {
     }
     page ??= await this.#pages.next(current, waitMs);
     return page && this.#call(page, projectId, request, patience);
+  }
+
+  /** The project has been removed: a hidden editor that stored it would bring it back. */
+  drop(projectId: string) {
+    const hidden = this.#hidden.get(projectId);
+    if (hidden) this.#closeHidden(projectId, hidden);
   }
 
   /** Nobody waits for an answer of a studio that ends. */
@@ -185,11 +191,11 @@ export class EditorToolHosts implements EditorBridge {
   #closeWhenIdle(projectId: string, hidden: Hidden) {
     clearTimeout(hidden.idle);
     if (hidden.busy > 0 || this.#hidden.get(projectId) !== hidden) return;
-    hidden.idle = setTimeout(() => void this.release(projectId), this.#options.idleMs).unref();
+    hidden.idle = setTimeout(() => void this.#release(projectId), this.#options.idleMs).unref();
   }
 
   /** Closes a project's hidden window when its page has put down its work. */
-  async release(projectId: string): Promise<void> {
+  async #release(projectId: string): Promise<void> {
     const hidden = this.#hidden.get(projectId);
     if (!hidden) return;
     hidden.closing ??= this.#putDown(projectId, hidden);

@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import test, { before } from "node:test";
+import { setTimeout as wait } from "node:timers/promises";
 import { openEditorWindow } from "../../../tests/editor-window.ts";
 import { home } from "../../../tests/own-home.ts";
 import { until } from "../../../tests/processes.ts";
@@ -108,9 +109,13 @@ test("what the site generates lands in its project once, whatever the editor doe
     jobs.set(id, { id, status: "succeeded", assetIds: [id] });
     await until(() => log.some((line) => line.endsWith(`${id} landed in p1`)));
   }
-  const asked = site.asked.length;
-  await new Promise((resolve) => setTimeout(resolve, 300));
-  assert.equal(site.asked.length, asked); // nothing is open any more
+  await begin(landing, "of a removed project");
+  await landing.drop("p1");
+  await until(async () => {
+    const asked = site.asked.length;
+    await wait(300);
+    return site.asked.length === asked; // nothing is open any more
+  });
   const placed = (await called()).flatMap(([, { clips = [] }]) => clips.map((one) => one.assetId));
   assert.deepEqual(placed, ["a1", "refused", "refused", "closing"]);
   assert.ok(log.some((line) => /closing may not be on the timeline: .*editor_closed/.test(line)));

@@ -138,6 +138,15 @@ export class JobLanding implements JobFollower {
     return watch.clipIds?.length ? { ...job, placedClipIds: watch.clipIds } : row;
   }
 
+  /** A removed project gets nothing any more. */
+  async drop(projectId: string) {
+    await this.load();
+    for (const { id, ctx } of [...this.#watches.values()]) {
+      if (ctx.projectId === projectId) this.#watches.delete(id);
+    }
+    await this.#save();
+  }
+
   #schedule() {
     const isAtIt = this.#timer || this.#polling; // a pass that ends comes back here
     if (this.#isStopped || isAtIt || this.#open().length === 0) return;
