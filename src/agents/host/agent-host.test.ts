@@ -181,7 +181,7 @@ test("Stop takes an open card back", async () => {
 test("a helper makes media for another session and leaves nothing behind", async () => {
   await using temp = await tempFolder();
   await using studio = await agentHost(temp.path, { server: PICTURE });
-  const { host, open, told } = studio;
+  const { host, open, told, log } = studio;
   const { sessionId: from } = await open();
   told();
   const { signal } = new AbortController();
@@ -192,9 +192,15 @@ test("a helper makes media for another session and leaves nothing behind", async
   const asked = "say sorry\nfail no credits";
   const message = "Stand-in failed: no credits. Its last words: sorry";
   await assert.rejects(host.helpers.delegate({ ...order, prompt: asked }), { message });
-  const stop = new AbortController();
-  const stopped = host.helpers.delegate({ ...order, signal: stop.signal, prompt: "hang" });
-  setImmediate(() => stop.abort());
-  await assert.rejects(stopped, { message: "Stand-in failed: it was stopped." });
+  for (const moment of ["while it opens", "in mid-turn"]) {
+    const stop = new AbortController();
+    log.length = 0;
+    const stopped = host.helpers.delegate({ ...order, signal: stop.signal, prompt: "hang" });
+    const message = "Stand-in failed: it was stopped.";
+    const isRefused = assert.rejects(stopped, { message }, moment);
+    if (moment === "in mid-turn") await until(() => log.some((line) => /makes media/.test(line)));
+    setImmediate(() => stop.abort());
+    await isRefused;
+  }
   assert.deepEqual([told(), host.listLive().length], [[], 1]);
 });

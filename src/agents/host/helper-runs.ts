@@ -90,24 +90,19 @@ export class HelperRuns {
     const stop = AbortSignal.any([order.signal, late, this.#stop.signal]);
     const whyStopped = () => new Error(late.aborted ? "it took too long" : "it was stopped");
     const run: Run = { media: [], text: "", hasWorked: false, failure: null };
-    const sessionId = randomUUID();
-    this.#runs.set(sessionId, run);
     try {
-      return await this.#make(order, { sessionId, projectId, run, stop, whyStopped });
+      return await this.#make(order, { projectId, run, stop, whyStopped });
     } catch (error) {
       const reason = run.failure ?? faultMessage(error);
       log.warn(`[agent-host] ${agentId} did not make media for session ${from}: ${reason}`);
       const words = run.text.trim() && ` Its last words: ${run.text.trim()}`;
       throw new Error(`${adapter.name} failed: ${reason}.${words}`);
-    } finally {
-      this.#runs.delete(sessionId);
     }
   }
 
   async #make(
     { agentId, from, prompt, again }: Order,
     about: {
-      sessionId: string;
       projectId: string;
       run: Run;
       stop: AbortSignal;
@@ -115,8 +110,10 @@ export class HelperRuns {
     },
   ): Promise<HelperResult> {
     const { registry, workspaces, mcp, mcpName, toolContext, systemPrompt, log } = this.#needs;
-    const { sessionId, projectId, run, stop, whyStopped } = about;
+    const { projectId, run, stop, whyStopped } = about;
     const adapter = registry.get(agentId);
+    const sessionId = randomUUID();
+    this.#runs.set(sessionId, run);
     const stopped = Promise.withResolvers<never>();
     stopped.promise.catch(() => {});
     const onStop = () => stopped.reject(whyStopped());
@@ -141,7 +138,9 @@ export class HelperRuns {
           ...{ sessionId, projectId, cwd, mode: "edit", mcp: endpoint, systemPrompt: prepared },
           ...(folders.length > 0 && { additionalDirectories: [...new Set(folders)] }),
         },
-        (event) => this.#hear(run, agentId, event),
+        (event) => {
+          if (this.#runs.has(sessionId)) this.#hear(run, agentId, event);
+        },
       );
       await unlessStopped(opening);
       isOpen = true;
@@ -159,6 +158,7 @@ export class HelperRuns {
       const more = again?.(result);
       return more ? await turn(more) : result;
     } finally {
+      this.#runs.delete(sessionId); // that its session closes is no failure
       stop.removeEventListener("abort", onStop);
       mcp.unregister(sessionId);
       const close = async () => {
