@@ -187,6 +187,8 @@ export class LocalMcpServer {
       const fault = rpcError(null, PARSE_ERROR, "request error");
       return answerJson(response, 400, fault, { connection: "close" });
     }
+    // The session may have been closed while the request came in.
+    if (this.#sessions.get(sessionId) !== session) return answerUnauthorized(response);
     let message: unknown;
     try {
       message = JSON.parse(body);
