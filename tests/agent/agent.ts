@@ -19,6 +19,8 @@ export type StandIn = {
   configOptions?: ConfigOption[];
   /** Opens no session before this file is there. */
   opensWith?: string;
+  /** Closes none before this file is there. */
+  closesWith?: string;
   /** Fails every such request. */
   refuses?: { method: string; code: number; message: string };
 };
@@ -27,6 +29,7 @@ type Session = {
   opening: object;
   configOptions: ConfigOption[];
   stopped?: PromiseWithResolvers<void>;
+  isClosing?: true;
 };
 type ToolServer = { url: string; headers: { name: string; value: string }[] };
 type ToolAnswer = { result?: { content: { text?: string }[] }; error?: { message: string } };
@@ -110,6 +113,7 @@ async function answer(method: string, params: any): Promise<object> {
       return { sessionId, ...open(sessionId, params) };
     }
     case "session/load": {
+      if (session?.isClosing) throw new Refusal(-32600, "the session is closing");
       const opened = open(params.sessionId, params);
       update(params.sessionId, says("user_message_chunk", "earlier question"));
       update(params.sessionId, says("agent_message_chunk", "earlier answer"));
@@ -124,7 +128,9 @@ async function answer(method: string, params: any): Promise<object> {
       return { configOptions: session?.configOptions };
     }
     case "session/close":
+      if (session) session.isClosing = true;
       session?.stopped?.resolve();
+      while (given.closesWith && !existsSync(given.closesWith)) await wait(10);
       sessions.delete(params.sessionId);
       return {};
     case "session/prompt": {

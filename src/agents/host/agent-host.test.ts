@@ -1,8 +1,9 @@
 import assert from "node:assert/strict";
-import { mkdtempDisposable } from "node:fs/promises";
+import { mkdtempDisposable, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import test from "node:test";
+import { setTimeout as wait } from "node:timers/promises";
 import { agentHost } from "../../../tests/agent/host.ts";
 import { until } from "../../../tests/processes.ts";
 import type { SkillsService } from "./skill-services.ts";
@@ -60,6 +61,22 @@ test("a conversation is told to all, kept for those who come later, and brought 
     ["user_message", "message_delta"],
   );
   assert.equal(later.host.conversations("p1").length, 2);
+});
+
+test("a conversation goes on in another mode, however long its agent takes to close it", async () => {
+  await using temp = await tempFolder();
+  const closesWith = join(temp.path, "closes");
+  const agentCapabilities = { loadSession: true, sessionCapabilities: { close: {} } };
+  const presents = { agentCapabilities, closesWith };
+  await using studio = await agentHost(temp.path, { presents });
+  const { host, open } = studio;
+  const { sessionId } = await open();
+  const closing = host.closeSession(sessionId);
+  const opening = open({ mode: "plan" });
+  await Promise.race([opening, wait(300)]); // one that comes too early is refused
+  await writeFile(closesWith, "");
+  const [{ mode, meta }] = await Promise.all([opening, closing]);
+  assert.deepEqual([mode, meta?.resumed], ["plan", true]);
 });
 
 test("Stop before the agent has the message means that it never gets it", async () => {

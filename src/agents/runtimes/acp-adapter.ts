@@ -145,6 +145,8 @@ export class AcpAdapter implements AgentAdapter {
     const { sessionId } = options;
     const inUse = `session ${sessionId} already exists`;
     if (this.#sessions.has(sessionId)) throw new Error(inUse);
+    const earlier = options.resumeProviderSessionId;
+    if (earlier) await this.#runtimes.untilClosed(earlier);
     await this.#runtimes.retireStale();
     const runtime = await this.#runtimes.forSession();
     if (this.#sessions.has(sessionId)) {

@@ -59,6 +59,8 @@ export class AgentRuntimes {
   #live: AgentRuntime | null = null;
   #running = new Set<AgentRuntime>();
   #starting = new Set<RuntimeHandle>();
+  /** What the agents are closing, by their own ids of the sessions. */
+  #closing = new Map<string, Promise<unknown>>();
   #epoch = 0;
 
   constructor(needs: Needs) {
@@ -112,6 +114,22 @@ export class AgentRuntimes {
       if (error instanceof TimedOut) opening.then(close).catch(() => {});
       throw error;
     }
+  }
+
+  noteClosing(providerSessionId: string, closing: Promise<unknown>) {
+    const closed = closing
+      .catch(() => {})
+      .then(() => {
+        if (this.#closing.get(providerSessionId) === closed) {
+          this.#closing.delete(providerSessionId);
+        }
+      });
+    this.#closing.set(providerSessionId, closed);
+  }
+
+  /** Agents bring no conversation back that they are still closing. */
+  async untilClosed(providerSessionId: string) {
+    await this.#closing.get(providerSessionId);
   }
 
   /** Ends a process whose only session is over. */

@@ -276,8 +276,16 @@ export class AgentSession {
 
   /** Lets the agent end a session that nobody holds any more. */
   async #release() {
-    await this.#closeInRuntime();
-    await this.#needs.runtimes.leave(this.runtime);
+    const release = async () => {
+      await this.#closeInRuntime();
+      await this.#needs.runtimes.leave(this.runtime);
+    };
+    await this.#closing(release());
+  }
+
+  #closing(work: Promise<void>): Promise<void> {
+    this.#needs.runtimes.noteClosing(this.#providerSessionId, work);
+    return work;
   }
 
   async #closeInRuntime() {
@@ -388,7 +396,9 @@ export class AgentSession {
     log.warn(reason);
     const isUnused = !this.runtime.offers.closeSession && !runtimes.hasSessions();
     const mustEnd = spec.isolateSessions || isUnused;
-    const closing = mustEnd ? runtimes.end(this.runtime, reason) : this.#closeInRuntime();
+    const closing = this.#closing(
+      mustEnd ? runtimes.end(this.runtime, reason) : this.#closeInRuntime(),
+    );
     this.#endTurn({ type: "cancelled" });
     this.#setStatus("closed", reason);
     await closing;
