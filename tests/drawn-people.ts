@@ -31,6 +31,22 @@ export async function drawnPicture(width: number, height: number, people: readon
   return { data: await drawPeople(width, height, people).raw().toBuffer(), width, height };
 }
 
+/**
+ * Two people, every half second: they come towards each other, the light one hides the dark one for
+ * a moment and goes on, turns away for a second and a half and is back when the dark one has left.
+ */
+export function meeting(): Drawn[][] {
+  const light = (x: number): Drawn => ({ x, y: 180, size: 110 });
+  const dark = (x: number): Drawn => ({ x, y: 180, size: 100, skin: "dark" });
+  return [
+    ...[0, 1, 2].map((step) => [dark(460 - step * 60), light(100 + step * 60)]),
+    [light(280)],
+    ...[4, 5].map((step) => [dark(460 - step * 60), light(100 + step * 60)]),
+    ...[120, 100, 100].map((x) => [dark(x)]),
+    ...[400, 400].map((x) => [light(x)]),
+  ];
+}
+
 /** A film that shows each of the pictures for the same time. */
 export async function writeDrawnFilm(path: string, scenes: readonly Drawn[][], perSecond: number) {
   const [width, height] = [640, 360];

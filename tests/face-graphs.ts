@@ -114,7 +114,7 @@ function writeIdentity(path: string) {
     constants: {
       sides: integers(2, 3),
       weights: floats([3, 2], [1, -1, 0, 0, 0, 0]),
-      middle: floats([1, 2], [-160, 160]),
+      middle: floats([1, 2], [-130, 130]),
     },
     nodes: [
       ["ReduceMean", ["face", "sides"], ["colour"], { keepdims: 0 }],
