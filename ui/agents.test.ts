@@ -1,4 +1,6 @@
 import assert from "node:assert/strict";
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
 import test from "node:test";
 import { agentsRunning, installAgent } from "../tests/agent/installed.ts";
 import { hands, makeProject } from "../tests/hands.ts";
@@ -7,7 +9,8 @@ import { until } from "../tests/processes.ts";
 import { Studio } from "../tests/studio.ts";
 
 test("a creator makes a film with an agent, over a reload, a crash and a new start", async () => {
-  const env = installAgent({ agentCapabilities: { loadSession: true } });
+  const opensWith = join(home, "opens");
+  const env = installAgent({ agentCapabilities: { loadSession: true }, opensWith });
   {
     await using studio = new Studio(home, env);
     const { type, click, press, shows } = hands(studio, ".agents");
@@ -20,12 +23,22 @@ test("a creator makes a film with an agent, over a reload, a crash and a new sta
     await studio.until("document.querySelector('.agents [value=workbuddy]')");
     await type("agent", "workbuddy");
 
+    await write("say Welcome");
+    await shows("output", "is coming");
+    await makeProject(studio, "Quay");
+    await studio.until("!document.querySelector('.agents output').textContent");
+    await write("say Elsewhere");
+    writeFileSync(opensWith, "");
+    await shows(".agent", "Elsewhere");
+    await press("Harbour");
+    await shows(".agent", "Welcome");
+
     await write(
       "say Hello",
       'call set_texts {"items":[{"id":"notes","text":"Boats."}]}',
       'call manage_project {"scope":"project","action":"rename","title":"Harbour at night"}',
     );
-    await shows(".agent", "Hello");
+    await shows(".conversation", "Hello");
     await shows(".tool", "✓ set_texts");
     await studio.until("document.querySelector('textarea[name=notes]').value === 'Boats.'");
 
@@ -46,7 +59,7 @@ test("a creator makes a film with an agent, over a reload, a crash and a new sta
 
     await write("say On it", "hang");
     await shows(".agent:last-child", "On it");
-    assert.equal(agentsRunning().length, 1);
+    assert.equal(agentsRunning().length, 2); // one for each project
     studio.process.kill("SIGKILL");
     await until(() => agentsRunning().length === 0);
   }

@@ -41,6 +41,8 @@ function showAgents(studio: NonNullable<typeof agents>) {
   let stopServing = () => {};
   /** Until a session's history is here, what it tells is in there too. */
   let isReading = false;
+  /** The projects for which a session is being opened. */
+  const coming = new Set<string>();
   const conversation = new Conversation(part(".conversation"), (approvalId, optionId) =>
     attempt(() => studio.respondApproval(sessionId, approvalId, optionId)),
   );
@@ -135,8 +137,9 @@ function showAgents(studio: NonNullable<typeof agents>) {
     isReading = true;
     const history = await studio.history(id);
     isReading = false;
+    if (sessionId !== id) return; // the creator has gone on, or the session has ended
     conversation.clear();
-    for (const event of history) conversation.hear(event);
+    for (const event of history) hear(event);
   }
 
   function showBusy(isBusy: boolean) {
@@ -145,8 +148,8 @@ function showAgents(studio: NonNullable<typeof agents>) {
   }
 
   function hear(event: HostEvent) {
-    if (event.sessionId !== sessionId || isReading) return;
-    conversation.hear(event);
+    if (event.sessionId !== sessionId) return;
+    if (!isReading) conversation.hear(event);
     if (event.type !== "state_changed") return;
     showBusy(event.status === "running" || event.status === "awaiting_approval");
     if (event.status !== "closed") return;
@@ -154,14 +157,33 @@ function showAgents(studio: NonNullable<typeof agents>) {
     said.textContent = event.error ?? "";
   }
 
-  async function openSession() {
+  /** Until the agent has come, its session stays as it was asked for. */
+  function showComing() {
+    const isComing = coming.has(projectId);
+    for (const control of [choice, mode, part<HTMLButtonElement>("[value=send]")]) {
+      control.disabled = isComing;
+    }
+  }
+
+  async function openSession(): Promise<string> {
     const agent = chosen();
     if (!agent) throw new Error("choose an agent first");
-    said.textContent = `${agent.name} is coming…`;
     const about = { agentId: agent.id, projectId, mode: mode.value as AgentMode };
-    const session = await studio.createSession(about);
-    said.textContent = "";
-    await follow(session.sessionId);
+    said.textContent = `${agent.name} is coming…`;
+    coming.add(about.projectId);
+    showComing();
+    try {
+      const session = await studio.createSession(about);
+      if (projectId === about.projectId) {
+        said.textContent = "";
+        mode.value = session.mode;
+        await follow(session.sessionId);
+      }
+      return session.sessionId;
+    } finally {
+      coming.delete(about.projectId);
+      showComing();
+    }
   }
 
   /** A session keeps its mode and its agent: another one goes on with the conversation. */
@@ -180,6 +202,7 @@ function showAgents(studio: NonNullable<typeof agents>) {
     section.hidden = !id;
     conversation.clear();
     showBusy(false);
+    showComing();
     if (!id) return;
     // Before a session opens: an agent asks for its tools first.
     stopServing = studio.serveTools(id, (request) =>
@@ -207,9 +230,9 @@ function showAgents(studio: NonNullable<typeof agents>) {
         await studio.cancel(sessionId);
         return;
       }
-      if (!sessionId) await openSession();
-      await studio.prompt(sessionId, message.value);
-      message.value = "";
+      const text = message.value;
+      await studio.prompt(sessionId || (await openSession()), text);
+      if (message.value === text) message.value = "";
     });
   });
   message.addEventListener("keydown", (event) => {
