@@ -4,6 +4,7 @@ import "./documents.ts";
 import "./agents.ts";
 import "./media.ts";
 import "./looks.ts";
+import "./stages.ts";
 import "./measure.ts";
 import "./sound.ts";
 import "./models.ts";

@@ -1,0 +1,63 @@
+import assert from "node:assert/strict";
+import { mkdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { after, test } from "node:test";
+import { ProjectWorkspaces } from "../src/agents/runtimes/workspaces.ts";
+import { hands, makeProject } from "../tests/hands.ts";
+import { home } from "../tests/own-home.ts";
+import { programsFor, until } from "../tests/processes.ts";
+import { Studio } from "../tests/studio.ts";
+
+const studio = new Studio(home);
+after(() => studio[Symbol.asyncDispose]());
+const { type, press, shows } = hands(studio, ".stages");
+
+const painters = () => programsFor(join(home, "Tavren", "painters"));
+
+/** A page that is all of one colour, and says which it was given to draw. */
+const page = (colour: string) => `<!doctype html><body style="margin: 0">
+  <div id="stage" style="width: 960px; height: 540px"></div><script>
+    window.frameAt = (t) => {
+      stage.style.background = "${colour}";
+      if (parent !== window) parent.postMessage({ type: "tavren-code-stage:error", message: "${colour} is drawn" }, "*");
+    };
+    window.__ready = true;
+  </script>`;
+
+const pixel = (x: number, y: number) =>
+  studio.run(
+    `[...document.querySelector(".stages canvas").getContext("2d").getImageData(${x}, ${y}, 1, 1).data]`,
+  );
+
+test("a creator sees titles and live pages in the picture, and the page again when it changes", async () => {
+  await makeProject(studio, "Sea");
+  await studio.until("window.tavrenDesktop.projects.list().then((all) => all.length === 1)");
+  const [{ id }] = (await studio.run("window.tavrenDesktop.projects.list()")) as [{ id: string }];
+  await press("Draw this frame");
+  await shows("output", "without a page: the project has no “edit/page.html”");
+  assert.deepEqual(await pixel(70, 485), [0, 0, 0, 128]);
+  assert.deepEqual(await pixel(900, 50), [0, 0, 0, 0]);
+
+  const workspaces = new ProjectWorkspaces({
+    root: join(home, "Tavren", "agents", "workspaces"),
+    account: async () => null,
+  });
+  const edit = join(await workspaces.dirFor(id), "edit");
+  mkdirSync(edit, { recursive: true });
+  writeFileSync(join(edit, "page.html"), page("lime"));
+  await press("Draw this frame");
+  await shows("output", "The frame is drawn.");
+  assert.deepEqual(await pixel(900, 50), [0, 255, 0, 255]);
+  assert.deepEqual(await pixel(70, 485), [0, 127, 0, 255]);
+
+  await press("Play the page live");
+  await shows("output", "The page says: lime is drawn");
+  writeFileSync(join(edit, "page.html"), page("red"));
+  await shows("output", "The page says: red is drawn");
+
+  await type("time", "0");
+  await press("Draw every frame");
+  await until(() => painters().length > 0);
+  await studio.run("void setTimeout(() => location.reload())");
+  await until(() => painters().length === 0);
+});
