@@ -63,17 +63,27 @@ export function bgraToRgba(source: Uint8Array, target?: Uint8Array): Uint8Array 
 function convertWords(from: Uint32Array, to: Uint32Array, pixels: number) {
   const isInPlace = from.buffer === to.buffer && from.byteOffset === to.byteOffset;
   let at = 0;
-  for (; at + 8 <= pixels; at += 8) {
-    // Overlays are mostly empty.
-    const first = (from[at] as number) | (from[at + 1] as number) | (from[at + 2] as number);
-    const second = (from[at + 3] as number) | (from[at + 4] as number) | (from[at + 5] as number);
-    if ((first | second | (from[at + 6] as number) | (from[at + 7] as number)) === 0) {
-      if (!isInPlace) to.fill(0, at, at + 8);
-      continue;
+  while (at + 8 <= pixels) {
+    const end = endOfNothing(from, at, pixels);
+    if (end > at) {
+      if (!isInPlace) to.fill(0, at, end);
+      at = end;
+    } else {
+      for (const blockEnd = at + 8; at < blockEnd; at++) to[at] = straightWord(from[at] as number);
     }
-    for (let i = at; i < at + 8; i++) to[i] = straightWord(from[i] as number);
   }
   for (; at < pixels; at++) to[at] = straightWord(from[at] as number);
+}
+
+/** Overlays are mostly empty: where the next eight pixels begin that aren't. */
+function endOfNothing(from: Uint32Array, start: number, pixels: number): number {
+  let at = start;
+  for (; at + 8 <= pixels; at += 8) {
+    const first = (from[at] as number) | (from[at + 1] as number) | (from[at + 2] as number);
+    const second = (from[at + 3] as number) | (from[at + 4] as number) | (from[at + 5] as number);
+    if (first | second | (from[at + 6] as number) | (from[at + 7] as number)) break;
+  }
+  return at;
 }
 
 /**
