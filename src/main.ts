@@ -36,7 +36,7 @@ import { appFilesHandler } from "./shell/app-files.ts";
 import { installAppIdentity } from "./shell/app-identity.ts";
 import { installAppProtocol } from "./shell/app-scheme.ts";
 import { appToolsDir, ffmpegPath, visionHelperPath } from "./shell/app-tools.ts";
-import { firstPage, onDeepLink, openFiles, pageOf, takeArguments } from "./shell/arrivals.ts";
+import { firstPage, installArrivals, onDeepLink, openFiles, pageOf } from "./shell/arrivals.ts";
 import { lastDevPage } from "./shell/dev-page.ts";
 import { registerFontHandlers } from "./shell/fonts/computer-fonts.ts";
 import { confirmLeave } from "./shell/leave-question.ts";
@@ -68,7 +68,7 @@ import { registerStorageIpc } from "./storage/storage-ipc.ts";
 export async function main() {
   let quitting = false;
   void resolveLoginPath();
-  takeArguments(process.argv, process.cwd());
+  installArrivals();
   pages.on("created", (page) => {
     guardPageContents(page, () => {
       const window = getMainWindow();

@@ -3,13 +3,17 @@ import "../src/launch.ts";
 import { replaceDialogs } from "../src/platform/dialogs.ts";
 import { getMainWindow } from "../src/shell/main-window.ts";
 
-export type Request = { id: number; run: string } | { choose: string[] };
+export type Request = { id: number; run: string } | { choose: string[] } | { crash: true };
 export type Answer = { id: number; value?: unknown; error?: string };
 
 process.on("message", async (request: Request) => {
   if ("choose" in request) {
     const paths = request.choose;
     replaceDialogs({ openDialog: async () => paths, saveDialog: async () => paths[0] });
+    return;
+  }
+  if ("crash" in request) {
+    await getMainWindow()?.page.forceCrash();
     return;
   }
   const answer: Answer = { id: request.id };

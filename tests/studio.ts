@@ -68,6 +68,11 @@ export class Studio implements AsyncDisposable {
     this.process.send({ choose: paths } satisfies Request);
   }
 
+  /** Ends the page's process. */
+  crash() {
+    this.process.send({ crash: true } satisfies Request);
+  }
+
   /** Waits until the page is there and what it is asked for holds. */
   async until(script: string): Promise<void> {
     const end = Date.now() + PATIENCE_MS;

@@ -1,4 +1,4 @@
-import { spawn } from "node:child_process";
+import { type ChildProcess, spawn } from "node:child_process";
 import { EventEmitter } from "node:events";
 import { createInterface } from "node:readline";
 import { logger } from "./log.ts";
@@ -17,7 +17,8 @@ type Events = Record<"suspend" | "resume" | "lock" | "unlock", []>;
 /** Tells when the computer sleeps and wakes, and when its screen is locked, where it says so. */
 export const power = new EventEmitter<Events>();
 
-export function watchPower() {
+/** Gives the program that listens, where there is one. */
+export function watchPower(): ChildProcess | undefined {
   if (!hasSystemBus() || !findProgram("dbus-monitor")) return;
   const child = spawn(...endingWithUs("dbus-monitor", ["--system", ...RULES]), {
     stdio: ["ignore", "pipe", "ignore"],
@@ -34,4 +35,5 @@ export function watchPower() {
     if (isSleep) power.emit(line.trim() === "boolean true" ? "suspend" : "resume");
     isSleep = signal === "PrepareForSleep";
   });
+  return child;
 }

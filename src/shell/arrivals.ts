@@ -5,10 +5,11 @@ import {
   isDeepLinkTarget,
   isUiOrigin,
 } from "../core/navigation.ts";
-import { startUrl, UI_ORIGIN } from "../core/origins.ts";
+import { IS_PACKAGED, startUrl, UI_ORIGIN } from "../core/origins.ts";
 import { openInBrowser } from "../core/system-browser.ts";
 import { app } from "../platform/app.ts";
-import { findDeepLinkArg, resolveDeepLink } from "./deep-links.ts";
+import { registerLinks } from "../platform/link-handler.ts";
+import { DEEP_LINK_SCHEME, findDeepLinkArg, resolveDeepLink } from "./deep-links.ts";
 import { OpenFileQueue } from "./open-file-queue.ts";
 import { findOpenFileArgs } from "./open-paths.ts";
 
@@ -29,8 +30,17 @@ export function acquireSingleInstance(): Promise<boolean> {
   return app.requestSingleInstance();
 }
 
+/** Takes what this copy was started with, and from now on what is opened with the application. */
+export function installArrivals() {
+  takeArguments(process.argv, process.cwd());
+  if (!IS_PACKAGED) return;
+  registerLinks(DEEP_LINK_SCHEME).catch((error) =>
+    log.warn(`links to the app won't open it: ${faultMessage(error)}`),
+  );
+}
+
 /** Takes the link or the files that a copy of the application was started with. */
-export function takeArguments(argv: string[], workingDirectory: string): boolean {
+function takeArguments(argv: string[], workingDirectory: string): boolean {
   const link = findDeepLinkArg(argv);
   if (link) {
     receiveDeepLink(link);

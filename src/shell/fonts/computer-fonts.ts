@@ -88,9 +88,12 @@ export class ComputerFontList {
     const text = await readText(this.#cacheFile).catch(() => null);
     const before = CacheFile.safeParse(parse(text)).data?.files ?? {};
     const files = await readFiles(await fontFiles(this.#dirs), before);
-    await mkdir(dirname(this.#cacheFile), { recursive: true })
-      .then(() => writeFileWhole(this.#cacheFile, JSON.stringify({ version: 1, files })))
-      .catch(() => {}); // the next look takes longer
+    const next = JSON.stringify({ version: 1, files });
+    if (next !== text) {
+      await mkdir(dirname(this.#cacheFile), { recursive: true })
+        .then(() => writeFileWhole(this.#cacheFile, next, { sync: false }))
+        .catch(() => {}); // the next look takes longer
+    }
 
     const seen = new Set<string>();
     const faces = Object.values(files)

@@ -1,18 +1,13 @@
 import assert from "node:assert/strict";
-import { createHash, generateKeyPairSync, sign } from "node:crypto";
-import { existsSync, mkdirSync, readdirSync, writeFileSync } from "node:fs";
+import { existsSync, readdirSync } from "node:fs";
 import { copyFile, mkdtempDisposable, readFile, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { test } from "node:test";
-import { run } from "../../platform/run.ts";
+import { makePack, packMaker } from "../../../tests/made-pack.ts";
 import type { UiPackRef } from "../site-policy.ts";
 import { readState } from "./pack-state.ts";
-import { uiPackSignedText } from "./ui-pack-signature.ts";
 import { UiPacks } from "./ui-packs.ts";
-
-const { publicKey, privateKey } = generateKeyPairSync("ed25519");
-const COMMIT = "c".repeat(40);
 
 /** Packs made by `tar`, signed as the maker does it, and a keeper for them. */
 async function withPacks() {
@@ -29,7 +24,7 @@ async function withPacks() {
         root,
         builtIn: builtIn === null ? null : { number: builtIn, shellLevel: 12, commit: null },
         shellLevel: 12,
-        keys: [publicKey],
+        keys: [packMaker.publicKey],
         allowUrl: (url) => url.startsWith("https://packs/"),
         async download(url, target) {
           await world.beforeDownload();
@@ -39,28 +34,12 @@ async function withPacks() {
         report() {},
       }),
     async make(number: number, change: Partial<UiPackRef> = {}, text = "page"): Promise<UiPackRef> {
-      const folder = join(temp.path, `build-${number}-${text}`);
-      mkdirSync(join(folder, "assets"), { recursive: true });
-      const about = JSON.stringify({ number, shellLevel: 12, commit: COMMIT });
-      writeFileSync(join(folder, "ui.json"), about);
-      writeFileSync(join(folder, "index.html"), text);
-      writeFileSync(join(folder, "assets", "main.js"), "");
-      const archive = `${folder}.tar.gz`;
-      const files = ["-C", folder, "assets", "index.html", "ui.json"];
-      const signal = AbortSignal.timeout(30_000);
-      await run("tar", ["--format=ustar", "-czf", archive, ...files], signal);
-      const bytes = await readFile(archive);
       const url = `https://packs/${number}-${text}`;
+      const folder = join(temp.path, `build-${number}-${text}`);
+      const pages = { "index.html": text, "assets/main.js": "" };
+      const { ref, archive } = await makePack(folder, number, pages, { url, ...change });
       archives.set(url, archive);
-      const ref = {
-        ...{ number, commit: COMMIT, shellLevel: 12, size: bytes.length, files: 3, url },
-        unpackedSize: about.length + text.length,
-        sha256: createHash("sha256").update(bytes).digest("hex"),
-        ...{ required: false, signature: "" },
-        ...change,
-      };
-      const signature = sign(null, Buffer.from(uiPackSignedText(ref)), privateKey);
-      return { ...ref, signature: change.signature ?? signature.toString("base64") };
+      return ref;
     },
     [Symbol.asyncDispose]: () => temp.remove(),
   };

@@ -108,7 +108,7 @@ export async function fetchUpdateBootstrap(options: {
       if (!found) return say(`bootstrap ${host} failed verification`);
       if (found.seq < minSeq) return;
       if (!best || found.seq > best.seq) best = found;
-      if (best === found && found.feedBaseUrl !== currentFeedBase) moved.resolve(found);
+      if (found.feedBaseUrl !== currentFeedBase) moved.resolve(found);
     } catch (error) {
       say(`bootstrap ${host} failed: ${faultMessage(error)}`);
     }

@@ -45,7 +45,7 @@ export type Progress = {
   total: number;
   bytesPerSecond: number;
 };
-type Events = {
+export type UpdateEvents = {
   "checking-for-update": [];
   "update-available": [version: string];
   "update-not-available": [];
@@ -74,7 +74,7 @@ export function releaseSignedText({ version, size, sha256 }: Omit<Release, "sign
  * Finds newer versions in a feed and unpacks them beside the running one. The application is
  * started through a link to its folder, which leads to the new one when this one ends.
  */
-export class UpdateClient extends EventEmitter<Events> {
+export class UpdateClient extends EventEmitter<UpdateEvents> {
   #needs: Needs;
   #bringing: Promise<void> | undefined;
   /** The folder of the version that is taken next. */

@@ -18,7 +18,7 @@ import {
   fetchUpdateBootstrap,
   verifyBootstrap,
 } from "./update-bootstrap.ts";
-import { PLATFORM_FOLDER, UpdateClient } from "./update-client.ts";
+import { PLATFORM_FOLDER, UpdateClient, type UpdateEvents } from "./update-client.ts";
 import { DEFAULT_UPDATE_FEED_BASE, UPDATE_BOOTSTRAP_URLS } from "./update-sources.ts";
 
 const INITIAL_DELAY_MS = 15_000;
@@ -28,7 +28,9 @@ const BOOTSTRAP_COOLDOWN_MS = 60_000;
 const log = scoped("updater");
 
 type Fetch = (url: string, init: SessionRequest) => Promise<Response>;
-type Client = Pick<UpdateClient, "on" | "setFeed" | "check" | "quitAndInstall">;
+type Client = Pick<UpdateClient, "setFeed" | "check" | "quitAndInstall"> & {
+  on<E extends keyof UpdateEvents>(event: E, hear: (...told: UpdateEvents[E]) => void): unknown;
+};
 type Options = {
   bootstrapKeys?: KeyObject[];
   bootstrapUrls?: string[];
