@@ -18,6 +18,20 @@ export function signedInAgentToken(needs: {
         signal: AbortSignal.timeout(AGENT_TOKEN_WAIT_MS),
       }),
   });
-  cookies.onChanged((cookie) => isSignInCookie(siteOrigin, cookie) && source.drop());
-  return source;
+  let changes = 0;
+  cookies.onChanged((cookie) => {
+    if (!isSignInCookie(siteOrigin, cookie)) return;
+    changes++;
+    source.drop();
+  });
+
+  return {
+    ...source,
+    async get() {
+      const before = changes;
+      const token = await source.get();
+      // The site also renews a sign-in that goes on: that is nobody signing out.
+      return token || changes === before ? token : source.get();
+    },
+  };
 }
