@@ -16,24 +16,34 @@ export class OnsetEnvelope {
 
   /** Takes the samples of a single channel. */
   push([samples = new Float32Array(0)]: Float32Array[]) {
-    for (const sample of samples) {
-      this.#energy += (sample - PRE_EMPHASIS * this.#previous) ** 2;
-      this.#previous = sample;
-      if (++this.#filled < HOP) continue;
-      this.#levels.push(10 * Math.log10(this.#energy / HOP + 1e-12));
-      this.#energy = 0;
-      this.#filled = 0;
+    // An hour has 29 million samples: fields would take several times as long.
+    let previous = this.#previous;
+    let energy = this.#energy;
+    let filled = this.#filled;
+    for (let at = 0; at < samples.length; at++) {
+      const sample = samples[at] as number;
+      const change = sample - PRE_EMPHASIS * previous;
+      energy += change * change;
+      previous = sample;
+      if (++filled < HOP) continue;
+      this.#levels.push(10 * Math.log10(energy / HOP + 1e-12));
+      energy = 0;
+      filled = 0;
     }
+    this.#previous = previous;
+    this.#energy = energy;
+    this.#filled = filled;
   }
 
   finish(): Float32Array {
     const levels = Float32Array.from(this.#levels);
     if (levels.length === 0) return levels;
-    const loud = levels.toSorted()[Math.floor(0.99 * levels.length)] as number;
-    const level = (hop: number) => Math.max(loud - FLOOR_DB, levels[Math.max(0, hop)] as number);
-    const rises = levels.map((_, k) =>
-      k === 0 ? 0 : Math.max(0, (level(k) + level(k - 1) - level(k - 2) - level(k - 3)) / 2),
-    );
+    const floor = (levels.toSorted()[Math.floor(0.99 * levels.length)] as number) - FLOOR_DB;
+    const level = (hop: number) => Math.max(floor, levels[Math.max(0, hop)] as number);
+    const rises = new Float32Array(levels.length);
+    for (let k = 1; k < rises.length; k++) {
+      rises[k] = Math.max(0, (level(k) + level(k - 1) - level(k - 2) - level(k - 3)) / 2);
+    }
     return standardize(rises);
   }
 }
