@@ -2,10 +2,11 @@
 export function monoOf(channels: Float32Array[]): Float32Array {
   const [first = new Float32Array(0), ...others] = channels;
   if (others.length === 0) return first;
+  const share = 1 / channels.length;
   const mono = new Float32Array(first.length);
   for (const plane of channels) {
     for (let at = 0; at < mono.length; at++) {
-      mono[at] = (mono[at] as number) + (plane[at] as number) / channels.length;
+      mono[at] = (mono[at] as number) + (plane[at] as number) * share;
     }
   }
   return mono;

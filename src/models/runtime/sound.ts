@@ -1,7 +1,8 @@
+import { decodedFrames } from "./decoded-frames.ts";
 import { type MediaAddon, mediaAddon, type SoundHandle } from "./media-engine.ts";
 import { withDuration } from "./packet-duration.ts";
 import { probeStream } from "./probe-stream.ts";
-import { readOutput } from "./program-output.ts";
+import { channelsOf } from "./sound-channels.ts";
 
 export type SoundFacts = {
   sampleRate: number;
@@ -128,30 +129,20 @@ async function decodedSound(
   const input = ["-v", "error", "-i", path, "-map", "0:a:0", "-vn", "-sn", "-dn"];
   const rate = sampleRate ? ["-ar", String(sampleRate)] : [];
   const args = [...input, "-ac", String(channels), ...rate, "-f", "f32le", "pipe:1"];
-  const frameBytes = 4 * channels;
-  let rest = Buffer.alloc(0);
+  const decoded = decodedFrames(ffmpeg, args, channels, signal);
   let count = 0;
-  const fault = await readOutput(
-    ffmpeg,
-    args,
-    async (piece) => {
-      const frames = Math.floor((rest.length + piece.length) / frameBytes);
-      const whole = new Uint8Array(frames * frameBytes);
-      const used = whole.length - rest.length;
-      if (frames === 0) {
-        rest = Buffer.concat([rest, piece]);
-        return;
-      }
-      whole.set(rest);
-      whole.set(piece.subarray(0, used), rest.length);
-      rest = Buffer.from(piece.subarray(used));
-      count += frames;
-      await take(planes(new Float32Array(whole.buffer), channels));
-    },
-    signal,
-  );
-  if (fault !== null && count === 0) throw new Error(`ffmpeg could not read the sound: ${fault}`);
-  return count;
+  try {
+    for (;;) {
+      const { done, value } = await decoded.next();
+      if (!done) {
+        count += value.length / channels;
+        await take(channelsOf(value, channels));
+      } else if (value === null || count > 0) return count;
+      else throw new Error(`ffmpeg could not read the sound: ${value}`);
+    }
+  } finally {
+    await decoded.return(null);
+  }
 }
 
 /** What a media engine gives may overlap or leave gaps: each frame is delivered once, at its place. */
@@ -203,12 +194,7 @@ async function giveSilence(
 }
 
 /** The samples of each wanted channel, from a frame on, of sound whose channels alternate. */
-export function planes(
-  data: Float32Array,
-  channels: number,
-  from = 0,
-  given = channels,
-): Float32Array[] {
+function planes(data: Float32Array, channels: number, from: number, given: number): Float32Array[] {
   if (given === 1 && channels === 1) return [data.subarray(from)];
   const length = Math.floor(data.length / given) - from;
   const isMixed = channels === 1;

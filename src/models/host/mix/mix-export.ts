@@ -1,6 +1,7 @@
 import { setMaxListeners } from "node:events";
 import { type FileHandle, open, rm } from "node:fs/promises";
 import { probeSound, type SoundFacts } from "../../runtime/sound.ts";
+import { split } from "../../runtime/sound-channels.ts";
 import { stretchEngine } from "../../runtime/stretch/stretch-file.ts";
 import { LoudnessMeter, loudnessGainDb } from "../sound-scan/loudness-meter.ts";
 import { clipSegment, clipTones } from "./clip-segments.ts";
@@ -8,7 +9,6 @@ import { MasterLimiter } from "./master-limiter.ts";
 import { type MixPlan, mixSegsOf } from "./mix-plan.ts";
 import { mixPcm } from "./mixer.ts";
 import { ffmpegPcm, MIX_CH, MIX_RATE, type PcmSource } from "./pcm-source.ts";
-import { split } from "./stretched-segment.ts";
 
 const PASS2_FRAMES = 65_536;
 const FRAME_BYTES = 4 * MIX_CH;

@@ -1,4 +1,4 @@
-import { programOutput } from "../../runtime/program-output.ts";
+import { decodedFrames } from "../../runtime/decoded-frames.ts";
 import type { SoundFacts } from "../../runtime/sound.ts";
 
 export const MIX_RATE = 48_000;
@@ -24,33 +24,27 @@ export function ffmpegPcm(
   { channels, start }: SoundFacts,
   signal: AbortSignal,
 ): PcmSource {
-  const frameBytes = 4 * channels;
   return async function* read(fromSec, toSec) {
     if (!(toSec > fromSec)) return;
     const range = ["-ss", plainDecimal(fromSec), "-i", path, "-t", plainDecimal(toSec - fromSec)];
     const stream = ["-map", "0:a:0", "-vn", "-sn", "-dn", "-ac", String(channels)];
     const output = ["-ar", String(MIX_RATE), "-f", "f32le", "pipe:1"];
     const args = ["-v", "error", ...range, ...stream, ...output];
-    const pieces = programOutput(ffmpeg, args, signal);
+    const decoded = decodedFrames(ffmpeg, args, channels, signal);
     let place = Math.round(Math.max(fromSec, start) * MIX_RATE);
-    let rest: Uint8Array = new Uint8Array(0);
     try {
       for (;;) {
-        const next = await pieces.next();
-        if (next.done) {
-          if (next.value === null) return;
-          throw new Error(`ffmpeg could not read the sound: ${next.value}`);
+        const { done, value } = await decoded.next();
+        if (done) {
+          if (value === null) return;
+          throw new Error(`ffmpeg could not read the sound: ${value}`);
         }
-        const bytes = rest.length > 0 ? Buffer.concat([rest, next.value]) : next.value;
-        const frames = Math.floor(bytes.length / frameBytes);
-        if (frames > 0) {
-          yield { data: floatsOf(bytes, frames * channels), start: place, frames, channels };
-        }
+        const frames = value.length / channels;
+        yield { data: value, start: place, frames, channels };
         place += frames;
-        rest = bytes.subarray(frames * frameBytes);
       }
     } finally {
-      await pieces.return(null);
+      await decoded.return(null);
     }
   };
 }
@@ -58,9 +52,4 @@ export function ffmpegPcm(
 /** ffmpeg takes no exponents. */
 export function plainDecimal(value: number): string {
   return value.toLocaleString("en", { useGrouping: false, maximumFractionDigits: 100 });
-}
-
-function floatsOf(bytes: Uint8Array, count: number): Float32Array {
-  const aligned = bytes.byteOffset % 4 === 0 ? bytes : new Uint8Array(bytes);
-  return new Float32Array(aligned.buffer as ArrayBuffer, aligned.byteOffset, count);
 }

@@ -1,10 +1,11 @@
+import { split } from "../../runtime/sound-channels.ts";
 import type { StretchEngine } from "../../runtime/stretch/stretch.ts";
 import { isAudioFxActive } from "./audio-fx.ts";
 import { ClipDspProcessor } from "./clip-effects.ts";
 import { MIX_CH, MIX_RATE } from "./pcm-source.ts";
 import { type GainAt, type PcmStream, UNIT_GAIN } from "./pcm-stream.ts";
 import type { ReaderCluster, TimedSegment } from "./reader-clusters.ts";
-import { StretchedSegReader, split } from "./stretched-segment.ts";
+import { StretchedSegReader } from "./stretched-segment.ts";
 
 /** Where the segments of one mix, in turn, go through their effects. */
 export class EffectsRoom {

@@ -1,3 +1,4 @@
+import { split } from "../../runtime/sound-channels.ts";
 import { crossfade, type StretchEngine } from "../../runtime/stretch/stretch.ts";
 import { MIX_CH, MIX_RATE } from "./pcm-source.ts";
 import { type PcmStream, UNIT_GAIN } from "./pcm-stream.ts";
@@ -141,18 +142,5 @@ export class StretchedSegReader {
       split(block, frames, channels as [Float32Array, Float32Array], at - start);
     }
     return channels;
-  }
-}
-
-/** Takes interleaved sound apart. */
-export function split(
-  sound: Float32Array,
-  frames: number,
-  [left, right]: readonly [Float32Array, Float32Array],
-  offset = 0,
-) {
-  for (let at = 0; at < frames; at++) {
-    left[offset + at] = sound[at * 2] as number;
-    right[offset + at] = sound[at * 2 + 1] as number;
   }
 }

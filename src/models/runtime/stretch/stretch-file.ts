@@ -1,6 +1,7 @@
 import { type FileHandle, open, rm } from "node:fs/promises";
 import { readOutput } from "../program-output.ts";
-import { durationInPlace, planes, probeSound, type SoundFacts } from "../sound.ts";
+import { durationInPlace, probeSound, type SoundFacts } from "../sound.ts";
+import { channelsOf } from "../sound-channels.ts";
 import { appendPcm16, WAV_HEADER_BYTES, wavHeader, wavMaxFrames } from "../wav.ts";
 import { loadStretchWasm, stretchWithWasm } from "./built-in-stretch.ts";
 import {
@@ -195,5 +196,5 @@ async function decodeRange(
   if (fault !== null) throw new Error(`ffmpeg could not read the sound: ${fault}`);
   const bytes = new Uint8Array(Buffer.concat(pieces));
   const samples = Math.floor(bytes.length / (4 * channels)) * channels;
-  return planes(new Float32Array(bytes.buffer, 0, samples), channels);
+  return channelsOf(new Float32Array(bytes.buffer, 0, samples), channels);
 }
