@@ -3,6 +3,7 @@ import "./media-panel.ts";
 import "./documents.ts";
 import "./agents.ts";
 import "./media.ts";
+import "./fonts.ts";
 import "./looks.ts";
 import "./stages.ts";
 import "./measure.ts";

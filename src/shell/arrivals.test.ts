@@ -3,6 +3,7 @@ import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { test } from "node:test";
 import { home } from "../../tests/own-home.ts";
+import { until } from "../../tests/processes.ts";
 import { Studio } from "../../tests/studio.ts";
 import { classifyPageForOpenFiles } from "./arrivals.ts";
 
@@ -26,6 +27,16 @@ test("a second copy hands its link and its files to the studio that runs", async
   await bring("tavren://en/pricing?secret=1");
   await bring(films);
   await studio.until(shows("second.mp4"));
+  assert.equal(await studio.run("location.pathname"), "/en/studio/some-project");
+
+  // Nobody can answer here whether to leave the work, so the page stays and the files are dropped.
+  const medium = { sig: "a", name: "a.mp4", type: "video/mp4", lastModified: 1, expectedSize: 9 };
+  await studio.run(`tavrenDesktop.keptMedia.open(${JSON.stringify(medium)})`);
+  await writeFile(join(films, "third.mp4"), "third.mp4");
+  await bring(join(films, "third.mp4"));
+  await until(() => studio.output.includes("nobody can answer: Work is still in progress"));
+  assert.equal(await studio.run("tavrenDesktop.openFiles.take().then((files) => files.length)"), 0);
+  await bring();
   assert.equal(await studio.run("location.pathname"), "/en/studio/some-project");
 
   assert.match(studio.log, /ignored a link to \/api\/me: not a page/);

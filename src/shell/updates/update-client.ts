@@ -15,6 +15,7 @@ import { pipeline } from "node:stream/promises";
 import { z } from "zod";
 import { faultMessage } from "../../core/log.ts";
 import { app } from "../../platform/app.ts";
+import { isVirtual } from "../../platform/display.ts";
 import { downloadFile } from "../../platform/download-file.ts";
 import { application, folder } from "../../platform/identity.ts";
 import { run } from "../../platform/run.ts";
@@ -198,8 +199,9 @@ export class UpdateClient extends EventEmitter<UpdateEvents> {
       symlinkSync(relative(dirname(link), target), next);
       renameSync(next, link);
       if (!this.#restarts) return;
-      // It waits until this one has ended.
-      spawn(join(link, "start"), [], { detached: true, stdio: "ignore" }).unref();
+      // It waits until this one has ended, whose own display ends with it.
+      const env = { ...process.env, ...(isVirtual() && { DISPLAY: undefined }) };
+      spawn(join(link, "start"), [], { env, detached: true, stdio: "ignore" }).unref();
     } catch (error) {
       this.emit("error", new Error(`the update was not installed: ${faultMessage(error)}`));
     }

@@ -96,6 +96,7 @@ test("an installed studio finds a feed that has moved, and the newer version run
   assert.ok(says(`switched update feed to ${address}/new (seq 1)`));
   assert.ok(says("installing 1.1.0"));
   await until(() => says("Tavren Desktop 1.1.0"));
+  assert.match(readFileSync(log, "utf8"), /Tavren Desktop 1\.1\.0 \(.*Chromium \d/);
   const asked = ["query", "default", "x-scheme-handler/tavren"];
   const handler = execFileSync("xdg-mime", asked, { encoding: "utf8" }).trim();
   const entry = readFileSync(join(home, "data", "applications", handler), "utf8");
