@@ -2,8 +2,8 @@ import type { Page } from "../platform/pages.ts";
 import type { Session } from "../platform/session.ts";
 import { appLocked, isTrustedPageContents } from "./handle.ts";
 import { plainAddress, scoped } from "./log.ts";
-import { browserUrl, isUiOrigin, navigationVerdict } from "./navigation.ts";
-import { DEVTOOLS_ALLOWED } from "./origins.ts";
+import { browserUrl, isUiOrigin, navigationVerdict, showsToolHostProject } from "./navigation.ts";
+import { DEVTOOLS_ALLOWED, UI_ORIGIN } from "./origins.ts";
 import { openInBrowser } from "./system-browser.ts";
 
 const log = scoped("security");
@@ -44,6 +44,15 @@ export function guardPageContents(
     },
     mayLeave: () => appLocked() !== undefined || askToLeave(page),
   };
+}
+
+/** Tells where a page that nobody sees has gone when it no longer shows its project. */
+export function onProjectLeft(page: Page, projectId: string, left: (path?: string) => void) {
+  for (const event of ["did-navigate", "did-navigate-in-page"] as const) {
+    page.on(event, (url) => {
+      if (!showsToolHostProject(url, UI_ORIGIN, projectId)) left(URL.parse(url)?.pathname);
+    });
+  }
 }
 
 function openOutside(address: string) {

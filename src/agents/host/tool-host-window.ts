@@ -1,8 +1,9 @@
 import { trustPageContents } from "../../core/handle.ts";
 import type { Locale } from "../../core/locales.ts";
 import { scoped } from "../../core/log.ts";
-import { showsToolHostProject, toolHostUrl } from "../../core/navigation.ts";
+import { toolHostUrl } from "../../core/navigation.ts";
 import { UI_ORIGIN } from "../../core/origins.ts";
+import { onProjectLeft } from "../../core/page-guards.ts";
 import { workEndedFor, workForAgents } from "../../core/running-work.ts";
 import { releaseAllFor } from "../../core/sleep-blockers.ts";
 import type { Bridge } from "../../platform/pages.ts";
@@ -32,14 +33,10 @@ export function openToolHostWindow(
     log.warn(`window for ${projectId} gone: ${reason}`);
     close();
   });
-  for (const event of ["did-navigate", "did-navigate-in-page"] as const) {
-    page.on(event, (url) => {
-      if (showsToolHostProject(url, UI_ORIGIN, projectId)) return;
-      const path = URL.parse(url)?.pathname;
-      log.info(`could not open ${projectId} out of sight: the page went to ${path}`);
-      close();
-    });
-  }
+  onProjectLeft(page, projectId, (path) => {
+    log.info(`could not open ${projectId} out of sight: the page went to ${path}`);
+    close();
+  });
 
   log.info(`opening ${projectId} out of sight for an agent`);
   page.loadURL(toolHostUrl(UI_ORIGIN, locale, projectId)).catch((error) => {

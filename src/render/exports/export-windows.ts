@@ -1,7 +1,7 @@
 import { trustPageContents } from "../../core/handle.ts";
 import { scoped } from "../../core/log.ts";
-import { showsToolHostProject } from "../../core/navigation.ts";
 import { UI_ORIGIN } from "../../core/origins.ts";
+import { onProjectLeft } from "../../core/page-guards.ts";
 import { releaseAllFor } from "../../core/sleep-blockers.ts";
 import type { LoadError } from "../../platform/page-navigation.ts";
 import type { Bridge } from "../../platform/pages.ts";
@@ -57,12 +57,7 @@ export function exportPartWindows(needs: {
     page.on("did-fail-load", ({ code, description }) =>
       giveUp(`the page did not load (${code} ${description})`),
     );
-    for (const event of ["did-navigate", "did-navigate-in-page"] as const) {
-      page.on(event, (url) => {
-        if (showsToolHostProject(url, UI_ORIGIN, projectId)) return;
-        giveUp(`the page went to ${URL.parse(url)?.pathname}`);
-      });
-    }
+    onProjectLeft(page, projectId, (path) => giveUp(`the page went to ${path}`));
     page.loadURL(exportPartUrl(locale, projectId, token)).catch((error: LoadError) => {
       if (error.code !== "ERR_ABORTED") giveUp(`the page did not load: ${error.message}`);
     });
