@@ -79,6 +79,23 @@ test("a conversation goes on in another mode, however long its agent takes to cl
   assert.deepEqual([mode, meta?.resumed], ["plan", true]);
 });
 
+test("a new window has its sessions to itself while those of the last one still go", async () => {
+  await using temp = await tempFolder();
+  const closesWith = join(temp.path, "closes");
+  const agentCapabilities = { sessionCapabilities: { close: {} } };
+  await using studio = await agentHost(temp.path, { presents: { agentCapabilities, closesWith } });
+  const { host, open } = studio;
+  await open({ chatId: "first" });
+  await open({ chatId: "second" });
+  const opening = assert.rejects(open({ chatId: "third" }), /the window .* has closed/);
+  const closing = host.closeOwnedBy(1);
+  const back = Promise.all(["second", "third"].map((chatId) => open({ chatId }, 2)));
+  await Promise.race([back, wait(300)]);
+  await writeFile(closesWith, "");
+  const [opened] = await Promise.all([back, opening, closing]);
+  assert.deepEqual(new Set(host.listLive()), new Set(opened));
+});
+
 test("Stop before the agent has the message means that it never gets it", async () => {
   await using temp = await tempFolder();
   const ready = Promise.withResolvers<[]>();

@@ -90,7 +90,7 @@ export class AgentHost {
   #kept = new Map<string, EventHistory>();
   /** Sessions whose agent may be telling an earlier conversation again. */
   #opening = new Set<string>();
-  #starting = new Map<string, Promise<AgentSessionInfo>>();
+  #starting = new Map<string, { ownerId: number | null; opening: Promise<AgentSessionInfo> }>();
   #goneOwners = new Set<number>();
 
   constructor(needs: Needs) {
@@ -119,18 +119,26 @@ export class AgentHost {
 
   // Opening and closing
 
-  createSession(
+  async createSession(
     options: AgentSessionCreate,
     ownerId: number | null = null,
   ): Promise<AgentSessionInfo> {
     if (options.fresh) return this.#start(options, ownerId);
     const { projectId, agentId, chatId = "" } = options;
     const key = [projectId, agentId, chatId].join("\n");
-    const pending = this.#starting.get(key);
-    if (pending) return pending;
-    const starting = this.#start(options, ownerId).finally(() => this.#starting.delete(key));
-    this.#starting.set(key, starting);
-    return starting;
+    let pending = this.#starting.get(key);
+    while (pending && this.#hasGone(pending.ownerId)) {
+      await pending.opening.catch(() => {}); // it is closed as soon as it is open
+      pending = this.#starting.get(key);
+    }
+    if (pending) return pending.opening;
+    const opening = this.#start(options, ownerId).finally(() => this.#starting.delete(key));
+    this.#starting.set(key, { ownerId, opening });
+    return opening;
+  }
+
+  #hasGone(ownerId: number | null): boolean {
+    return ownerId !== null && this.#goneOwners.has(ownerId);
   }
 
   async #start(options: AgentSessionCreate, ownerId: number | null): Promise<AgentSessionInfo> {
@@ -142,7 +150,8 @@ export class AgentHost {
       one.agentId === agentId && (one.chatId ?? "") === (chatId ?? "");
     if (!fresh) {
       for (const info of this.listLive(projectId).filter(isOfThisChat)) {
-        if (!ENDED.has(info.status)) return info;
+        const isLeft = this.#hasGone(this.ownerOf(info.sessionId));
+        if (!ENDED.has(info.status) && !isLeft) return info;
         await this.closeSession(info.sessionId);
       }
     }
@@ -174,7 +183,7 @@ export class AgentHost {
     log.info(`[agent-host] session ${sessionId} (${agentId}, ${mode}) for project ${projectId}`);
 
     const hasEnded = ENDED.has(info.status);
-    if (!hasEnded && (ownerId === null || !this.#goneOwners.has(ownerId))) return info;
+    if (!hasEnded && !this.#hasGone(ownerId)) return info;
     await this.closeSession(sessionId);
     throw new Error(
       hasEnded
