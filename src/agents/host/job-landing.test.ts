@@ -84,10 +84,11 @@ test("what the site generates lands in its project once, whatever the editor doe
   await first.stop(); // the studio is closed meanwhile
   jobs.set("film", { id: "film", status: "succeeded", assetIds: ["a1"] });
   jobs.set("broken", { id: "broken", status: "failed" });
-  await writeFile(
-    storePath,
-    JSON.stringify([{ id: "x" }, ...JSON.parse(await readFile(storePath, "utf8"))]),
-  );
+  const rows = JSON.parse(await readFile(storePath, "utf8"));
+  // Killed just after the editor was asked.
+  const killed = { ...rows[0], id: "killed", isPlacing: true };
+  jobs.set("killed", { id: "killed", status: "succeeded", assetIds: ["a0"] });
+  await writeFile(storePath, JSON.stringify([{ id: "x" }, killed, ...rows]));
 
   const landing = start();
   await landing.load();
@@ -98,9 +99,9 @@ test("what the site generates lands in its project once, whatever the editor doe
   ]);
   const waited = answer({ ok: true, data: { jobs: [jobs.get("film"), jobs.get("broken")] } });
   const told = (await landing.observe("wait_jobs", {}, waited, ctx)) as RpcResponse;
-  const rows = asList(asRecord(receiptOf(told)?.data).jobs).map(asRecord);
+  const toldRows = asList(asRecord(receiptOf(told)?.data).jobs).map(asRecord);
   assert.deepEqual(
-    rows.map(({ placedClipIds }) => placedClipIds),
+    toldRows.map(({ placedClipIds }) => placedClipIds),
     [["clip-a1"], undefined],
   );
 

@@ -34,6 +34,8 @@ const JobWatch = z.object({
   /** Where the result goes on the timeline. */
   place: z.record(z.string(), z.unknown()).optional().catch(undefined),
   startedAt: z.number(),
+  /** The editor has been asked to place it. */
+  isPlacing: z.literal(true).optional().catch(undefined),
   done: z.enum(["failed", "landed"]).optional().catch(undefined),
   clipIds: z.array(z.string()).optional().catch(undefined),
 });
@@ -80,7 +82,9 @@ export class JobLanding implements JobFollower {
 
   async #load() {
     for (const watch of await this.#store.read()) {
-      if (this.#ageOf(watch) < KEEP_MS) this.#watches.set(watch.id, watch);
+      if (this.#ageOf(watch) >= KEEP_MS) continue;
+      this.#watches.set(watch.id, watch);
+      if (watch.isPlacing && !watch.done) this.#takeAsPlaced(watch, "the app closed meanwhile");
     }
     this.#schedule();
   }
@@ -234,16 +238,27 @@ export class JobLanding implements JobFollower {
   }
 
   async #place(watch: JobWatch, clip: Record<string, unknown>) {
-    const { editors, log } = this.#needs;
+    watch.isPlacing = true;
+    await this.#save();
     try {
-      const { data } = await editorCall(editors, watch.ctx, "add_clips", { clips: [clip] });
+      const { data } = await editorCall(this.#needs.editors, watch.ctx, "add_clips", {
+        clips: [clip],
+      });
       watch.clipIds = asList(asRecord(data).clipIds).filter((id) => typeof id === "string");
     } catch (error) {
       const why = faultMessage(error);
-      if (!MAY_HAVE_RUN.test(why)) throw error;
-      // Another try could place the clip a second time.
-      log.warn(`[jobs] ${watch.id} may not be on the timeline: ${why}`);
+      if (!MAY_HAVE_RUN.test(why)) {
+        delete watch.isPlacing;
+        throw error;
+      }
+      this.#takeAsPlaced(watch, why);
     }
+  }
+
+  /** Another try could place the clip a second time. */
+  #takeAsPlaced(watch: JobWatch, why: string) {
+    watch.done = "landed";
+    this.#needs.log.warn(`[jobs] ${watch.id} may not be on the timeline: ${why}`);
   }
 
   #save(): Promise<void> {
