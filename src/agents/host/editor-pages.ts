@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import { IPC } from "../../core/ipc-table.ts";
 import { send } from "../../platform/ipc.ts";
 import type { Page } from "../../platform/pages.ts";
-import type { EditorAnswer } from "./editor-upstream.ts";
+import { type EditorAnswer, givenUp, type Patience } from "./editor-upstream.ts";
 import { type RpcRequest, textResult } from "./json-rpc.ts";
 
 type Answer = EditorAnswer | "closed" | "late";
@@ -70,8 +70,9 @@ export class EditorPages {
     page: Page,
     projectId: string,
     request: RpcRequest,
-    { timeoutMs, sessionId }: { timeoutMs: number; sessionId?: string },
+    { timeoutMs, sessionId, signal }: Omit<Patience, "waitMs">,
   ): Promise<EditorAnswer> {
+    if (signal?.aborted) return { handled: true, response: givenUp(request) };
     const callId = randomUUID();
     const { promise, resolve } = Promise.withResolvers<Answer>();
     this.#pending.set(callId, { owner: page.id, settle: resolve });

@@ -9,6 +9,7 @@ import { pageBridge } from "../../shell/main-window.ts";
 import { asList, asRecord } from "../runtimes/loosely.ts";
 import { answerTools } from "./agent-ipc.ts";
 import { EditorToolHosts } from "./editor-tool-hosts.ts";
+import type { Patience } from "./editor-upstream.ts";
 import { openToolHostWindow } from "./tool-host-window.ts";
 
 const PATIENCE = { waitMs: 60_000, timeoutMs: 60_000 };
@@ -42,7 +43,7 @@ const toolHosts = new EditorToolHosts({
 });
 const hidden = () => allWindows().filter(({ page }) => page.isHidden);
 
-async function ask(method: string, patience: Partial<typeof PATIENCE> = {}, hosts = toolHosts) {
+async function ask(method: string, patience: Partial<Patience> = {}, hosts = toolHosts) {
   const request = { jsonrpc: "2.0", id: 1, method };
   const answer = await hosts.ask(PROJECT, request, { ...PATIENCE, ...patience });
   if (!answer?.handled) return answer;
@@ -70,6 +71,7 @@ test("a call reaches the page that has the project, and ends with its document",
   assert.equal(await ask("tools/list"), "tools/list seen");
   assert.equal(await ask("fail"), "no such clip");
   assert.match(String(await ask("hang", { timeoutMs: 50 })), /^timeout: /);
+  assert.match(String(await ask("cut", { signal: AbortSignal.abort() })), /^stopped: /);
 
   const cut = ask("hang");
   await editor.page.run("location.hash = 'panel'; 1"); // the same document goes on serving

@@ -13,7 +13,17 @@ const EDITOR_METHODS = new Set(["tools/list", "tools/call", CANVAS_METHOD]);
 const ASKED_OF_EDITOR = new Set([CANVAS_METHOD]);
 
 export type EditorAnswer = { handled: false } | { handled: true; response: RpcResponse | null };
-export type Patience = { waitMs: number; timeoutMs: number; sessionId?: string };
+export type Patience = {
+  waitMs: number;
+  timeoutMs: number;
+  sessionId?: string;
+  /** Aborted when the call is given up, as by Stop: then it must not reach the project any more. */
+  signal?: AbortSignal;
+};
+
+/** Answers a call that was given up before anybody ran it. */
+export const givenUp = ({ id }: RpcRequest): RpcResponse =>
+  textResult(id, "stopped: this call was given up before it ran, so nothing was changed.", true);
 
 /** The way to a project's editor page. */
 export type EditorBridge = {
@@ -28,11 +38,11 @@ export function createEditorUpstream(
   { waitMs = PAGE_WAIT_MS, timeoutMs = CALL_MS } = {},
 ): Upstream {
   return {
-    async forward(request, ctx) {
+    async forward(request, ctx, signal) {
       const { method, id } = request;
       const { projectId, sessionId } = ctx;
       const askEditor = (limitMs: number) =>
-        editor.ask(projectId, request, { waitMs, timeoutMs: limitMs, sessionId });
+        editor.ask(projectId, request, { waitMs, timeoutMs: limitMs, sessionId, signal });
 
       if (method === "ping") return rpcResult(id, {});
       if (method === "initialize") {
@@ -46,6 +56,7 @@ export function createEditorUpstream(
       const own = await askEditor(method === CANVAS_METHOD ? CANVAS_MS : timeoutMs);
       if (own?.handled) return own.response;
       if (ASKED_OF_EDITOR.has(method)) return null;
+      if (signal?.aborted) return givenUp(request);
       if (own || method === "tools/list") return site.forward(request, ctx);
       const text =
         "editor_unavailable: Tavren could not open this project on this computer just now, so nothing was changed. Try again in a moment; if it keeps failing, tell the creator.";

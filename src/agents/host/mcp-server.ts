@@ -262,7 +262,7 @@ export class LocalMcpServer {
       { request, ctx, confirm, tools, signal },
     );
     if ("response" in outcome) return outcome.response;
-    const forward = (asked: RpcRequest) => this.#callUpstream(asked, ctx);
+    const forward = (asked: RpcRequest) => this.#callUpstream(asked, ctx, signal);
     const { name } = asRecord(outcome.forward.params);
     const waited =
       jobs &&
@@ -286,11 +286,11 @@ export class LocalMcpServer {
   }
 
   /** A call that the main process doesn't answer itself. */
-  async #callUpstream(request: RpcRequest, ctx: ToolContext): Promise<RpcResponse | null> {
+  async #callUpstream(request: RpcRequest, ctx: ToolContext, signal: AbortSignal) {
     const { upstream, hooks, landing } = this.#needs;
     const { name: written, arguments: args } = asRecord(request.params);
     const [name, given] = [asText(written), asRecord(args)];
-    let answer = await upstream.forward(request, ctx);
+    let answer = await upstream.forward(request, ctx, signal);
     if (!answer) return null;
     if (hooks) answer = await hooks.answered(bareToolName(name), answer, given);
     try {

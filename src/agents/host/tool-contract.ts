@@ -74,8 +74,8 @@ export type Confirm = (call: ConfirmCall) => Promise<Verdict>;
 
 /** Where studio tools are answered that aren't the main process's own. */
 export type Upstream = {
-  /** Null when there is nothing to answer. */
-  forward(request: RpcRequest, ctx: ToolContext): Promise<RpcResponse | null>;
+  /** Null when there is nothing to answer. A call that is given up in time does nothing. */
+  forward(request: RpcRequest, ctx: ToolContext, signal?: AbortSignal): Promise<RpcResponse | null>;
 };
 
 /** An answer in place of the tool's own. It reaches the agent as JSON. */

@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import test from "node:test";
+import { toolServer } from "../../../tests/tool-server.ts";
 import { editorCall } from "./editor-call.ts";
 import { createEditorUpstream, type EditorAnswer } from "./editor-upstream.ts";
 import { createHostedUpstream } from "./hosted-upstream.ts";
@@ -71,6 +72,22 @@ test("a project's editor answers before the site, and the site never acts on a t
   };
   const upstream = createEditorUpstream({ ask: async () => own }, offline);
   assert.equal((await upstream.forward(request("initialize"), ctx))?.result, "page");
+});
+
+test("a call that still waits for its editor when the creator presses Stop does nothing", async () => {
+  const asked = Promise.withResolvers<void>();
+  const editor = Promise.withResolvers<EditorAnswer>();
+  const ask = () => {
+    asked.resolve();
+    return editor.promise;
+  };
+  const site = { forward: () => assert.fail("the site was asked") };
+  await using studio = await toolServer({ upstream: createEditorUpstream({ ask }, site) });
+  const answer = studio.open().call("set_texts");
+  await asked.promise;
+  studio.server.abortSession("s1");
+  editor.resolve({ handled: false });
+  assert.match((await answer).text, /^stopped: /);
 });
 
 const receipts: [result: object, outcome: object | string][] = [
