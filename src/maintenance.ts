@@ -7,6 +7,7 @@ import type { Models } from "./models/start-models.ts";
 import { DAY_MS, GIB_BYTES, pruneFiles } from "./platform/files/prune-files.ts";
 import { folder } from "./platform/identity.ts";
 import type { Window } from "./platform/windows.ts";
+import { sweepOverlays } from "./render/capture/overlay-scratch.ts";
 import { sweepExports } from "./render/exports/left-exports.ts";
 import type { Storage } from "./storage/storage.ts";
 
@@ -46,6 +47,9 @@ export function scheduleMaintenance(
     });
     sweepExports().then((removed) => {
       if (removed) log.info(`removed ${removed} film(s) left unfinished`);
+    });
+    sweepOverlays().then((removed) => {
+      if (removed) log.info(`removed ${removed} overlay(s) left undrawn`);
     });
     models.prefetch.start();
     rm(join(folder("userData"), "site-asset-cache"), { recursive: true, force: true }).catch(

@@ -61,3 +61,10 @@ test("a creator sees titles and live pages in the picture, and the page again wh
   await studio.run("void setTimeout(() => location.reload())");
   await until(() => painters().length === 0);
 });
+
+test("a killed studio leaves nobody drawing", async () => {
+  await press("Draw every frame");
+  await until(() => painters().length > 0);
+  studio.process.kill("SIGKILL");
+  await until(() => painters().length === 0);
+});

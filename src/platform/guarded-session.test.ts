@@ -95,7 +95,8 @@ test("a guarded page reaches nothing of this computer, by no way", async () => {
     answers.set(name, times);
     return [name.startsWith("changing") && times === 1 ? "203.0.113.1" : "127.0.0.1"];
   };
-  const page = await openPage(guardedSession("guarded", ["own-work"], resolve));
+  const session = guardedSession("guarded", ["own-work"], resolve);
+  const page = await openPage(session);
   const hosts = ["127.0.0.1", "localhost", "[::1]", "printer.lan", "inside.example", "2130706433"];
   const at = hosts.map((host) => `${host}:${port}`);
   const learnt = (await page.run(`(${TRY_ALL})(${JSON.stringify(at)})`)) as string[];
@@ -104,6 +105,11 @@ test("a guarded page reaches nothing of this computer, by no way", async () => {
   assert.equal(await page.run(changing), "");
   assert.deepEqual(asked, []);
   await page.close();
+
+  for (const host of [...hosts, "second.example", "changing-2.example"]) {
+    await assert.rejects(session.fetch(`http://${host}:${port}/own`), /BLOCKED/, host);
+  }
+  assert.deepEqual(asked, []);
 });
 
 test("an answer from this computer closes the page that asked, whatever was checked before", async () => {
@@ -116,6 +122,7 @@ test("an answer from this computer closes the page that asked, whatever was chec
   await page.run(`new Promise((resolve) => {
     new WebSocket("ws://public.example:${port}/socket").onerror = resolve;
   })`);
+  assert.equal(await (await session.fetch(`http://public.example:${port}/own`)).text(), "secret");
   assert.ok(asked.includes("socket /socket")); // so the guard alone kept the others from it
 
   session.mayAnswer = judge;

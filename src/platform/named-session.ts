@@ -6,6 +6,7 @@ import { openProxy, type Proxy } from "./proxy.ts";
 import type { Guard } from "./proxy-guard.ts";
 import { systemResolve } from "./public-address.ts";
 import { SchemeServer } from "./schemes.ts";
+import type { Bounds, SessionFetch, SessionRequest } from "./session-fetch.ts";
 
 /**
  * What pages of one purpose share: their own handlers of the application's schemes, and rules for all
@@ -20,6 +21,7 @@ export class NamedSession {
   /** Hears of every answer from outside, and at which address it was had. False closes the page. */
   mayAnswer: (url: string, address: string) => boolean = () => true;
   #socket: string;
+  #fetch: Promise<SessionFetch> | undefined;
   #network: Promise<Proxy> | undefined;
   /** By host and port. */
   #reached = new Map<string, string>();
@@ -31,6 +33,18 @@ export class NamedSession {
         : join(folder("userData"), "sessions", `${name}.sock`);
     this.schemes = new SchemeServer({ socket: this.#socket });
   }
+
+  /** Asks within the same bounds as the session's pages, without cookies. */
+  fetch = async (url: string, init?: SessionRequest): Promise<Response> => {
+    const bounds: Bounds = {
+      mayRequest: (address) => this.mayRequest(address),
+      addressesOf: (to) => this.addressesOf(to),
+    };
+    this.#fetch ??= import("./session-fetch.ts").then(({ createFetch }) =>
+      createFetch({ schemes: this.schemes, bounds }),
+    );
+    return (await this.#fetch).fetch(url, init);
+  };
 
   /** The way of its pages to everything. */
   network(): Promise<Proxy> {
@@ -46,6 +60,7 @@ export class NamedSession {
   }
 
   async close() {
+    await (await this.#fetch)?.close();
     const proxy = await this.#network?.catch(() => undefined);
     await proxy?.[Symbol.asyncDispose]();
     if (proxy) await this.schemes.close();

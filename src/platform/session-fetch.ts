@@ -1,11 +1,18 @@
+import { isIPv6, type LookupFunction } from "node:net";
 import { Agent, type Dispatcher } from "undici";
 import { fromBrowserText, isOwnHost, ownHostEnds, toBrowserText } from "./addresses.ts";
+import type { Guard } from "./proxy-guard.ts";
 import type { SchemeServer } from "./schemes.ts";
 import type { SessionCookies } from "./session-cookies.ts";
 
 export type SessionRequest = RequestInit & {
   /** Asks only the outside, where own addresses are unknown. */
   pastOwnSchemes?: boolean;
+};
+/** What a session's requests may reach. */
+export type Bounds = {
+  mayRequest(url: string): boolean | Promise<boolean>;
+  addressesOf: Guard;
 };
 export type SessionFetch = ReturnType<typeof createFetch>;
 
@@ -18,7 +25,8 @@ const NEXT_ADDRESS_MS = 1000;
  */
 export function createFetch(needs: {
   schemes: SchemeServer;
-  cookies: SessionCookies;
+  cookies?: SessionCookies;
+  bounds?: Bounds;
   /** What the session's pages call themselves, once there is a browser. */
   userAgent?: string;
 }) {
@@ -26,7 +34,11 @@ export function createFetch(needs: {
   const outside = new Agent({
     headersTimeout: 0,
     bodyTimeout: 0,
-    connect: { timeout: 0, autoSelectFamilyAttemptTimeout: NEXT_ADDRESS_MS },
+    connect: {
+      timeout: 0,
+      autoSelectFamilyAttemptTimeout: NEXT_ADDRESS_MS,
+      ...(needs.bounds && { lookup: lookupWithin(needs.bounds) }),
+    },
   });
 
   return {
@@ -34,7 +46,8 @@ export function createFetch(needs: {
       if (!pastOwnSchemes && isOwnHost(new URL(toBrowserText(url)).host)) {
         return needs.schemes.request(fromBrowserText(url), init);
       }
-      const steps = stepsFrom(url, init.credentials === "omit" ? undefined : needs.cookies);
+      const cookies = init.credentials === "omit" ? undefined : needs.cookies;
+      const steps = stepsFrom(url, { cookies, bounds: needs.bounds });
       const dispatcher = outside.compose(steps.take);
       const headers = new Headers(init.headers);
       if (needs.userAgent && !headers.has("user-agent")) headers.set("user-agent", needs.userAgent);
@@ -48,7 +61,10 @@ export function createFetch(needs: {
 }
 
 /** A request takes one step, and a further one for each redirect. */
-function stepsFrom(begunAt: string, cookies?: SessionCookies) {
+function stepsFrom(
+  begunAt: string,
+  { cookies, bounds }: { cookies: SessionCookies | undefined; bounds: Bounds | undefined },
+) {
   let kept = Promise.resolve();
 
   const take: Dispatcher.DispatcherComposeInterceptor = (send) => (request, handler) => {
@@ -66,6 +82,7 @@ function stepsFrom(begunAt: string, cookies?: SessionCookies) {
     };
     const ask = async () => {
       checkOutside(url);
+      if (bounds && !(await bounds.mayRequest(url))) throw new Error("ERR_BLOCKED_BY_CLIENT");
       await kept;
       const headers = new Headers(request.headers as Record<string, string>);
       const sent = (await cookies?.get(url, begunAt)) ?? [];
@@ -87,6 +104,24 @@ function checkOutside(url: string) {
   if (ownHostEnds().some((end) => hostname.endsWith(end))) {
     throw new Error(`${hostname} is not outside`);
   }
+}
+
+/** A name is looked up when its connection is made, and leads nowhere else than it may. */
+function lookupWithin({ addressesOf }: Bounds): LookupFunction {
+  return (host, { all }, done) => {
+    const answer = async () => {
+      const found = (await addressesOf({ host, port: 0 })).map((address) => {
+        return { address, family: isIPv6(address) ? 6 : 4 };
+      });
+      const [first] = found;
+      if (!first) throw new Error("ERR_BLOCKED_BY_CLIENT");
+      return all ? ([found, undefined] as const) : ([first.address, first.family] as const);
+    };
+    answer().then(
+      ([address, family]) => done(null, address, family),
+      (error) => done(error, "", 0),
+    );
+  };
 }
 
 function cookieHeader(cookies: { name: string; value: string }[]): string {

@@ -1,6 +1,9 @@
 import "../../../tests/own-home.ts";
 import assert from "node:assert/strict";
+import { spawnSync } from "node:child_process";
 import { readdirSync } from "node:fs";
+import { mkdir, writeFile } from "node:fs/promises";
+import { basename, join } from "node:path";
 import { after, before, test } from "node:test";
 import { numberIn, overlayPage, pixelAt } from "../../../tests/overlay-page.ts";
 import { home } from "../../../tests/own-home.ts";
@@ -10,6 +13,7 @@ import { closeNamedSessions } from "../../platform/named-session.ts";
 import { WorkFolders } from "../work-folders/work-folders.ts";
 import { installWorkProtocol } from "../work-folders/work-scheme.ts";
 import { OverlayRenderer } from "./overlay-renderer.ts";
+import { overlayScratch, sweepOverlays } from "./overlay-scratch.ts";
 
 process.env.TMPDIR = home; // other tests draw overlays too
 const OWNER = 1;
@@ -123,4 +127,14 @@ test("what never came to stand leaves nothing, nor what its page left while it o
   }
   assert.deepEqual(scratchFolders(), []);
   assert.deepEqual(programsFor(home), []);
+});
+
+test("the folder of a killed studio goes, one in use stays", async () => {
+  await using used = await overlayScratch(home);
+  const left = join(home, "tavren-overlay-killed");
+  await mkdir(left);
+  const ended = spawnSync("true").pid;
+  await writeFile(join(left, "studio.pid"), String(ended));
+  assert.equal(await sweepOverlays(home), 1);
+  assert.deepEqual(scratchFolders(), [basename(used.path)]);
 });

@@ -1,5 +1,4 @@
-import { mkdtempDisposable, writeFile } from "node:fs/promises";
-import { tmpdir } from "node:os";
+import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { scoped } from "../../core/log.ts";
@@ -11,6 +10,7 @@ import { PaintedPage } from "../../platform/painting/painted-page.ts";
 import { queueByKey } from "../../platform/queue.ts";
 import type { WorkFolders } from "../work-folders/work-folders.ts";
 import { prepareOverlayHtml } from "./overlay-document.ts";
+import { overlayScratch } from "./overlay-scratch.ts";
 import { type LoadAnimationLibrary, overlaySession } from "./overlay-session.ts";
 import { type Making, OwnedSessions } from "./owned-sessions.ts";
 import { normalizeBitmapToRgba } from "./pixels.ts";
@@ -80,7 +80,7 @@ export class OverlayRenderer {
   async #open(ownerId: number, spec: OverlayCaptureOpen, { id, steps, signal }: Making) {
     const { outputWidth = spec.width, outputHeight = spec.height } = spec;
     const { workFolders, loadAnimationLibrary } = this.#deps;
-    const scratch = steps.use(await mkdtempDisposable(join(tmpdir(), "tavren-overlay-")));
+    const scratch = steps.use(await overlayScratch());
     const document = prepareOverlayHtml({ ...spec, outputWidth, outputHeight });
     await writeFile(join(scratch.path, "index.html"), document);
     const folderKey = `overlay-${id}`;
