@@ -31,7 +31,7 @@ export default async function webFrames(): Promise<string[]> {
     const unchanged = () => overlays.captureFrame(OWNER, id, ((n + 255) % 256) / 30);
     const alone = async () => {
       await bare.run(`void __hfPreview.seekTimelines(${n / 30})`);
-      return bare.capture({ x: 0, y: 0, ...SIZE });
+      return bare.capture();
     };
     await changed();
     await alone();

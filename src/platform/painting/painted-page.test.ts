@@ -7,7 +7,6 @@ import { PaintedPage } from "./painted-page.ts";
 import type { CapturedImage } from "./picture.ts";
 
 const SIZE = { width: 320, height: 180 };
-const WHOLE = { x: 0, y: 0, ...SIZE };
 
 before(() => registerSchemes([{ scheme: "drawn" }]));
 after(() => closeNamedSessions());
@@ -40,7 +39,7 @@ test("every picture is the frame just drawn, see-through where nothing is", asyn
   for (let i = 0; i < 40; i++) {
     const n = (i * 97) % 256;
     await page.run(`draw(${n}, ${i % 3})`);
-    const image = await page.capture(WHOLE);
+    const image = await page.capture();
     assert.deepEqual(pixel(image, 10, 10), [0, 0, Math.round((n * 128) / 255), 128], `frame ${i}`);
     assert.deepEqual(pixel(image, 200, 10), [0, 0, 0, 0]);
   }
@@ -48,13 +47,17 @@ test("every picture is the frame just drawn, see-through where nothing is", asyn
 });
 
 test("it keeps its size when told, stays where it is, and no question stops it", async () => {
-  const page = await openPage(`<style>body { margin: 0; background: blue }</style>`);
+  const page = await openPage(`<style>body { margin: 0; background: blue }
+    i { position: fixed; right: 0; width: 10px; height: 100%; background: red }</style><i></i>`);
   const errors: string[] = [];
   page.on("console-error", (text) => errors.push(text));
-  await page.resize({ width: 2000, height: 1100 });
-  const part = await page.capture({ x: 1800, y: 900, width: 200, height: 200 });
-  assert.deepEqual(part.size, { width: 200, height: 200 });
-  assert.deepEqual(pixel(part, 199, 199), [255, 0, 0, 255]);
+  const part = { x: 300, y: 160, width: 20, height: 20 };
+  await page.show(part, { layout: SIZE, picture: { width: 2000, height: 2000 } });
+  const corner = await page.capture();
+  assert.deepEqual(corner.size, { width: 2000, height: 2000 });
+  assert.deepEqual(pixel(corner, 995, 1500), [255, 0, 0, 255]);
+  assert.deepEqual(pixel(corner, 1005, 1500), [0, 0, 255, 255]);
+  assert.equal(await page.run("innerWidth"), SIZE.width);
 
   const script = `(async () => {
     const asked = [alert("1"), confirm("2"), window.open("drawn://page/other") === null];
@@ -71,6 +74,6 @@ test("it keeps its size when told, stays where it is, and no question stops it",
   assert.deepEqual(errors, ["Uncaught Error: torn", "odd 7"]);
   await assert.rejects(page.run("Promise.reject('no')"), { message: "no" });
   await assert.rejects(page.run("nothing()"), { message: "nothing is not defined" });
-  assert.deepEqual(pixel(await page.capture(WHOLE), 0, 0), [255, 0, 0, 255]);
+  assert.deepEqual(pixel(await page.capture(), 0, 0), [255, 0, 0, 255]);
   await page.close();
 });

@@ -107,14 +107,23 @@ export class PaintedPage extends EventEmitter<Events> {
     return this.#clock.during(runScript(this.#page, script));
   }
 
-  async resize({ width, height }: Size) {
-    const metrics = { width, height, deviceScaleFactor: 1, mobile: false };
-    await this.#clock.during(this.#page.call("Emulation.setDeviceMetricsOverride", metrics));
+  /**
+   * Makes a part of the page fill the pictures, at their new size. The page itself doesn't notice but
+   * for its `layout`, the size that it believes its window to have.
+   */
+  async show(part: Rect, { layout, picture }: { layout: Size; picture: Size }) {
+    const scale = Math.max(picture.width / part.width, picture.height / part.height);
+    const fixed = { deviceScaleFactor: 1, mobile: false };
+    const resize = (metrics: Protocol.Emulation.SetDeviceMetricsOverrideRequest) =>
+      this.#clock.during(this.#page.call("Emulation.setDeviceMetricsOverride", metrics));
+    await resize({ ...picture, ...fixed });
+    await this.#clock.picture(); // only what has been drawn once has the size
+    await resize({ ...layout, ...fixed, viewport: { ...part, scale } });
   }
 
-  /** A part of the page as it stands now. */
-  async capture(part: Rect): Promise<CapturedImage> {
-    return decodePicture(await this.#clock.picture(), part);
+  /** The page as it stands now. */
+  async capture(): Promise<CapturedImage> {
+    return decodePicture(await this.#clock.picture());
   }
 
   async clearCache() {

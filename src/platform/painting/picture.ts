@@ -20,13 +20,8 @@ for (let alpha = 0; alpha < 256; alpha++) {
 }
 
 /** Reads what the browser gives for a picture. Its colours are straight, those painted were not. */
-export async function decodePicture(png: Uint8Array, { x, y, width, height }: Rect) {
-  const decoding = sharp(png);
-  const { width: wholeWidth, height: wholeHeight } = await decoding.metadata();
-  if (x || y || width !== wholeWidth || height !== wholeHeight) {
-    decoding.extract({ left: x, top: y, width, height });
-  }
-  const { data, info } = await decoding.raw().toBuffer({ resolveWithObject: true });
+export async function decodePicture(png: Uint8Array): Promise<CapturedImage> {
+  const { data, info } = await sharp(png).raw().toBuffer({ resolveWithObject: true });
   return imageOf(data, info);
 }
 

@@ -139,12 +139,7 @@ export class OverlayRenderer {
     if (!hasChanged && lastRgba) return lastRgba;
 
     overlay.lastRgba = undefined;
-    const whole = { x: 0, y: 0, ...size };
-    const image = await deadline(
-      page.capture(whole),
-      CAPTURE_MS,
-      "overlay frame capture timed out",
-    );
+    const image = await deadline(page.capture(), CAPTURE_MS, "overlay frame capture timed out");
     overlay.lastRgba = await normalizeBitmapToRgba(image, size.width, size.height);
     return overlay.lastRgba;
   }

@@ -72,6 +72,11 @@ test("every frame is the asked one, and one that fails stops no other", async ()
 const fits: [what: string, body: string, output: [number, number]][] = [
   ["larger", PAGE, [640, 540]],
   ["smaller", PAGE, [160, 90]],
+  [
+    "laid out by its window",
+    PAGE.replace("width: 320px; height: 180px", "width: 100vw; height: 100vh"),
+    [640, 360],
+  ],
   ["somewhere on its page", `<p style="height: 500px">${PAGE}`, [320, 180]],
   [
     "all of the page",
@@ -89,10 +94,9 @@ for (const [what, body, [outputWidth, outputHeight]] of fits) {
     const at = (dx: number, dy: number) => pixelAt(rgba, outputWidth, x + dx, y + dy);
     const inside = [100, 0, 9, 255];
     const outside = [0, 0, 0, 255];
-    assert.deepEqual(
-      [at(-2, -2), at(-x, -y), at(1, -2), at(-2, 1)],
-      [inside, inside, outside, outside],
-    );
+    // A stretched picture isn't sharp at its edges.
+    const found = [at(-9, -9), at(-x, -y), at(9, -9), at(-9, 9)];
+    assert.deepEqual(found, [inside, inside, outside, outside]);
     await renderer.close(OWNER, id);
   });
 }

@@ -29,8 +29,6 @@ type Size = { width: number; height: number };
 type Stage = {
   id: string;
   page: PaintedPage;
-  /** The part of the page that makes a frame. */
-  captured: Rect;
   output: Size;
   drawn: boolean;
   frameCount: number;
@@ -118,17 +116,17 @@ export class CodeStageRenderer {
 
     const { outputWidth = size.width, outputHeight = size.height } = spec;
     const output = { width: outputWidth, height: outputHeight };
-    const captured = await fit(page, size, output);
+    await fit(page, size, output);
     page.on("gone", () => {
       if (signal.aborted) return;
       log.warn(`code stage capture window ${id} render process gone`);
       void this.close(ownerId, id);
     });
-    return { id, page, captured, output, drawn: false, frameCount: 0, consoleErrors };
+    return { id, page, output, drawn: false, frameCount: 0, consoleErrors };
   }
 
   async #renderFrame(stage: Stage, t: number): Promise<Uint8Array> {
-    const { page, output, captured, consoleErrors } = stage;
+    const { page, output, consoleErrors } = stage;
     consoleErrors.splice(0);
     // Fonts, pictures and compiled scripts are there only when all has been drawn once.
     if (!stage.drawn) await draw(page, t);
@@ -139,7 +137,7 @@ export class CodeStageRenderer {
       log.warn(`code stage console error at t=${t}: ${texts}`);
     }
     const image = await deadline(
-      page.capture(captured),
+      page.capture(),
       CAPTURE_TIMEOUT_MS,
       "code stage frame capture timed out",
     );
@@ -177,20 +175,25 @@ async function untilReady(page: PaintedPage, consoleErrors: string[]) {
   }
 }
 
-/** Makes the page's stage as large as the frames, and gives its place. */
-async function fit(page: PaintedPage, size: Size, output: Size): Promise<Rect> {
+/** Makes the page's stage fill the frames. */
+async function fit(page: PaintedPage, size: Size, output: Size) {
   const found = (await ask(page, "__tavrenCodeStage.measure()")) as Rect | null;
   const stage = found ?? { x: 0, y: 0, ...size };
-  if (stage.width === output.width && stage.height === output.height) {
-    await page.resize({ width: stage.x + stage.width, height: stage.y + stage.height });
-    return stage;
-  }
-  const factors = [output.width / stage.width, output.height / stage.height];
-  const scaled = [found !== null, output, factors].map((one) => JSON.stringify(one));
-  await ask(page, `__tavrenCodeStage.scale(${scaled})`);
-  await page.resize(output);
-  return { x: 0, y: 0, ...output };
+  const layout = {
+    width: Math.max(size.width, stage.width),
+    height: Math.max(size.height, stage.height),
+  };
+  const scale = Math.max(output.width / stage.width, output.height / stage.height);
+  // Of another shape, the stage is drawn in its own, and its picture is stretched.
+  const picture = {
+    width: sideOf(stage.width * scale, output.width),
+    height: sideOf(stage.height * scale, output.height),
+  };
+  await page.show(stage, { layout, picture });
 }
+
+const sideOf = (exact: number, wanted: number) =>
+  Math.abs(exact - wanted) < 1 ? wanted : Math.round(exact);
 
 async function draw(page: PaintedPage, t: number) {
   const drawing = page.run(`__tavrenCodeStage.frame(${t})`) as Promise<string[]>;
