@@ -106,6 +106,13 @@ test("Alt opens the bar above the page's dialog, and its entries work where the 
   await shows(`innerWidth < ${before}`);
   await press("Alt_L");
   await shows("document.documentElement.lastElementChild.tagName === 'DIV'");
-  await press("Escape");
+  await press("Alt_L");
   await shows("document.documentElement.lastElementChild.tagName !== 'DIV'");
+
+  // The page has a use of its own for Alt with another key, and tells nobody.
+  const keep = "keydown', (event) => event.key === 'j' && event.stopImmediatePropagation(), true";
+  await window.page.run(`addEventListener('${keep}); keys = []; 1`);
+  await press("alt+j", "k");
+  await shows("keys.includes('k')");
+  assert.equal(await window.page.run("document.documentElement.lastElementChild.tagName"), "BODY");
 });

@@ -37,9 +37,12 @@ export function listenForMenu(afterPage: Listen) {
   Object.assign(globalThis, { takeMenu });
   tell({ wants: "menu" });
 
+  let isAltAlone = false;
   // Behind the open bar the page gets no keys, so that its own short cuts rest.
   for (const kind of ["keydown", "keyup", "keypress"] as const) {
     const steer = (event: KeyboardEvent) => {
+      // Here no page can keep a key from being seen.
+      if (kind === "keydown") isAltAlone = event.key === "Alt" && !bar;
       if (!bar) return;
       event.preventDefault();
       event.stopImmediatePropagation();
@@ -48,17 +51,18 @@ export function listenForMenu(afterPage: Listen) {
     window.addEventListener(kind, steer, true);
   }
 
-  let isAltAlone = false;
   for (const kind of ["pointerdown", "wheel", "blur"]) {
-    const other = () => {
+    const other = ({ target }: Event) => {
       isAltAlone = false;
-      if (kind === "blur") bar?.close();
+      if (kind === "blur" && target === window) bar?.close();
     };
-    window.addEventListener(kind, other, { passive: true });
+    window.addEventListener(kind, other, { capture: true, passive: true });
   }
   afterPage("keydown", (event) => {
-    isAltAlone = event.key === "Alt" && !event.defaultPrevented;
-    if (event.defaultPrevented) return;
+    if (event.defaultPrevented) {
+      isAltAlone = false;
+      return;
+    }
     const chosen = allOf(menu).find((entry) => entry.hasOwnKeys && isPressed(entry, event));
     if (!chosen) return;
     event.preventDefault();
