@@ -77,6 +77,19 @@ test("only sessions that have ended are forgotten, the oldest first", async () =
   assert.deepEqual([kept.length, kept[0]?.createdAt, gone], [200, 201, [3, 4]]);
 });
 
+test("a project that rested keeps its conversation, however often others went on", async () => {
+  await using temp = await tempFolder();
+  const store = new AgentSessionStore(join(temp.path, "sessions.json"));
+  for (let id = 0; id < 210; id++) {
+    const projectId = id === 0 ? "rested" : "busy";
+    const about = { sessionId: `s${id}`, projectId, providerSessionId: projectId };
+    store.recordSession({ ...about, agentId: "codex", mode: "edit", createdAt: id, endedAt: id });
+  }
+  assert.equal(store.sessionsFor("rested").length, 1);
+  const busy = store.sessionsFor("busy");
+  assert.deepEqual([busy.length, busy[0]?.sessionId], [199, "s209"]);
+});
+
 test("a history keeps the newest events and joins the pieces of a message", () => {
   const history = new EventHistory();
   const say = (text: string, more: object = {}) =>

@@ -53,9 +53,14 @@ export class AgentSessionStore {
   recordSession(record: SessionRecord) {
     const all = { ...this.#store.get().sessions, [record.sessionId]: record };
     const surplus = Object.keys(all).length - MAX_SESSIONS;
-    const ended = Object.values(all)
+    const byAge = Object.values(all).sort((a, b) => a.createdAt - b.createdAt);
+    // A conversation that goes on has a record for each time, of which the last brings it back.
+    const last = new Map(byAge.map((one) => [one.providerSessionId, one]));
+    const isNeeded = (one: SessionRecord) =>
+      Number(one.providerSessionId !== undefined && last.get(one.providerSessionId) === one);
+    const ended = byAge
       .filter(({ endedAt }) => endedAt !== undefined)
-      .sort((a, b) => a.createdAt - b.createdAt);
+      .sort((a, b) => isNeeded(a) - isNeeded(b));
     for (const { sessionId } of ended.slice(0, Math.max(surplus, 0))) delete all[sessionId];
     this.#store.update({ sessions: all });
   }
