@@ -114,7 +114,8 @@ export class JobLanding implements JobFollower {
     const rows = asList(data.jobs);
     if (rows.length === 0) return response;
     await this.load();
-    const jobs = await Promise.all(rows.map((row) => this.#withClips(row)));
+    const jobs: unknown[] = [];
+    for (const row of rows) jobs.push(await this.#withClips(row)); // clips keep their order
     if (jobs.every((job, at) => job === rows[at])) return response;
     return withReceipt(response, { ...receipt, data: { ...data, jobs } });
   }
