@@ -16,6 +16,7 @@ import { onShutdown, quitAfterShutdown, SHUTDOWN_DEADLINE_MS } from "./core/shut
 import { registerNotices } from "./core/third-party-notices.ts";
 import { startAgents } from "./desktop-agents.ts";
 import { scheduleMaintenance } from "./maintenance.ts";
+import { startPeople } from "./models/people/start-people.ts";
 import { startSeparations } from "./models/separations/start-separations.ts";
 import { startModels } from "./models/start-models.ts";
 import { createModelStore } from "./models/store/create-model-store.ts";
@@ -179,6 +180,11 @@ export async function main() {
     projectFolder: (id) => projects.folderOf(id),
   });
   startBeats(storage, models.lanes.models);
+  startPeople({
+    lane: models.lanes.models,
+    dataDirOf: (id) => projects.dataDirOf(id),
+    pathForSig: (sig) => pathForSig(storage, sig),
+  });
 
   /** Frees everything that is held for one page. */
   function releaseOwned(ownerId: number) {

@@ -43,7 +43,7 @@ export function meeting(): Drawn[][] {
     [light(280)],
     ...[4, 5].map((step) => [dark(460 - step * 60), light(100 + step * 60)]),
     ...[120, 100, 100].map((x) => [dark(x)]),
-    ...[400, 400].map((x) => [light(x)]),
+    ...[400, 400, 400].map((x) => [light(x)]),
   ];
 }
 

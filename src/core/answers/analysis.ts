@@ -16,6 +16,26 @@ export type BeatAnalysis = {
   tempo: TempoSpan[];
 };
 
+/** Who is seen in a project's media, and how many of its films and photos were looked through. */
+export type PeoplePanel = {
+  people: PanelPerson[];
+  scanned: number;
+  total: number;
+  /** How far a scan is that is running: its progress goes from 0 to 1. */
+  scanning: { done: number; total: number; progress: number } | null;
+};
+export type PanelPerson = {
+  id: string;
+  name?: string;
+  /** How long they are seen. */
+  seconds: number;
+  /** The address of a picture. */
+  face: string | null;
+  /** In how many films and photos they are seen. */
+  assets: number;
+  appearances: { assetId: string; ranges: { from: number; to: number }[] }[];
+};
+
 /** The new files, or why there are none; null where it can't be done. */
 type Separated<Files> = Files | "no-sound" | null;
 
@@ -26,5 +46,9 @@ export type AnalysisAnswers = {
   [IPC.stemsSeparate]: Separated<PublicMediaEntry>;
   [IPC.voiceSeparateCancel]: void;
   [IPC.videoImproveCancel]: void;
+  [IPC.peopleList]: PeoplePanel | null;
+  [IPC.peopleScan]: PeoplePanel | null;
+  [IPC.peopleName]: boolean;
+  [IPC.peopleForget]: true;
   [IPC.beatsDetect]: BeatAnalysis | null;
 };

@@ -26,13 +26,13 @@ test("people who cross, hide and come back are followed as long as they are seen
   const told: number[] = [];
   const scan = await lane.scanFaces(film, false, (fraction) => told.push(fraction));
   assert.ok(scan);
-  assert.deepEqual([scan.durationSec, scan.stepSec, scan.frames, told.at(-1)], [5.5, 0.5, 11, 1]);
+  assert.deepEqual([scan.durationSec, scan.stepSec, scan.frames, told.at(-1)], [6, 0.5, 12, 1]);
   const spans = scan.tracks.map(({ from, to, face }) => [from, to, brightness(face)]);
   assert.deepEqual(spans.sort(), [
     [0, 1, "dark"],
     [0, 2.5, "light"],
     [2, 4, "dark"],
-    [4.5, 5, "light"],
+    [4.5, 5.5, "light"],
   ]);
   for (const { boxes, embedding, quality } of scan.tracks) {
     assert.ok(Math.abs(cosine(embedding, embedding) - 1) < 1e-6);
