@@ -1,16 +1,36 @@
 import assert from "node:assert/strict";
 import { execFileSync } from "node:child_process";
-import { readdirSync } from "node:fs";
+import { readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { after, test } from "node:test";
+import { TOKENS, writeFrameSearchGraphs } from "../tests/frame-search-graphs.ts";
 import { hands } from "../tests/hands.ts";
 import { home } from "../tests/own-home.ts";
 import { programsFor, until } from "../tests/processes.ts";
+import { ModelHost } from "../tests/site/model-host.ts";
+import { startSite } from "../tests/site/site.ts";
 import { Studio } from "../tests/studio.ts";
 
-const studio = new Studio(home);
-after(() => studio[Symbol.asyncDispose]());
+const SECRET = "0123456789abcdef".repeat(4);
+const site = await startSite();
+const { clipImage, clipText, clipConfig } = await writeFrameSearchGraphs(join(home, "b16"));
+const siglip2 = new ModelHost(site, SECRET).offer("siglip2", "1", {
+  "b16/image.onnx": readFileSync(clipImage),
+  "b16/text.onnx": readFileSync(clipText),
+  "b16/config.json": readFileSync(clipConfig),
+});
+const pins = join(home, "pins.json");
+writeFileSync(pins, JSON.stringify({ siglip2 }));
+const studio = new Studio(home, {
+  TAVREN_SITE_URL: site.origin,
+  TAVREN_MODEL_PINS: pins,
+  TAVREN_MODEL_SECRET: SECRET,
+});
+after(async () => {
+  await studio[Symbol.asyncDispose]();
+  await site[Symbol.asyncDispose]();
+});
 const { press, shows } = hands(studio, ".shots");
 
 const FILM = "color=red:s=64x36:r=10:d=2[a];color=blue:s=64x36:r=10:d=2[b];[a][b]concat;sine=d=3";
@@ -29,6 +49,21 @@ test("a creator sees a film's shots and hears it", async () => {
   await press("Pick a film and hear its speech");
   await shows("output", "film.webm is heard from 0.0 s on");
   await studio.until("Math.abs(document.querySelector('.shots audio').duration - 3) < 0.1");
+});
+
+test("a page finds the frames that a word describes", async () => {
+  const best = await studio.run(`(async () => {
+    const { frameSearchIndex, frameSearchText, pickLocalMedia } = tavrenDesktop;
+    const [{ contentSig }] = await pickLocalMedia({ kinds: ["video"] });
+    const { times, vectors, dim } = await frameSearchIndex(contentSig, 1);
+    const word = await frameSearchText(new Int32Array([${TOKENS.blue}]));
+    const scoreAt = (at) => word.reduce((sum, value, k) => sum + value * vectors[at * dim + k], 0);
+    const places = [...times.keys()].sort((a, b) => scoreAt(b) - scoreAt(a));
+    return places.map((at) => times[at]);
+  })()`);
+  const [first, second, ...others] = best as number[];
+  assert.deepEqual([first, second].sort(), [2.5, 3.5]);
+  assert.deepEqual(others.sort(), [0.5, 1.5]);
 });
 
 test("a page that loads again in the middle leaves no program and no file", async () => {

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import type { FootageShot } from "../../../core/answers/scans.ts";
 import type { FootageAsset } from "../../../core/payloads/scans.ts";
 import { footageWindows } from "./footage-windows.ts";
-import { runProgram, timeLeft } from "./run-program.ts";
+import { run, timeLeft } from "./run-program.ts";
 import { probeVideo, scansKeyframesOnly, sceneCuts } from "./shot-cuts.ts";
 
 type Shot = Omit<FootageShot, "id" | "assetId">;
@@ -49,7 +49,7 @@ async function photo(
   const file = join(folder, "photo.jpg");
   const target = `${file}[Q=${PHOTO_FRAME.quality},strip]`;
   const size = [String(PHOTO_FRAME.width), "--height", ANY_HEIGHT, "--size", "down"];
-  await runProgram("vips", ["thumbnail", path, target, ...size], { timeoutMs, signal });
+  await run("vips", ["thumbnail", path, target, ...size], { timeoutMs, signal });
   const frame = jpeg(await readFile(file));
   return namedShots(asset, [{ start: 0, end: PHOTO_SEC, frames: [frame] }]);
 }
@@ -71,7 +71,7 @@ async function shotFrames(
     return ["-map", "0:v:0", ...skip, "-frames:v", "1", ...look, ...quality, file];
   });
   const input = ["-hide_banner", "-v", "error", "-y", "-ss", from.toFixed(3), "-i", path];
-  await runProgram("ffmpeg", [...input, ...pictures], { timeoutMs, signal });
+  await run("ffmpeg", [...input, ...pictures], { timeoutMs, signal });
   const frames: Frame[] = [];
   for (const file of files) {
     const bytes = await readFile(file).catch(() => null);

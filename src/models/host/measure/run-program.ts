@@ -14,7 +14,7 @@ type Options = {
 };
 
 /** Runs a program that is found by its name. It is killed when it is stopped or takes too long. */
-export async function runProgram(program: string, args: string[], options: Options) {
+export async function run(program: string, args: string[], options: Options) {
   const { timeoutMs, signal, onStderrLine } = options;
   if (signal.aborted) throw new Error(`${program} stopped`);
   const child = spawn(program, args, { stdio: ["ignore", "pipe", "pipe"], windowsHide: true });

@@ -1,4 +1,4 @@
-import { runProgram, timeLeft } from "./run-program.ts";
+import { run, timeLeft } from "./run-program.ts";
 import { sceneCutDetector } from "./scene-cut-detector.ts";
 
 export type VideoFacts = {
@@ -34,7 +34,7 @@ export async function probeVideo(
 ): Promise<VideoFacts | null> {
   const entries = "stream=width,height,avg_frame_rate:format=duration";
   const args = ["-v", "error", "-select_streams", "v:0", "-show_entries", entries, "-of", "json"];
-  const { stdout } = await runProgram("ffprobe", [...args, path], { timeoutMs, signal });
+  const { stdout } = await run("ffprobe", [...args, path], { timeoutMs, signal });
   const { streams, format } = JSON.parse(stdout.toString());
   const { width, height, avg_frame_rate: rate = "30/1" } = streams?.[0] ?? {};
   if (!width || !height) return null;
@@ -67,7 +67,7 @@ export async function sceneCuts(
     }
   }
 
-  await runProgram("ffmpeg", scanArgs(path, keyframesOnly), {
+  await run("ffmpeg", scanArgs(path, keyframesOnly), {
     timeoutMs,
     signal,
     onStdout(piece) {

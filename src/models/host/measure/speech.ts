@@ -3,7 +3,7 @@ import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { SpeechExtract } from "../../../core/answers/scans.ts";
 import type { SpeechRange } from "../../../core/payloads/scans.ts";
-import { runProgram, timeLeft } from "./run-program.ts";
+import { run, timeLeft } from "./run-program.ts";
 
 /** When a file and its first sound begin, in seconds; null without a sound. */
 type Starts = { audioStart: number | null; fileStart: number };
@@ -27,7 +27,7 @@ export async function speech(
   const input = ["-hide_banner", "-v", "error", "-y", ...rangeArgs(range), "-i", path];
   const sound = ["-map", "0:a:0", "-vn", "-sn", "-dn", "-ac", "1", "-c:a", "aac", "-b:a", "48k"];
   const packed = ["-avoid_negative_ts", "make_zero", "-movflags", "+faststart", file];
-  await runProgram("ffmpeg", [...input, ...sound, ...packed], { timeoutMs: left(), signal });
+  await run("ffmpeg", [...input, ...sound, ...packed], { timeoutMs: left(), signal });
   // Of a range without sound ffmpeg makes a file without a stream.
   const made = await streams(file, left(), signal);
   if (made.audioStart === null) return null;
@@ -37,7 +37,7 @@ export async function speech(
 async function streams(path: string, timeoutMs: number, signal: AbortSignal): Promise<Starts> {
   const entries = ["-show_entries", "stream=codec_type,start_time:format=start_time"];
   const args = ["-v", "error", ...entries, "-of", "json", path];
-  const { stdout } = await runProgram("ffprobe", args, { timeoutMs, signal });
+  const { stdout } = await run("ffprobe", args, { timeoutMs, signal });
   const { streams = [], format } = JSON.parse(stdout.toString());
   const sound = streams.find((stream: { codec_type?: string }) => stream.codec_type === "audio");
   const startOf = (part?: { start_time?: string }) => Math.max(0, Number(part?.start_time) || 0);
