@@ -25,6 +25,16 @@ const calls: [script: string, channel: Channel, payload: unknown][] = [
   ],
   [`frameSearchIndex("${S}", 1)`, IPC.framesIndex, { sig: S, step: 1 }],
   [
+    `overlayCapture.frame("0123456789abcdef01234567", 1)`,
+    IPC.overlayCaptureFrame,
+    { sessionId: "0123456789abcdef01234567", t: 1 },
+  ],
+  [
+    `codeStage.resolveUrl("p", "edit/a.html")`,
+    IPC.codeStageResolve,
+    { projectId: "p", entry: "edit/a.html" },
+  ],
+  [
     `hostVideo.frame("s", 1, "t", false)`,
     IPC.hostVideoFrame,
     { source: "s", time: 1, ticket: "t" },

@@ -1,5 +1,6 @@
 import { setTimeout as wait } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
+import { isDeepStrictEqual } from "node:util";
 import { scoped } from "../../core/log.ts";
 import type { CodeStageCaptureOpen } from "../../core/payloads/stages.ts";
 import { WORK_SCHEME } from "../../core/schemes.ts";
@@ -178,7 +179,9 @@ async function untilReady(page: PaintedPage, consoleErrors: string[]) {
 /** Makes the page's stage fill the frames. */
 async function fit(page: PaintedPage, size: Size, output: Size) {
   const found = (await ask(page, "__tavrenCodeStage.measure()")) as Rect | null;
-  const stage = found ?? { x: 0, y: 0, ...size };
+  const whole = { x: 0, y: 0, ...size };
+  const stage = found ?? whole;
+  if (isDeepStrictEqual([stage, output], [whole, size])) return;
   const layout = {
     width: Math.max(size.width, stage.width),
     height: Math.max(size.height, stage.height),
