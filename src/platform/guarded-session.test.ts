@@ -104,6 +104,9 @@ test("a guarded page reaches nothing of this computer, by no way", async () => {
   const changing = `fetch("http://changing.example:${port}/").then(() => "reached", () => "")`;
   assert.equal(await page.run(changing), "");
   assert.deepEqual(asked, []);
+  const states = `Promise.all(["geolocation", "camera", "notifications"].map(async (name) =>
+    (await navigator.permissions.query({ name })).state))`;
+  assert.deepEqual(await page.run(states), ["denied", "denied", "denied"]);
   await page.close();
 
   for (const host of [...hosts, "second.example", "changing-2.example"]) {

@@ -8,6 +8,8 @@ import { systemResolve } from "./public-address.ts";
 import { SchemeServer } from "./schemes.ts";
 import type { Bounds, SessionFetch, SessionRequest } from "./session-fetch.ts";
 
+let lastSocket = 0;
+
 /**
  * What pages of one purpose share: their own handlers of the application's schemes, and rules for all
  * that they ask of the network. Nothing of it is kept on disk.
@@ -30,7 +32,7 @@ export class NamedSession {
     this.#socket =
       process.platform === "win32"
         ? `\\\\.\\pipe\\${name}-${process.pid}`
-        : join(folder("userData"), "sessions", `${name}.sock`);
+        : join(folder("userData"), "sessions", `${++lastSocket}.sock`); // a longer path may be refused
     this.schemes = new SchemeServer({ socket: this.#socket });
   }
 
@@ -48,7 +50,13 @@ export class NamedSession {
 
   /** The way of its pages to everything. */
   network(): Promise<Proxy> {
-    this.#network ??= this.#open();
+    if (!this.#network) {
+      const network = this.#open();
+      this.#network = network;
+      network.catch(() => {
+        this.#network = undefined; // the next page tries again
+      });
+    }
     return this.#network;
   }
 

@@ -31,7 +31,7 @@ export type Target = {
 };
 
 /** What pages can ask the browser for, by its names, and by ours where they differ. */
-const PERMISSIONS = {
+export const PERMISSIONS = {
   camera: "media",
   microphone: "media",
   "clipboard-read": "clipboard-read",

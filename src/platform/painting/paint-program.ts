@@ -14,6 +14,7 @@ const SWITCHES = [
   "--enable-begin-frame-control",
   "--run-all-compositor-stages-before-draw",
   "--disable-new-content-rendering-timeout",
+  "--disable-background-networking",
   "--disable-quic",
   "--webrtc-ip-handling-policy=disable_non_proxied_udp",
   "--hide-scrollbars",

@@ -8,6 +8,7 @@ import type { Proxy } from "../proxy.ts";
 import { logIn } from "../proxy-login.ts";
 import { refuseWindow } from "../refused-windows.ts";
 import { runScript } from "../run-script.ts";
+import { PERMISSIONS } from "../session.ts";
 import { FrameClock } from "./frame-clock.ts";
 import { type PaintProgram, startPaintProgram } from "./paint-program.ts";
 import { type CapturedImage, decodePicture, type Rect } from "./picture.ts";
@@ -154,6 +155,7 @@ export class PaintedPage extends EventEmitter<Events> {
     });
     this.#hearErrors();
     this.#watchOthers();
+    await this.#refuseAll();
     const color = background ?? { r: 0, g: 0, b: 0, a: 0 };
     await Promise.all([
       this.#watch(page),
@@ -164,6 +166,16 @@ export class PaintedPage extends EventEmitter<Events> {
       page.call("Page.addScriptToEvaluateOnNewDocument", { source: "window.open = () => null;" }),
       page.call("Emulation.setDefaultBackgroundColorOverride", { color }),
     ]);
+  }
+
+  /** Nobody could be asked for anything, or find what it saves. */
+  async #refuseAll() {
+    const { root } = this.#program;
+    const refusals = Object.keys(PERMISSIONS).map((name) =>
+      root.call("Browser.setPermission", { permission: { name }, setting: "denied" }),
+    );
+    await Promise.all(refusals.map((refused) => refused.catch(noteGone)));
+    await root.call("Browser.setDownloadBehavior", { behavior: "deny" });
   }
 
   #hearErrors() {
