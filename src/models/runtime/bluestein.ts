@@ -48,57 +48,68 @@ export class Split15Fft {
 
   /** In place. */
   transform(re: Float64Array, im: Float64Array) {
-    for (const [r, column] of this.#columns.entries()) {
-      for (let m = 0, from = r; m < this.#stride; m++, from += RADIX) {
+    const stride = this.#stride;
+    for (let r = 0; r < RADIX; r++) {
+      const column = this.#columns[r] as { re: Float64Array; im: Float64Array };
+      for (let m = 0, from = r; m < stride; m++, from += RADIX) {
         column.re[m] = re[from] as number;
         column.im[m] = im[from] as number;
       }
       this.#fft.transform(column.re, column.im);
     }
-    const [columnRe, columnIm, cos, sin] = [this.#re, this.#im, this.#cos, this.#sin];
-    for (let at = this.#stride; at < this.size; at++) {
-      const [x, y] = [columnRe[at] as number, columnIm[at] as number];
-      const [turnRe, turnIm] = [cos[at] as number, sin[at] as number];
-      columnRe[at] = x * turnRe - y * turnIm;
-      columnIm[at] = x * turnIm + y * turnRe;
-    }
-    for (let k = 0; k < this.#stride; k++) {
+    for (let k = 0; k < stride; k++) {
       this.#threes(k);
       this.#fives(k, re, im);
     }
   }
 
+  /** Turns the columns' values at one place, and makes three rows of them. */
   #threes(k: number) {
-    const [re, im, stride] = [this.#re, this.#im, this.#stride];
+    const stride = this.#stride;
+    const re = this.#re;
+    const im = this.#im;
+    const cos = this.#cos;
+    const sin = this.#sin;
+    const rowRe = this.#rowRe;
+    const rowIm = this.#rowIm;
     for (let a = 0; a < 5; a++) {
-      const first = (TAKEN[3 * a] as number) * stride + k;
-      const second = (TAKEN[3 * a + 1] as number) * stride + k;
-      const third = (TAKEN[3 * a + 2] as number) * stride + k;
-      const sumRe = (re[second] as number) + (re[third] as number);
-      const sumIm = (im[second] as number) + (im[third] as number);
-      const gapRe = SIN_THIRD * ((re[second] as number) - (re[third] as number));
-      const gapIm = SIN_THIRD * ((im[second] as number) - (im[third] as number));
-      const middleRe = (re[first] as number) - sumRe / 2;
-      const middleIm = (im[first] as number) - sumIm / 2;
-      this.#rowRe[a] = (re[first] as number) + sumRe;
-      this.#rowIm[a] = (im[first] as number) + sumIm;
-      this.#rowRe[5 + a] = middleRe + gapIm;
-      this.#rowIm[5 + a] = middleIm - gapRe;
-      this.#rowRe[10 + a] = middleRe - gapIm;
-      this.#rowIm[10 + a] = middleIm + gapRe;
+      const i = (TAKEN[3 * a] as number) * stride + k;
+      const j = (TAKEN[3 * a + 1] as number) * stride + k;
+      const l = (TAKEN[3 * a + 2] as number) * stride + k;
+      const x0 = (re[i] as number) * (cos[i] as number) - (im[i] as number) * (sin[i] as number);
+      const y0 = (re[i] as number) * (sin[i] as number) + (im[i] as number) * (cos[i] as number);
+      const x1 = (re[j] as number) * (cos[j] as number) - (im[j] as number) * (sin[j] as number);
+      const y1 = (re[j] as number) * (sin[j] as number) + (im[j] as number) * (cos[j] as number);
+      const x2 = (re[l] as number) * (cos[l] as number) - (im[l] as number) * (sin[l] as number);
+      const y2 = (re[l] as number) * (sin[l] as number) + (im[l] as number) * (cos[l] as number);
+      const gapRe = SIN_THIRD * (x1 - x2);
+      const gapIm = SIN_THIRD * (y1 - y2);
+      const middleRe = x0 - (x1 + x2) / 2;
+      const middleIm = y0 - (y1 + y2) / 2;
+      rowRe[a] = x0 + x1 + x2;
+      rowIm[a] = y0 + y1 + y2;
+      rowRe[5 + a] = middleRe + gapIm;
+      rowIm[5 + a] = middleIm - gapRe;
+      rowRe[10 + a] = middleRe - gapIm;
+      rowIm[10 + a] = middleIm + gapRe;
     }
   }
 
   #fives(k: number, outRe: Float64Array, outIm: Float64Array) {
-    const [re, im] = [this.#rowRe, this.#rowIm];
+    const stride = this.#stride;
+    const re = this.#rowRe;
+    const im = this.#rowIm;
     for (let row = 0; row < RADIX; row += 5) {
-      const [x0, y0] = [re[row] as number, im[row] as number];
-      const [x1, y1] = [re[row + 1] as number, im[row + 1] as number];
-      const [x2, y2] = [re[row + 2] as number, im[row + 2] as number];
-      const [x3, y3] = [re[row + 3] as number, im[row + 3] as number];
-      const [x4, y4] = [re[row + 4] as number, im[row + 4] as number];
-      const [outerRe, outerIm, innerRe, innerIm] = [x1 + x4, y1 + y4, x2 + x3, y2 + y3];
-      const [farRe, farIm, nearRe, nearIm] = [x1 - x4, y1 - y4, x2 - x3, y2 - y3];
+      const x0 = re[row] as number;
+      const y0 = im[row] as number;
+      const outerRe = (re[row + 1] as number) + (re[row + 4] as number);
+      const outerIm = (im[row + 1] as number) + (im[row + 4] as number);
+      const innerRe = (re[row + 2] as number) + (re[row + 3] as number);
+      const innerIm = (im[row + 2] as number) + (im[row + 3] as number);
+      const farRe = (re[row + 1] as number) - (re[row + 4] as number);
+      const farIm = (im[row + 1] as number) - (im[row + 4] as number);
+      const nearRe = (re[row + 2] as number) - (re[row + 3] as number);
+      const nearIm = (im[row + 2] as number) - (im[row + 3] as number);
       const aRe = x0 + COS_FIFTH * outerRe + COS_FIFTHS * innerRe;
       const aIm = y0 + COS_FIFTH * outerIm + COS_FIFTHS * innerIm;
       const bRe = x0 + COS_FIFTHS * outerRe + COS_FIFTH * innerRe;
@@ -107,8 +118,11 @@ export class Split15Fft {
       const cIm = SIN_FIFTH * farIm + SIN_FIFTHS * nearIm;
       const dRe = SIN_FIFTHS * farRe - SIN_FIFTH * nearRe;
       const dIm = SIN_FIFTHS * farIm - SIN_FIFTH * nearIm;
-      const place = (a: number) => (GIVEN[row + a] as number) * this.#stride + k;
-      const [p0, p1, p2, p3, p4] = [place(0), place(1), place(2), place(3), place(4)];
+      const p0 = (GIVEN[row] as number) * stride + k;
+      const p1 = (GIVEN[row + 1] as number) * stride + k;
+      const p2 = (GIVEN[row + 2] as number) * stride + k;
+      const p3 = (GIVEN[row + 3] as number) * stride + k;
+      const p4 = (GIVEN[row + 4] as number) * stride + k;
       outRe[p0] = x0 + outerRe + innerRe;
       outIm[p0] = y0 + outerIm + innerIm;
       outRe[p1] = aRe + cIm;

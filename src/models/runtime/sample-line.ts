@@ -2,9 +2,14 @@ const MIN_CAPACITY = 65_536;
 
 /** A line of samples without an end, of which one stretch is held. Around it all is silent. */
 export class SampleLine {
-  #samples = new Float32Array(0);
+  #samples: Float32Array;
   #from = 0;
   #length = 0;
+
+  /** It grows where more samples are held than there is room for. */
+  constructor(room = 0) {
+    this.#samples = new Float32Array(room);
+  }
 
   /** The place after the last sample. */
   get end(): number {

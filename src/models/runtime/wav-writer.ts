@@ -11,19 +11,21 @@ export function pcm16(...channels: Float32Array[]): Uint8Array {
   const stored = new Int16Array(frames * channels.length);
   for (const [channel, samples] of channels.entries()) {
     for (let frame = 0, at = channel; frame < frames; frame++, at += channels.length) {
-      const sample = samples[frame] as number;
-      stored[at] = Math.round(Math.max(-1, Math.min(1, sample)) * 32767);
+      const sample = (samples[frame] as number) * 32767;
+      stored[at] = sample > 32767 ? 32767 : sample < -32767 ? -32767 : Math.floor(sample + 0.5);
     }
   }
   return new Uint8Array(stored.buffer);
 }
 
 export function pcm16ToFloat(bytes: Uint8Array): Float32Array {
-  const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
-  const samples = new Float32Array(Math.floor(bytes.length / SAMPLE_BYTES));
-  for (let at = 0; at < samples.length; at++) {
-    samples[at] = view.getInt16(at * SAMPLE_BYTES, true) / 32768;
-  }
+  const count = Math.floor(bytes.length / SAMPLE_BYTES);
+  // Samples can only be looked at where they lie at an even address.
+  const isEven = bytes.byteOffset % SAMPLE_BYTES === 0;
+  const { buffer, byteOffset } = isEven ? bytes : bytes.slice();
+  const stored = new Int16Array(buffer, byteOffset, count);
+  const samples = new Float32Array(count);
+  for (let at = 0; at < count; at++) samples[at] = (stored[at] as number) / 32768;
   return samples;
 }
 

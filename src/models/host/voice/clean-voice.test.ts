@@ -37,7 +37,7 @@ test("pauses of a late mono voice become quiet, and a new strength only mixes", 
   const cleaned = await lane.cleanVoice(job, (fraction) => heard.push(fraction));
   assert.deepEqual(cleaned, { samples: 6.75 * RATE, wetMade: true });
   assert.equal(heard.at(-1), 1);
-  await lane.cleanVoice({ ...job, strength: -1, wetOut: null, mixOut: media.path("dry.wav") });
+  await lane.cleanVoice({ ...job, strength: -1, wet: files.wetOut, mixOut: media.path("dry.wav") });
   const outs = [files.wetOut, files.mixOut, media.path("dry.wav")];
   const [wet, mix, dry] = (await Promise.all(outs.map(soundOf))).flat();
   assert.ok(wet && mix && dry);

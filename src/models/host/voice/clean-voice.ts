@@ -10,7 +10,8 @@ import {
 } from "../../runtime/wav-writer.ts";
 import { blend } from "./blend.ts";
 import type { DenoiseModel } from "./denoise-model.ts";
-import { VoiceEnhancer } from "./voice-enhancer.ts";
+import { ThreadedEnhancer } from "./threaded-enhancer.ts";
+import type { Graphs } from "./voice-enhancer.ts";
 import { voicePass } from "./voice-pass.ts";
 
 export const DENOISE_RATE = 48_000;
@@ -54,12 +55,13 @@ export async function cleanVoice(
   const mixFile = await create(mixOut);
   let wetFile = kept || wetOut === null ? null : await create(wetOut);
 
-  const enhancer = new VoiceEnhancer(async (...features) => {
+  const graphs: Graphs = async (...features) => {
     signal.throwIfAborted();
     const cleaning = await model.run(...features);
     if (!cleaning) throw new Error("the denoise model could not run");
     return cleaning;
-  });
+  };
+  const enhancer = kept ? null : files.use(new ThreadedEnhancer(graphs));
   /** Gives the voice as its file has it, so that a mix made later from that is the same. */
   async function keep(cleaned: Float32Array) {
     const stored = pcm16(cleaned);
@@ -71,7 +73,8 @@ export async function cleanVoice(
   const pass = voicePass({
     total,
     ...(kept ? KEPT_PARTS : MODEL_PARTS),
-    wetOf: (dry, from) => (kept ? readWavMono(kept, from, dry.length) : enhancer.enhance(dry)),
+    wetOf: async (dry, from) =>
+      kept ? readWavMono(kept, from, dry.length) : (enhancer as ThreadedEnhancer).enhance(dry),
     async emit(cleaned, dry) {
       const asKept = kept ? cleaned : await keep(cleaned);
       await mixFile.write(pcm16(blend(dry, asKept, strength)));

@@ -20,7 +20,7 @@ const BAND_OF_BIN = Uint8Array.from(WIDTHS.flatMap((width, band) => Array(width)
 /** Says how frames are to be cleaned. */
 export type Graphs = (erb: Float32Array, spec: Float32Array, frames: number) => Promise<Cleaning>;
 
-/** All frames one after the other, each with its bins. */
+/** All frames one after the other, each with its bins. There is room for an even number of them. */
 type Spectra = { re: Float32Array; im: Float32Array; frames: number };
 
 const evenly = (length: number, from: number, to: number) =>
@@ -35,6 +35,8 @@ export class VoiceEnhancer {
   #pair = new FramePair(SIZE);
   #usualDb = evenly(ERB_BANDS, -60, -90);
   #usualSize = evenly(DF_BINS, 0.001, 0.0001);
+  /** Spectra are large, and so their memory is used again. */
+  #spare: Spectra[] = [];
 
   constructor(graphs: Graphs) {
     this.#graphs = graphs;
@@ -47,56 +49,63 @@ export class VoiceEnhancer {
     const spec = this.#binFeatures(spectra);
     const { mask, coefs } = await this.#graphs(erb, spec, frames);
     clean(spectra, mask, coefs);
-    return this.#synthesise(spectra, samples.length);
+    const cleaned = this.#synthesise(spectra, samples.length);
+    this.#spare.push(spectra);
+    return cleaned;
   }
 
   /** The first frame begins half a frame before the sound, and the last one ends behind it. */
   #analyse(samples: Float32Array): Spectra {
     const frames = Math.floor(samples.length / HOP) + 2;
-    const re = new Float32Array(frames * BINS);
-    const im = new Float32Array(frames * BINS);
+    const spectra = this.#spectraFor(frames);
+    const { re, im } = spectra;
+    const padded = new Float32Array((frames + 3) * HOP);
+    padded.set(samples, HOP);
     const pair = this.#pair;
-    for (let first = 0; first < frames; first += 2) {
-      for (const [next, frame] of pair.frames.entries()) {
-        const from = (first + next - 1) * HOP;
-        for (let i = 0; i < SIZE; i++) {
-          const at = from + i;
-          const isSound = at >= 0 && at < samples.length;
-          frame.samples[i] = isSound ? (samples[at] as number) * (WINDOW[i] as number) : 0;
-        }
+    const [one, other] = pair.frames;
+    for (let t = 0; t < frames; t += 2) {
+      for (let i = 0, at = t * HOP; i < SIZE; i++, at++) {
+        const share = (WINDOW[i] as number) / SIZE;
+        one.samples[i] = (padded[at] as number) * share;
+        other.samples[i] = (padded[at + HOP] as number) * share;
       }
       pair.forward();
-      for (const [next, frame] of pair.frames.entries()) {
-        if (first + next === frames) break;
-        for (let k = 0, at = (first + next) * BINS; k < BINS; k++, at++) {
-          re[at] = (frame.re[k] as number) / SIZE;
-          im[at] = (frame.im[k] as number) / SIZE;
-        }
+      for (let bin = 0, at = t * BINS; bin < BINS; bin++, at++) {
+        re[at] = one.re[bin] as number;
+        im[at] = one.im[bin] as number;
+        re[at + BINS] = other.re[bin] as number;
+        im[at + BINS] = other.im[bin] as number;
       }
     }
-    return { re, im, frames };
+    return spectra;
+  }
+
+  #spectraFor(frames: number): Spectra {
+    const length = (frames + (frames % 2)) * BINS;
+    const spare = this.#spare.pop();
+    if (spare && spare.re.length >= length) return { ...spare, frames };
+    return { re: new Float32Array(length), im: new Float32Array(length), frames };
   }
 
   #synthesise({ re, im, frames }: Spectra, length: number): Float32Array {
-    const samples = new Float32Array(length);
+    const padded = new Float32Array((frames + 3) * HOP);
     const pair = this.#pair;
-    for (let first = 0; first < frames; first += 2) {
-      for (const [next, frame] of pair.frames.entries()) {
-        const from = (first + next) * BINS; // behind the last frame there is nothing
-        frame.re.fill(0).set(re.subarray(from, from + BINS));
-        frame.im.fill(0).set(im.subarray(from, from + BINS));
+    const [one, other] = pair.frames;
+    for (let t = 0; t < frames; t += 2) {
+      for (let bin = 0, at = t * BINS; bin < BINS; bin++, at++) {
+        one.re[bin] = re[at] as number;
+        one.im[bin] = im[at] as number;
+        other.re[bin] = re[at + BINS] as number;
+        other.im[bin] = im[at + BINS] as number;
       }
       pair.inverse();
-      for (const [next, frame] of pair.frames.entries()) {
-        const from = (first + next - 1) * HOP;
-        const last = Math.min(SIZE, length - from);
-        for (let i = Math.max(0, -from); i < last; i++) {
-          const added = (frame.samples[i] as number) * (WINDOW[i] as number);
-          samples[from + i] = (samples[from + i] as number) + added;
-        }
+      for (let i = 0, at = t * HOP; i < SIZE; i++, at++) {
+        const share = WINDOW[i] as number;
+        padded[at] = (padded[at] as number) + (one.samples[i] as number) * share;
+        padded[at + HOP] = (padded[at + HOP] as number) + (other.samples[i] as number) * share;
       }
     }
-    return samples;
+    return padded.subarray(HOP, HOP + length);
   }
 
   /** How much louder each band is than it usually was. */
@@ -143,26 +152,29 @@ export class VoiceEnhancer {
 const seenAt = (frame: number, frames: number) => (frames > LOOKAHEAD ? frame - LOOKAHEAD : frame);
 
 function clean({ re, im, frames }: Spectra, mask: Float32Array, coefs: Float32Array) {
-  const lowRe = new Float32Array(frames * DF_BINS);
-  const lowIm = new Float32Array(frames * DF_BINS);
-  for (let t = 0, at = 0, tap = 0; t < frames; t++) {
-    for (let bin = 0; bin < DF_BINS; bin++, at++) {
-      for (let n = 0; n < ORDER; n++, tap += 2) {
-        const from = t + n - (ORDER - 1 - LOOKAHEAD);
-        if (from < 0 || from >= frames) continue;
-        const place = from * BINS + bin;
-        const [x, y] = [re[place] as number, im[place] as number];
-        const [shareRe, shareIm] = [coefs[tap] as number, coefs[tap + 1] as number];
-        lowRe[at] = (lowRe[at] as number) + x * shareRe - y * shareIm;
-        lowIm[at] = (lowIm[at] as number) + y * shareRe + x * shareIm;
-      }
-    }
-  }
+  const before = ORDER - 1 - LOOKAHEAD;
+  const lowRe = new Float32Array((frames + ORDER) * DF_BINS);
+  const lowIm = new Float32Array((frames + ORDER) * DF_BINS);
   for (let t = 0; t < frames; t++) {
-    const low = t * DF_BINS;
-    re.set(lowRe.subarray(low, low + DF_BINS), t * BINS);
-    im.set(lowIm.subarray(low, low + DF_BINS), t * BINS);
-    for (let bin = DF_BINS, at = t * BINS + bin; bin < BINS; bin++, at++) {
+    const from = t * BINS;
+    lowRe.set(re.subarray(from, from + DF_BINS), (t + before) * DF_BINS);
+    lowIm.set(im.subarray(from, from + DF_BINS), (t + before) * DF_BINS);
+  }
+  for (let t = 0, tap = 0; t < frames; t++) {
+    let at = t * BINS;
+    for (let bin = 0; bin < DF_BINS; bin++, at++) {
+      let x = 0;
+      let y = 0;
+      for (let n = 0, from = t * DF_BINS + bin; n < ORDER; n++, from += DF_BINS, tap += 2) {
+        const shareRe = coefs[tap] as number;
+        const shareIm = coefs[tap + 1] as number;
+        x += (lowRe[from] as number) * shareRe - (lowIm[from] as number) * shareIm;
+        y += (lowIm[from] as number) * shareRe + (lowRe[from] as number) * shareIm;
+      }
+      re[at] = x;
+      im[at] = y;
+    }
+    for (let bin = DF_BINS; bin < BINS; bin++, at++) {
       const gain = mask[t * ERB_BANDS + (BAND_OF_BIN[bin] as number)] as number;
       re[at] = (re[at] as number) * gain;
       im[at] = (im[at] as number) * gain;

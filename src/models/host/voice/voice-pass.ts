@@ -1,5 +1,7 @@
-import { setImmediate as nextTurn } from "node:timers/promises";
 import { SampleLine } from "../../runtime/sample-line.ts";
+
+/** No more samples are handed on at once. */
+const BLOCK = 192_000;
 
 type Chunks = { size: number; hop: number; count: number };
 
@@ -23,23 +25,31 @@ type Needs = {
   progress(fraction: number): void;
 };
 
-/** Cleans a sound while it comes. Parts fade into each other where they overlap. */
+/**
+ * Cleans a sound while it comes. Parts fade into each other where they overlap, and each is cleaned
+ * while the next one comes.
+ */
 export function voicePass({ total, limit, overlap, wetOf, emit, progress }: Needs) {
   const { size, hop, count } = chunksOf(total, limit, overlap);
-  const dry = new SampleLine();
+  const dry = new SampleLine(2 * size);
+  let begun = 0;
   let done = 0;
   let written = 0;
+  let cleaning: Promise<Float32Array> | undefined;
   /** The end of the last part, which the next one fades into. */
   let tail = new Float32Array(0);
 
-  async function write(wet: Float32Array) {
-    await emit(wet, dry.read(written, written + wet.length));
-    written += wet.length;
+  async function begin() {
+    const from = begun * hop;
+    const next = wetOf(dry.read(from, Math.min(total, from + size)), from);
+    next.catch(() => {}); // whoever ends the last part hears of it
+    begun++;
+    const last = cleaning;
+    cleaning = next;
+    if (last) await end(await last);
   }
 
-  async function clean() {
-    const from = done * hop;
-    const wet = await wetOf(dry.read(from, Math.min(total, from + size)), from);
+  async function end(wet: Float32Array) {
     const faded = Math.min(tail.length, wet.length);
     for (let i = 0; i < faded; i++) {
       // Both have the same voice, so their shares add up to one: else it would be louder here.
@@ -47,22 +57,26 @@ export function voicePass({ total, limit, overlap, wetOf, emit, progress }: Need
       wet[i] = (tail[i] as number) * (1 - share) + (wet[i] as number) * share;
     }
     done++;
-    const end = done === count ? wet.length : wet.length - overlap;
-    tail = wet.slice(end);
-    await write(wet.subarray(0, end));
-    dry.dropBefore(written);
+    const until = done === count ? wet.length : wet.length - overlap;
+    tail = wet.slice(until);
+    for (let at = 0; at < until; at += BLOCK) {
+      const ready = wet.subarray(at, Math.min(until, at + BLOCK));
+      await emit(ready, dry.read(written, written + ready.length));
+      written += ready.length;
+    }
+    dry.dropBefore(Math.min(written, begun * hop));
     progress(done / count);
-    await nextTurn();
   }
 
   return {
     async push(samples: Float32Array) {
       dry.append(samples.subarray(0, Math.max(0, total - dry.end)));
-      while (done < count && dry.end >= Math.min(total, done * hop + size)) await clean();
+      while (begun < count && dry.end >= Math.min(total, begun * hop + size)) await begin();
     },
     /** What hasn't come is silent. */
     async finish() {
-      while (done < count) await clean();
+      while (begun < count) await begin();
+      if (cleaning) await end(await cleaning);
     },
   };
 }
