@@ -10,6 +10,11 @@ const MAX_DETAILS = 8;
 
 type Receipt = Record<string, unknown>;
 type Image = Extract<ToolContent, { type: "image" }>;
+type Limits = {
+  /** The call's own: after Stop nothing may reach the project. Null for work that outlives its call. */
+  signal: AbortSignal | null;
+  timeoutMs?: number;
+};
 
 /** Runs a studio tool on the project's editor, for a tool of this computer. Gives what it answered. */
 export async function editorCall(
@@ -17,7 +22,7 @@ export async function editorCall(
   ctx: Pick<ToolContext, "projectId" | "sessionId">,
   name: string,
   args: Record<string, unknown>,
-  timeoutMs = CALL_MS,
+  { signal, timeoutMs = CALL_MS }: Limits,
 ): Promise<Receipt & { images: Image[] }> {
   const request = {
     jsonrpc: "2.0",
@@ -25,7 +30,8 @@ export async function editorCall(
     method: "tools/call",
     params: { name, arguments: args },
   };
-  const patience = { waitMs: PAGE_WAIT_MS, timeoutMs, sessionId: ctx.sessionId };
+  const { sessionId } = ctx;
+  const patience = { waitMs: PAGE_WAIT_MS, timeoutMs, sessionId, ...(signal && { signal }) };
   const answer = await editors.ask(ctx.projectId, request, patience);
   if (!answer) {
     throw new Error(

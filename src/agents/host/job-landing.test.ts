@@ -24,7 +24,7 @@ const HEADERS = {
 };
 const answer = (receipt: object) => textResult(1, JSON.stringify(receipt));
 
-/** An editor that places clips, refuses to, or is closed after it has. */
+/** An editor that places clips, refuses to, is closed after it has or can't say that it has. */
 const SERVE = `tavrenDesktop.agents.serveTools("p1", async ({ id, params }) => {
   const say = (receipt) => ({
     handled: true,
@@ -37,6 +37,7 @@ const SERVE = `tavrenDesktop.agents.serveTools("p1", async ({ id, params }) => {
   if (assetId === "refused" && !called.some(([, { clips }]) => clips?.[0].assetId === assetId)) {
     return say({ ok: false, error: "the track is locked" });
   }
+  if (assetId === "unsaid") return { handled: true, response: "placed" };
   if (assetId !== "closing") return say({ ok: true, data: { clipIds: ["clip-" + assetId, 5] } });
   location.reload();
   return new Promise(() => {});
@@ -105,7 +106,7 @@ test("what the site generates lands in its project once, whatever the editor doe
     [["clip-a1"], undefined],
   );
 
-  for (const id of ["refused", "closing"]) {
+  for (const id of ["refused", "unsaid", "closing"]) {
     await begin(landing, id, place);
     jobs.set(id, { id, status: "succeeded", assetIds: [id] });
     await until(() => log.some((line) => line.endsWith(`${id} landed in p1`)));
@@ -118,7 +119,7 @@ test("what the site generates lands in its project once, whatever the editor doe
     return site.asked.length === asked; // nothing is open any more
   });
   const placed = (await called()).flatMap(([, { clips = [] }]) => clips.map((one) => one.assetId));
-  assert.deepEqual(placed, ["a1", "refused", "refused", "closing"]);
+  assert.deepEqual(placed, ["a1", "refused", "refused", "unsaid", "closing"]);
   assert.ok(log.some((line) => /closing may not be on the timeline: .*editor_closed/.test(line)));
   await landing.stop();
 });

@@ -19,7 +19,9 @@ const MAX_STORED = 200;
 /** Hosted tools that only start a generation. */
 const START_TOOLS = new Set(["generate_image", "generate_video", "lip_sync"]);
 /** The editor was asked, and nobody knows whether it did it. */
-const MAY_HAVE_RUN = /^add_clips: (timeout|editor_closed): /;
+const MAY_HAVE_RUN = /^add_clips: (timeout: |editor_closed: |The editor could not hand back )/;
+/** A landing goes on whatever becomes of the call that began it. */
+const LIMITS = { signal: null };
 
 const JobWatch = z.object({
   /** The site's id of the job. */
@@ -231,7 +233,9 @@ export class JobLanding implements JobFollower {
       watch.done = "failed";
       return;
     }
-    if (!waitedInEditor) await editorCall(editors, ctx, "wait_jobs", { ids: [id], waitSec: 0 });
+    if (!waitedInEditor) {
+      await editorCall(editors, ctx, "wait_jobs", { ids: [id], waitSec: 0 }, LIMITS);
+    }
     const [assetId] = asList(job.assetIds);
     if (place && assetId) await this.#place(watch, { ...place, assetId });
     watch.done = "landed";
@@ -242,9 +246,9 @@ export class JobLanding implements JobFollower {
     watch.isPlacing = true;
     await this.#save();
     try {
-      const { data } = await editorCall(this.#needs.editors, watch.ctx, "add_clips", {
-        clips: [clip],
-      });
+      const { editors } = this.#needs;
+      const args = { clips: [clip] };
+      const { data } = await editorCall(editors, watch.ctx, "add_clips", args, LIMITS);
       watch.clipIds = asList(asRecord(data).clipIds).filter((id) => typeof id === "string");
     } catch (error) {
       const why = faultMessage(error);

@@ -4,7 +4,7 @@ import type { AddressInfo } from "node:net";
 import test from "node:test";
 import { toolServer } from "../../../tests/tool-server.ts";
 import { editorCall } from "./editor-call.ts";
-import { createEditorUpstream, type EditorAnswer } from "./editor-upstream.ts";
+import { createEditorUpstream, type EditorAnswer, type EditorBridge } from "./editor-upstream.ts";
 import { createHostedUpstream } from "./hosted-upstream.ts";
 import { rpcResult } from "./json-rpc.ts";
 import type { ToolContext } from "./tool-contract.ts";
@@ -118,8 +118,14 @@ const receipts: [result: object, outcome: object | string][] = [
   ],
 ];
 test("a tool of this computer reads what the editor answered", async () => {
-  const call = (response: EditorAnswer | null) =>
-    editorCall({ ask: async () => response }, ctx, "cut", {});
+  const { signal } = new AbortController();
+  const call = (response: EditorAnswer | null) => {
+    const ask: EditorBridge["ask"] = async (_projectId, _request, patience) => {
+      assert.equal(patience.signal, signal); // or Stop would not reach it
+      return response;
+    };
+    return editorCall({ ask }, ctx, "cut", {}, { signal });
+  };
   for (const [result, outcome] of receipts) {
     const answer = call({ handled: true, response: rpcResult(1, result) });
     if (typeof outcome === "string") await assert.rejects(answer, { message: outcome });
