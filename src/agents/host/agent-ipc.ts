@@ -1,7 +1,9 @@
 import { homedir } from "node:os";
+import type { HostEvent } from "../../core/answers/agents.ts";
 import { handle } from "../../core/handle.ts";
 import { IPC } from "../../core/ipc-table.ts";
 import { scoped } from "../../core/log.ts";
+import { whilePageAsks } from "../../core/page-asks.ts";
 import { send } from "../../platform/ipc.ts";
 import { showInFolder } from "../../platform/system.ts";
 import { resolveAgentFile } from "../runtimes/agent-file.ts";
@@ -142,9 +144,11 @@ function answerThreads({ threads }: Needs) {
 
 /** Answers pages that run a generation themselves. */
 export function registerDirectGenerationIpc(generations: ReturnType<typeof directGenerations>) {
-  handle(IPC.agentGenerate, ({ sender }, request) =>
-    generations.run(request, (event) => send(sender, IPC.agentEvent, event)),
-  );
+  handle(IPC.agentGenerate, async ({ sender }, request) => {
+    const tell = (event: HostEvent) => send(sender, IPC.agentEvent, event);
+    const run = (left: AbortSignal) => generations.run(request, tell, left);
+    return (await whilePageAsks(sender, undefined, run)) ?? { text: "", isError: true };
+  });
   handle(IPC.agentGenerateAnswer, (_call, { requestId, approvalId, optionId }) =>
     generations.answer(requestId, approvalId, optionId),
   );

@@ -21,17 +21,23 @@ test("a page's own generation asks that page, and can be stopped while it asks",
     },
   });
   /** Runs one, and does something as soon as its card is there. */
-  const run = (onCard: (requestId: string, approvalId: string) => void) => {
+  const run = (
+    onCard: (requestId: string, approvalId: string) => void,
+    { signal } = new AbortController(),
+  ) => {
     const requestId = randomUUID();
     const request = { requestId, projectId: "p1", name: "generate_image", args: {} } as const;
-    return generations.run(request, (event: HostEvent) => {
+    const hear = (event: HostEvent) => {
       if (event.type !== "approval_requested") return;
       setImmediate(() => onCard(requestId, event.request.approvalId));
-    });
+    };
+    return generations.run(request, hear, signal);
   };
 
   const stopped = await run((requestId) => generations.stop(requestId));
   assert.deepEqual([stopped.isError, stopped.declined], [true, true]);
+  const page = new AbortController();
+  assert.equal((await run(() => page.abort(), page)).declined, true); // it has gone
   const allowed = await run((requestId, approvalId) => {
     generations.answer(randomUUID(), approvalId, "reject"); // another request's
     generations.answer(requestId, approvalId, "allow-always");

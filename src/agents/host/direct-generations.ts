@@ -28,12 +28,16 @@ export function directGenerations(needs: {
   const running = new Map<string, AbortController>();
   const waiting = new Map<string, { requestId: string; settle(optionId: string | null): void }>();
 
-  function confirmFor(requestId: string, send: Send, onDeclined: () => void): Confirm {
+  function confirmFor(
+    requestId: string,
+    { send, left, onDeclined }: { send: Send; left: AbortSignal; onDeclined(): void },
+  ): Confirm {
     const tell = (body: HostEventBody) => send(makeEvent(`direct-${requestId}`, requestId, body));
     return async (asked) => {
-      const { kind, signal } = asked;
+      const { kind } = asked;
+      const signal = AbortSignal.any([asked.signal, left]);
       const isAllowed = isPaid(kind) && (await confirmations.get()).spendCredits !== "ask";
-      if (signal.aborted) return false;
+      if (asked.signal.aborted) return false;
       if (isAllowed) return true;
       const approvalId = randomUUID();
       const request = cardFor(approvalId, mcpName, asked, await priceOf(asked));
@@ -62,7 +66,8 @@ export function directGenerations(needs: {
   }
 
   return {
-    async run(request: AgentGenerate, send: Send): Promise<GenerationResult> {
+    /** `left` aborts when the page has gone: nobody answers its cards any more. */
+    async run(request: AgentGenerate, send: Send, left: AbortSignal): Promise<GenerationResult> {
       const { requestId, projectId, name, args } = request;
       if (!DIRECT_TOOLS.has(name)) {
         return { text: JSON.stringify({ ok: false, error: "unknown_tool" }), isError: true };
@@ -70,9 +75,10 @@ export function directGenerations(needs: {
       const stop = new AbortController();
       running.set(requestId, stop);
       let isDeclined = false;
-      const confirm = confirmFor(requestId, send, () => {
+      const onDeclined = () => {
         isDeclined = true;
-      });
+      };
+      const confirm = confirmFor(requestId, { send, left, onDeclined });
       try {
         const ctx = { sessionId: `direct-${requestId}`, projectId, mode: "edit" } as const;
         const response = await call(ctx, name, args, confirm, stop.signal);
