@@ -31,6 +31,21 @@ test("a project has one conversation with an agent, for as long as its window is
   assert.equal(host.listLive().length, 1);
 });
 
+test("a removed project keeps no agent, not even one that was just opening", async () => {
+  await using temp = await tempFolder();
+  const removed: string[] = [];
+  const onProjectRemoved = (projectId: string) => void removed.push(projectId);
+  await using studio = await agentHost(temp.path, { onProjectRemoved });
+  const { host, open } = studio;
+  await open({ chatId: "open" });
+  const opening = assert.rejects(open(), /^Error: the project was removed/);
+  const removing = host.removeWorkspaces("p1");
+  assert.deepEqual(removed, ["p1"]); // before its agents have closed
+  await Promise.all([opening, removing]);
+  assert.deepEqual(host.listLive(), []);
+  await open(); // it has been brought back
+});
+
 test("a conversation is told to all, kept for those who come later, and brought back", async () => {
   await using temp = await tempFolder();
   const presents = { agentCapabilities: { loadSession: true } };

@@ -92,6 +92,8 @@ export class AgentHost {
   #opening = new Set<string>();
   #starting = new Map<string, { ownerId: number | null; opening: Promise<AgentSessionInfo> }>();
   #goneOwners = new Set<number>();
+  /** How often each project has been removed: what was opened for it before has to go. */
+  #removals = new Map<string, number>();
 
   constructor(needs: Needs) {
     this.#needs = needs;
@@ -144,6 +146,7 @@ export class AgentHost {
   async #start(options: AgentSessionCreate, ownerId: number | null): Promise<AgentSessionInfo> {
     const { store, registry, log } = this.#needs;
     const { agentId, projectId, chatId, fresh = false } = options;
+    const removals = this.#removals.get(projectId);
     const prefs = store.projectPrefs(projectId);
     const mode = options.mode ?? prefs?.mode ?? "edit";
     const isOfThisChat = (one: { agentId: AgentId; chatId?: string }) =>
@@ -182,14 +185,17 @@ export class AgentHost {
     });
     log.info(`[agent-host] session ${sessionId} (${agentId}, ${mode}) for project ${projectId}`);
 
-    const hasEnded = ENDED.has(info.status);
-    if (!hasEnded && !this.#hasGone(ownerId)) return info;
+    let unwanted: string | undefined;
+    if (ENDED.has(info.status)) {
+      unwanted = `${adapter.name}: the session ended while it was opening`;
+    } else if (this.#hasGone(ownerId)) {
+      unwanted = "the window that asked for this session has closed";
+    } else if (this.#removals.get(projectId) !== removals) {
+      unwanted = "the project was removed while its agent was opening";
+    }
+    if (unwanted === undefined) return info;
     await this.closeSession(sessionId);
-    throw new Error(
-      hasEnded
-        ? `${adapter.name}: the session ended while it was opening`
-        : "the window that asked for this session has closed",
-    );
+    throw new Error(unwanted);
   }
 
   /** Opens the agent's own session. Until that stands, nothing of it is kept. */
@@ -275,8 +281,10 @@ export class AgentHost {
   }
 
   async removeWorkspaces(projectId: string) {
-    for (const { sessionId } of this.listLive(projectId)) await this.closeSession(sessionId);
-    this.#needs.onProjectRemoved?.(projectId);
+    this.#removals.set(projectId, (this.#removals.get(projectId) ?? 0) + 1);
+    this.#needs.onProjectRemoved?.(projectId); // agents may take long to close
+    const live = this.listLive(projectId);
+    await Promise.all(live.map(({ sessionId }) => this.closeSession(sessionId)));
     await this.workspaces.remove(projectId);
   }
 

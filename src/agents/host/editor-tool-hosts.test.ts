@@ -118,5 +118,6 @@ test("a hidden window that fails, leaves or isn't needed goes, and the next call
   await until(() => hidden().length === 0);
   assert.equal(await ask("again"), "again hidden");
   toolHosts.drop(PROJECT);
+  assert.equal(await ask("late", { waitMs: 0 }), null); // it would bring the project back
   assert.deepEqual([hidden().length, gone.length, opened.length], [0, 4, 4]);
 });

@@ -45,6 +45,8 @@ export class EditorToolHosts implements EditorBridge {
   #hidden = new Map<string, Hidden>();
   /** Until when an editor that is opening a project has a right to it. */
   #claimed = new Map<string, number>();
+  /** Projects that no hidden window may open: it would bring them back. */
+  #dropped = new Set<string>();
   #isClosed = false;
 
   constructor(options: Options = {}) {
@@ -63,6 +65,7 @@ export class EditorToolHosts implements EditorBridge {
     if (on && page.isDestroyed) return; // its last words
     this.#pages.serve(projectId, page, on);
     if (!on || this.#hiddenOf(page)) return;
+    this.#dropped.delete(projectId);
     this.#claimed.delete(projectId);
     void this.#release(projectId);
   }
@@ -70,6 +73,7 @@ export class EditorToolHosts implements EditorBridge {
   /** An editor is about to open a project: calls wait for it. Settles when it has the project alone. */
   async claim(projectId: string, page: Page) {
     if (this.#hiddenOf(page)) return;
+    this.#dropped.delete(projectId);
     this.#claimed.set(projectId, Date.now() + this.#options.claimMs);
     await this.#release(projectId);
   }
@@ -85,6 +89,7 @@ export class EditorToolHosts implements EditorBridge {
     patience: Patience,
   ): Promise<EditorAnswer | null> {
     await this.#hidden.get(projectId)?.closing;
+    if (this.#isClosed) return null;
     const { waitMs } = patience;
     const { claimMs, loadMs, open } = this.#options;
     let page: Page | null | undefined;
@@ -111,8 +116,9 @@ export class EditorToolHosts implements EditorBridge {
     return page && this.#call(page, projectId, request, patience);
   }
 
-  /** The project has been removed: a hidden editor that stored it would bring it back. */
+  /** The project has been removed. Only the creator can open it again. */
   drop(projectId: string) {
+    this.#dropped.add(projectId);
     const hidden = this.#hidden.get(projectId);
     if (hidden) this.#closeHidden(projectId, hidden);
   }
@@ -165,8 +171,11 @@ export class EditorToolHosts implements EditorBridge {
     while (!current() && !this.#hidden.has(projectId) && settlesIn() > 0) {
       await this.#pages.next(current, settlesIn());
     }
-    const isTaken = current() || this.#isClaimed(projectId) || this.#isClosed;
-    if (this.#hidden.has(projectId) || isTaken || !open) return this.#hidden.get(projectId);
+    const isTaken = current() || this.#isClaimed(projectId);
+    const isOver = this.#isClosed || this.#dropped.has(projectId);
+    if (this.#hidden.has(projectId) || isTaken || isOver || !open) {
+      return this.#hidden.get(projectId);
+    }
 
     let window: ToolHostWindow;
     try {
