@@ -8,6 +8,7 @@ import "./looks.ts";
 import "./stages.ts";
 import "./measure.ts";
 import "./sound.ts";
+import "./voices.ts";
 import "./people.ts";
 import "./models.ts";
 import "./menu.ts";

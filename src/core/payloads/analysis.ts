@@ -1,8 +1,6 @@
 import { z } from "zod";
+import { STEMS } from "../stems.ts";
 import { contentSig, mediaSig, share, text, ticket, word } from "./fields.ts";
-
-/** The parts into which a sound can be separated. */
-export const STEMS = ["drums", "bass", "other", "vocals", "guitar", "piano"] as const;
 
 const projectKey = word(1, 200);
 

@@ -2,7 +2,7 @@ import { hash } from "node:crypto";
 import { rm } from "node:fs/promises";
 import { setTimeout as sleep } from "node:timers/promises";
 import { faultMessage } from "../../core/log.ts";
-import { STEMS } from "../../core/payloads/analysis.ts";
+import { STEMS } from "../../core/stems.ts";
 import type { MediaStore } from "../../storage/media/media-keep.ts";
 
 const TELL_EVERY_MS = 250;

@@ -1,7 +1,7 @@
 import type { PublicMediaEntry } from "../../core/answers/media.ts";
 import { scoped } from "../../core/log.ts";
-import { STEMS } from "../../core/payloads/analysis.ts";
 import { onShutdown } from "../../core/shutdown.ts";
+import { STEMS } from "../../core/stems.ts";
 import type { MediaStore } from "../../storage/media/media-keep.ts";
 import type { ModelProcess } from "../model-process.ts";
 import { registerSeparationIpc } from "./separation-ipc.ts";

@@ -1,5 +1,5 @@
 import { open } from "node:fs/promises";
-import { STEMS } from "../../core/payloads/analysis.ts";
+import { STEMS } from "../../core/stems.ts";
 import { DEMUCS_RATE } from "../host/separation/demucs-spectra.ts";
 import { WAV_HEADER_BYTES, wavHeader } from "../runtime/wav.ts";
 

@@ -1,0 +1,73 @@
+import assert from "node:assert/strict";
+import { mkdir, readdir, readFile, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { test } from "node:test";
+import { hands, makeProject } from "../tests/hands.ts";
+import { lateVoice, mediaFolder } from "../tests/made-media.ts";
+import { home } from "../tests/own-home.ts";
+import { ModelHost } from "../tests/site/model-host.ts";
+import { startSite } from "../tests/site/site.ts";
+import { writeBeatGraph, writeDenoiseGraphs, writeSeparationGraph } from "../tests/sound-graphs.ts";
+import { Studio } from "../tests/studio.ts";
+
+const SECRET = "0123456789abcdef".repeat(4);
+
+test("a creator cleans a voice, parts a recording and finds beats, and the models come by themselves", async () => {
+  await using media = await mediaFolder();
+  await using site = await startSite();
+  const host = new ModelHost(site, SECRET);
+  const offer = async (id: string, write: (folder: string) => Promise<unknown>) => {
+    const folder = media.path(id);
+    await mkdir(folder);
+    await write(folder);
+    const names = await readdir(folder);
+    const files = await Promise.all(
+      names.map(async (name) => [name, await readFile(join(folder, name))]),
+    );
+    return [id, host.offer(id, "1", Object.fromEntries(files))];
+  };
+  const known = await Promise.all([
+    offer("dfn3", (folder) => writeDenoiseGraphs(folder)),
+    offer("demucs", (folder) =>
+      writeSeparationGraph(join(folder, "htdemucs_ft_vocals.onnx"), [200]),
+    ),
+    offer("demucs6s", (folder) =>
+      writeSeparationGraph(join(folder, "htdemucs_6s.onnx"), [20, 40, 60, 80, 200, 2048]),
+    ),
+    offer("beatthis", (folder) => writeBeatGraph(join(folder, "final0.onnx"))),
+  ]);
+  const pins = join(home, "pins.json");
+  await writeFile(pins, JSON.stringify(Object.fromEntries(known)));
+  await using studio = new Studio(home, {
+    TAVREN_SITE_URL: site.origin,
+    TAVREN_MODEL_PINS: pins,
+    TAVREN_MODEL_SECRET: SECRET,
+  });
+  const { type, click, press, shows } = hands(studio, ".voices");
+  await makeProject(studio, "Interview");
+
+  studio.choose(await media.make("Take.mkv", ...lateVoice()));
+  await press("Pick a recording");
+  await shows("output", "Take.mkv is here.");
+  await press("Clean the voice");
+  await shows("output", "The voice is clean.");
+  await type("strength", "0.3");
+  await press("Clean the voice");
+  await shows("li:nth-child(3)", "Cleaned, 30 %");
+  await press("Part voice and background");
+  await shows("output", "Take-voice.wav and Take-background.wav are there.");
+  for (const stem of ["drums", "bass"]) await click(`[value=${stem}]`);
+  await press("Keep these");
+  await shows("output", "Take-drums-bass.wav is there.");
+  const lengths = "[...document.querySelectorAll('.voices audio')].map((one) => one.duration)";
+  await studio.until(`${lengths}.slice(1).every((seconds) => seconds === 6.75)`);
+  assert.deepEqual(await readdir(join(home, "Videos", "Tavren", "Interview", "generated")), [
+    ...["Take-background.wav", "Take-drums-bass.wav", "Take-voice.wav"],
+  ]);
+
+  const clicks = "aevalsrc='if(lt(mod(t,0.5),0.01),0.9*sin(2*PI*1000*t),0)':s=44100:d=10";
+  studio.choose(await media.make("clicks.wav", "-f", "lavfi", "-i", clicks));
+  await press("Pick a recording");
+  await press("Find the beats");
+  await shows("output", "20 beats, 120 a minute");
+});

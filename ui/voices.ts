@@ -1,0 +1,102 @@
+import type { PublicMediaEntry } from "../src/core/answers/media.ts";
+import { STEMS } from "../src/core/stems.ts";
+import { corner, onSubmit } from "./corner.ts";
+
+const { beats, pickLocalMedia, projects, resolveLocalMediaBySig, voice } = window.tavrenDesktop;
+
+const section = corner(
+  "Voices and music",
+  `<form>
+     <button value="pick">Pick a recording</button>
+     <label>Strength <input name="strength" type="range" min="0" max="1" step="0.1" value="0.8" /></label>
+     <button value="clean">Clean the voice</button>
+     <button value="part">Part voice and background</button>
+     <fieldset>${STEMS.map((stem) => `<label><input type="checkbox" name="keep" value="${stem}" /> ${stem}</label>`).join("")}</fieldset>
+     <button value="stems">Keep these</button>
+     <button value="beats">Find the beats</button>
+   </form>
+   <ul></ul>`,
+);
+section.className = "voices";
+
+const form = section.querySelector("form") as HTMLFormElement;
+const sounds = section.querySelector("ul") as HTMLUListElement;
+let recording: PublicMediaEntry | undefined;
+
+type Tell = (how: string) => void;
+const jobs: Record<string, (source: PublicMediaEntry, tell: Tell) => Promise<string>> = {
+  clean,
+  part,
+  stems,
+  beats: find,
+};
+
+onSubmit(section, async (_text, button, tell) => {
+  if (button === "pick") return pick();
+  return recording ? jobs[button]?.(recording, tell) : "Pick a recording first.";
+});
+
+async function pick() {
+  const [picked] = await pickLocalMedia({ kinds: ["video", "audio"] });
+  if (!picked) return "Nothing was picked.";
+  recording = picked;
+  sounds.replaceChildren();
+  play("As it was", picked);
+  return `${picked.name} is here.`;
+}
+
+async function clean({ contentSig: sig }: PublicMediaEntry, tell: Tell) {
+  const strength = Number(new FormData(form).get("strength"));
+  const mixKey = `page-voice:${sig}:${strength}`;
+  const request = { sig, strength, wetKey: `page-voice:${sig}`, mixKey, ticket: newTicket() };
+  const how = await voice.clean(request, percent("Cleaning", tell));
+  if (how !== "done") return refusal(how);
+  const found = (await resolveLocalMediaBySig([mixKey]))[mixKey];
+  if (found) play(`Cleaned, ${Math.round(100 * strength)} %`, found);
+  return "The voice is clean.";
+}
+
+async function part(source: PublicMediaEntry, tell: Tell) {
+  const made = await voice.separate?.(await ask(source), percent("Parting", tell));
+  if (!made || made === "no-sound") return refusal(made);
+  play("Voice", made.voice);
+  play("Background", made.background);
+  return `${made.voice.name} and ${made.background.name} are there.`;
+}
+
+async function stems(source: PublicMediaEntry, tell: Tell) {
+  const keep = STEMS.filter((stem) => new FormData(form).getAll("keep").includes(stem));
+  if (keep.length === 0) return "Choose what to keep.";
+  const request = { ...(await ask(source)), keep };
+  const made = await voice.separateStems?.(request, percent("Parting", tell));
+  if (!made || made === "no-sound") return refusal(made);
+  play(keep.join(", "), made);
+  return `${made.name} is there.`;
+}
+
+async function find({ contentSig }: PublicMediaEntry, tell: Tell) {
+  tell("Listening …");
+  const found = await beats?.detect(contentSig);
+  if (!found) return refusal(found);
+  const { bpm, beatsPerBar, beats: times } = found;
+  if (bpm === null) return "It has no steady beat.";
+  const bars = beatsPerBar === null ? "" : `, ${beatsPerBar} to a bar`;
+  return `${times.length} beats, ${bpm} a minute${bars}.`;
+}
+
+async function ask({ contentSig: sig, name }: PublicMediaEntry) {
+  const [project] = await projects.list();
+  return { sig, label: name, projectId: project?.id ?? "none", ticket: newTicket() };
+}
+
+const newTicket = () => crypto.randomUUID();
+const percent = (what: string, tell: Tell) => (fraction: number) =>
+  tell(`${what}, ${Math.round(100 * fraction)} % …`);
+const refusal = (answer: "no-sound" | null | undefined) =>
+  answer === "no-sound" ? "It has no sound." : "This computer can't do that now.";
+
+function play(title: string, { url }: PublicMediaEntry) {
+  const item = document.createElement("li");
+  item.append(title, Object.assign(document.createElement("audio"), { controls: true, src: url }));
+  sounds.append(item);
+}
