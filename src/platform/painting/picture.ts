@@ -1,4 +1,5 @@
-import sharp from "sharp";
+/** It takes long to load, and the studio starts without it. */
+const loadSharp = async () => (await import("sharp")).default;
 
 export type Rect = { x: number; y: number; width: number; height: number };
 
@@ -21,6 +22,7 @@ for (let alpha = 0; alpha < 256; alpha++) {
 
 /** Reads what the browser gives for a picture. Its colours are straight, those painted were not. */
 export async function decodePicture(png: Uint8Array): Promise<CapturedImage> {
+  const sharp = await loadSharp();
   const { data, info } = await sharp(png).raw().toBuffer({ resolveWithObject: true });
   return imageOf(data, info);
 }
@@ -33,6 +35,7 @@ function imageOf(
     size: { width, height },
     pixels: () => (channels === 4 ? premultiplied(data) : opaque(data)),
     async resized(newWidth, newHeight) {
+      const sharp = await loadSharp();
       const raw = sharp(data, { raw: { width, height, channels } });
       const scaled = raw.resize(newWidth, newHeight, { fit: "fill" }).raw();
       const made = await scaled.toBuffer({ resolveWithObject: true });
