@@ -22,6 +22,8 @@ type Job = ExportSpec & {
   /** Makes a picture of frames, or a file of sound alone. */
   encoder?: FfmpegRun | undefined;
   starting?: Promise<void> | undefined;
+  /** Settles when the encoder has all frames so far. */
+  lastFrame?: Promise<void>;
   /** A picture that the page encodes itself. */
   encoded?: EncodedPicture;
   finishing?: Promise<Finished>;

@@ -102,8 +102,11 @@ export class ExportSound {
 
   /** What a join takes: the encoded track, else the samples themselves. */
   async forJoin(): Promise<{ sound: string } | { audio: SoundFile } | undefined> {
-    const exitCode = await this.#track?.run.ended.catch(() => null);
-    if (this.#track && exitCode === 0) return { sound: this.#track.path };
+    const encoded = this.#track?.run.finish().then(
+      () => true,
+      () => false,
+    );
+    if (this.#track && (await encoded)) return { sound: this.#track.path };
     return this.#file && { audio: this.#file };
   }
 

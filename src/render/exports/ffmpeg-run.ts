@@ -6,6 +6,12 @@ import { because } from "./export-faults.ts";
 const LOG_LENGTH = 2000;
 /** A program that has closed its input says a moment later what was wrong. */
 const LAST_WORDS_MS = 2000;
+/**
+ * It may end as if all were well though it could not read the rest of an input, or had no room for
+ * the end of its file. Then it only says so.
+ */
+const BROKEN_OFF =
+  /Impossible to open|Error during demuxing|Invalid data found|Input\/output error|Error writing trailer|Error closing file/;
 
 /** One run of ffmpeg. It ends with this process. */
 export class FfmpegRun {
@@ -72,7 +78,9 @@ export class FfmpegRun {
   async finish(what = "encoding"): Promise<void> {
     this.#child.stdin?.end();
     const code = await this.ended;
-    if (code !== 0) throw new Error(`${what} failed (${code}): ${this.#log.trim()}`);
+    if (code !== 0 || BROKEN_OFF.test(this.#log)) {
+      throw new Error(`${what} failed (${code}): ${this.#log.trim()}`);
+    }
   }
 
   /** Ends it at once. Resolves when it no longer holds its files. */

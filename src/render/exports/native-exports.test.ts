@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import { execFileSync, spawnSync } from "node:child_process";
+import { randomBytes } from "node:crypto";
 import {
   chmod,
   mkdir,
@@ -180,6 +181,31 @@ test("parts that don't fit together make no film", async () => {
   }
 });
 
+test("a part that can't be read is never left out of the film", async () => {
+  const older = join(folder.path, "film.mp4");
+  await writeFile(older, "older");
+  const id = await open();
+  exports.drawInParts(PAGE, id, 2);
+  const picture = encodedPicture();
+  for (const [index, data] of [picture, picture.subarray(0, 1000)].entries()) {
+    const part = await exports.openPart(WINDOW, id, index, SIZE);
+    await exports.write(WINDOW, part, 0, data);
+    await exports.finishPart(WINDOW, part, "avc1");
+  }
+  await assert.rejects(exports.finish(PAGE, id), /joining the parts failed .*part-1/s);
+  assert.equal(await readFile(older, "utf8"), "older");
+});
+
+test("a film has all frames that were sent before it was finished, and no later one", async () => {
+  const id = await open();
+  const frames = Array.from({ length: 40 }, () => exports.frame(PAGE, id, frame()));
+  const finishing = exports.finish(PAGE, id);
+  await assert.rejects(exports.frame(PAGE, id, frame()), { message: "this part is finished" });
+  await Promise.all(frames);
+  const { path } = await finishing;
+  assert.equal((await streamsOf(path)).video?.nb_frames, "40");
+});
+
 test("a failed finish stops all that still works for the export", async () => {
   const id = await open();
   const told: string[] = [];
@@ -244,32 +270,31 @@ test("an export can be stopped at any moment, and the older film stays", async (
   }
 });
 
-test("a full disk under an older film", async (t) => {
-  await using disk = await smallDisk(512);
-  if (!disk) return t.skip("no disk can be mounted here");
-  const target = join(disk.path, "film.mov");
-  await writeFile(target, "older");
-  const id = await exports.open(PAGE, {
-    ...SIZE,
-    width: 640,
-    height: 360,
-    format: "prores",
-    target,
+const fullDisks = [
+  { when: "in the middle", kib: 512, size: { width: 640, height: 360 }, frames: 60 },
+  // So small a film is written only as it is completed.
+  { when: "at the very end", kib: 12, size: SIZE, frames: 10 },
+];
+for (const { when, kib, size, frames } of fullDisks) {
+  test(`a disk that is full ${when}, under an older film`, async (t) => {
+    await using disk = await smallDisk(kib);
+    if (!disk) return t.skip("no disk can be mounted here");
+    const target = join(disk.path, "film.mov");
+    await writeFile(target, "older");
+    const id = await exports.open(PAGE, { ...SIZE, ...size, format: "prores", target });
+    const making = async () => {
+      for (let i = 0; i < frames; i++) {
+        await exports.frame(PAGE, id, randomBytes(size.width * size.height * 4));
+      }
+      await exports.finish(PAGE, id);
+    };
+    await assert.rejects(making(), /^Error: encoding (stopped|failed).*No space left on device/s);
+    await exports.abort(PAGE, id);
+    assert.deepEqual(await readdir(disk.path), ["film.mov"]);
+    assert.equal(await readFile(target, "utf8"), "older");
+    assert.equal(events.at(-1)?.[1].error_code, "no_space");
   });
-  const noise = new Uint8Array(640 * 360 * 4);
-  const making = async () => {
-    for (let i = 0; i < 60; i++) {
-      for (let at = 0; at < noise.length; at++) noise[at] = Math.random() * 256;
-      await exports.frame(PAGE, id, noise);
-    }
-    await exports.finish(PAGE, id);
-  };
-  await assert.rejects(making(), /^Error: encoding (stopped|failed).*No space left on device/s);
-  await exports.abort(PAGE, id);
-  assert.deepEqual(await readdir(disk.path), ["film.mov"]);
-  assert.equal(await readFile(target, "utf8"), "older");
-  assert.equal(events.at(-1)?.[1].error_code, "no_space");
-});
+}
 
 test("what a killed studio left of a film goes, and nothing else", async () => {
   const running = await open();

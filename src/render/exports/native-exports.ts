@@ -143,8 +143,9 @@ export class NativeExports {
       throw new Error(`a frame must be ${width}x${height} RGBA`);
     }
     if (!isPart(job) && job.sound.isMixing) throw stillMixing();
-    const taken = this.#start(job).then((encoder) => encoder.feed(rgba));
-    await this.#noting(job, taken);
+    if (job.finishing) throw new Error("this part is finished");
+    job.lastFrame = this.#start(job).then((encoder) => encoder.feed(rgba));
+    await this.#noting(job, job.lastFrame);
   }
 
   /** Takes a piece of a video file that the page encodes itself. */
@@ -409,7 +410,7 @@ async function noPartsEnding(film: Film) {
 }
 
 async function finishFrames(job: Film | FilmPart) {
-  await job.starting;
+  await job.lastFrame?.catch(() => {}); // its page hears of that
   if (!job.encoder) throw new Error("no picture was sent");
   await job.encoder.finish();
 }
