@@ -23,6 +23,11 @@ export class EditorPages {
   #pending = new Map<string, Pending>();
   #waiters = new Set<() => void>();
   #watched = new Set<number>();
+  #isClosed = false;
+
+  get isClosed(): boolean {
+    return this.#isClosed;
+  }
 
   /** A page begins or ends to answer tool calls on a project. */
   serve(projectId: string, page: Page, on: boolean) {
@@ -50,10 +55,10 @@ export class EditorPages {
 
   /** What `look` finds when something has changed. Null when the time is over, or when it says so. */
   async next<T>(look: () => T | null | undefined, ms: number): Promise<T | null> {
-    if (ms <= 0) return null;
+    if (ms <= 0 || this.#isClosed) return null;
     const found = Promise.withResolvers<T | null>();
     const lookAgain = () => {
-      const answer = look();
+      const answer = this.#isClosed ? null : look();
       if (answer !== undefined) found.resolve(answer);
     };
     const timer = setTimeout(found.resolve, ms, null).unref();
@@ -91,8 +96,10 @@ export class EditorPages {
     if (call?.owner === pageId) call.settle(answer);
   }
 
-  /** Nobody waits for an answer of a studio that ends. */
+  /** Nobody waits for a page, or for an answer, of a studio that ends. */
   closeAll() {
+    this.#isClosed = true;
+    this.wake();
     for (const { settle } of [...this.#pending.values()]) settle("closed");
   }
 

@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import test, { after, before } from "node:test";
+import { setTimeout as wait } from "node:timers/promises";
 import { openEditorWindow } from "../../../tests/editor-window.ts";
 import { until } from "../../../tests/processes.ts";
 import type { Page } from "../../platform/pages.ts";
@@ -66,7 +67,13 @@ const HEARD = "tavrenDesktop.agents.claimProject('other')";
 const serve = () => editor.page.run(`{${SERVE} window.stop = stop; ${HEARD}}`);
 const stopServing = () => editor.page.run(`stop(); ${HEARD}`);
 test("a call reaches the page that has the project, and ends with its document", async () => {
-  assert.equal(await ask("early", { waitMs: 0 }, new EditorToolHosts()), null);
+  const ending = new EditorToolHosts();
+  assert.equal(await ask("early", { waitMs: 0 }, ending), null);
+  await ending.claim(PROJECT, editor.page);
+  const waiting = ask("late", {}, ending);
+  await new Promise(setImmediate);
+  ending.closeAll(); // or the studio would wait for it before it ends
+  assert.equal(await Promise.race([waiting, wait(5000, "waits", { ref: false })]), null);
   await serve();
   assert.equal(await ask("tools/list"), "tools/list seen");
   assert.equal(await ask("fail"), "no such clip");

@@ -47,7 +47,6 @@ export class EditorToolHosts implements EditorBridge {
   #claimed = new Map<string, number>();
   /** Projects that no hidden window may open: it would bring them back. */
   #dropped = new Set<string>();
-  #isClosed = false;
 
   constructor(options: Options = {}) {
     this.#options = {
@@ -89,7 +88,6 @@ export class EditorToolHosts implements EditorBridge {
     patience: Patience,
   ): Promise<EditorAnswer | null> {
     await this.#hidden.get(projectId)?.closing;
-    if (this.#isClosed) return null;
     const { waitMs } = patience;
     const { claimMs, loadMs, open } = this.#options;
     let page: Page | null | undefined;
@@ -125,9 +123,8 @@ export class EditorToolHosts implements EditorBridge {
 
   /** Nobody waits for an answer of a studio that ends. */
   closeAll() {
-    this.#isClosed = true;
-    for (const [projectId, hidden] of [...this.#hidden]) this.#closeHidden(projectId, hidden);
     this.#pages.closeAll();
+    for (const [projectId, hidden] of [...this.#hidden]) this.#closeHidden(projectId, hidden);
   }
 
   /** The newest page that serves. `own` leaves out those that nobody sees. */
@@ -168,12 +165,12 @@ export class EditorToolHosts implements EditorBridge {
     const { open, gone, settleMs } = this.#options;
     const settlesIn = () => (this.#pages.leftAt(projectId) ?? 0) + settleMs - Date.now();
     const current = () => this.#current(projectId);
-    while (!current() && !this.#hidden.has(projectId) && settlesIn() > 0) {
+    const isOver = () => this.#pages.isClosed || this.#dropped.has(projectId);
+    while (!isOver() && !current() && !this.#hidden.has(projectId) && settlesIn() > 0) {
       await this.#pages.next(current, settlesIn());
     }
     const isTaken = current() || this.#isClaimed(projectId);
-    const isOver = this.#isClosed || this.#dropped.has(projectId);
-    if (this.#hidden.has(projectId) || isTaken || isOver || !open) {
+    if (this.#hidden.has(projectId) || isTaken || isOver() || !open) {
       return this.#hidden.get(projectId);
     }
 
