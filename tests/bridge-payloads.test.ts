@@ -6,6 +6,7 @@ import { type Channel, IPC } from "../src/core/ipc-table.ts";
 import { UI_ORIGIN } from "../src/core/origins.ts";
 import { answerNow, handle, send } from "../src/platform/ipc.ts";
 import type { Page } from "../src/platform/pages.ts";
+import { defaultSession } from "../src/platform/session.ts";
 import { openEditorWindow } from "./editor-window.ts";
 import { until } from "./processes.ts";
 
@@ -137,4 +138,24 @@ test("two separations on one channel hear of their own progress only", async () 
   separations.get("b")?.();
   await page.run("work[1]");
   assert.deepEqual(await page.run("heard"), { a: [0.25], b: [0.5, 1] });
+});
+
+test("a page that draws a long film lets go of what it has loaded", async () => {
+  let loads = 0;
+  const headers = { "content-type": "image/svg+xml", "cache-control": "no-cache" };
+  defaultSession.schemes.handle("tavren-app", () => {
+    loads++;
+    return new Response(`<svg xmlns="http://www.w3.org/2000/svg" width="4" height="4"/>`, {
+      headers,
+    });
+  });
+  const show = () => page.run(`Object.assign(new Image(), { src: "/still.svg" }).decode()`);
+  await show();
+  await show();
+  assert.equal(loads, 1);
+  await page.run("tavrenDesktop.nativeExport.clearCache()");
+  await until(async () => {
+    await show();
+    return loads === 2;
+  });
 });

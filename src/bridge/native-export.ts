@@ -5,7 +5,7 @@ import type {
   NativeExportParts,
   NativeExportWorkers,
 } from "../core/payloads/exports.ts";
-import { on } from "../platform/page-side/bridge-world.ts";
+import { clearCache, on } from "../platform/page-side/bridge-world.ts";
 import { invoke } from "./invoke.ts";
 import { withProgress } from "./progress.ts";
 
@@ -34,6 +34,7 @@ export const nativeExport = {
   abort: (exportId: string) => invoke(IPC.nativeExportAbort, { exportId }),
 
   workers: (hint?: NativeExportWorkers) => invoke(IPC.nativeExportWorkers, hint ?? {}),
+  clearCache,
   /** Says whether the parts have begun. News of them go on until `partsDone` has settled. */
   async partsStart(
     exportId: string,

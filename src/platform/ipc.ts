@@ -17,6 +17,7 @@ const NOW = `${BRIDGE_PATHS}now`;
 const FILE_WRITER = `${BRIDGE_PATHS}file-writer.js`;
 const PATH_OF_FILE = "application:path-of-file";
 const SHARED_FILE = "application:shared-file";
+const CLEAR_CACHE = "application:clear-cache";
 /** How long a document and its socket may wait for each other on a busy computer. */
 const MEETING_MS = 60_000;
 /** A document that was left sends its last calls within this time. */
@@ -45,6 +46,7 @@ export function handle(channel: string, handler: Handler) {
 }
 
 handle(PATH_OF_FILE, ({ page }, number) => page.pathOfHeldFile(Number(number)));
+handle(CLEAR_CACHE, ({ page }) => page.clearCache());
 
 /** Answers what a page asks while it loads; its scripts wait for it. */
 export function answerNow(channel: string, answer: () => unknown) {
@@ -263,6 +265,7 @@ export function createBridge(session: Session, origin: string, file: string): Br
             pathOfFile: PATH_OF_FILE,
             fileWriter: FILE_WRITER,
             sharedFile: SHARED_FILE,
+            clearCache: CLEAR_CACHE,
           },
         }).then((source) => ({
           source: only(source),

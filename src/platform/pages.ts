@@ -253,6 +253,14 @@ export class Page extends EventEmitter<Events> {
     return path || null;
   }
 
+  /** Empties the memory of what the page has loaded. The browser's store on disk stays. */
+  async clearCache(): Promise<void> {
+    const { debugger: connection } = await this.#target.promise;
+    // The browser has no word for it, but does it as it stops keeping things.
+    await connection.call("Network.setCacheDisabled", { cacheDisabled: true });
+    await connection.call("Network.setCacheDisabled", { cacheDisabled: false });
+  }
+
   /** Whether the page may go: its scripts are asked, and the rules when they object. */
   async mayClose(): Promise<boolean> {
     return this.#isDestroyed || (await this.#navigation.leave());

@@ -15,6 +15,7 @@ declare const shell: {
   pathOfFile: string;
   fileWriter: string;
   sharedFile: string;
+  clearCache: string;
 };
 
 /** A port comes with the first word from a worker that the page may ask directly. */
@@ -149,6 +150,11 @@ export async function pathOf(file: File): Promise<string | null> {
 }
 
 const CANT_CROSS = "is of a kind that can't be handed over";
+
+/** Lets the page's pictures, styles and scripts go that only its memory keeps. */
+export function clearCache() {
+  invoke(shell.clearCache).catch(() => {}); // it only takes more memory then
+}
 
 /** Gives the page's world a frozen copy of an object, whose functions run here. */
 export function expose(name: string, api: object) {
