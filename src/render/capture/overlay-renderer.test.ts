@@ -111,8 +111,12 @@ test("what never came to stand leaves nothing, nor what its page left while it o
   await assert.rejects(overlays.open(OWNER, { ...SIZE, html: broken }), {
     message: "overlay capture document missing #root or preview runtime: odd",
   });
-  const html = overlayPage();
-  const id = await overlays.open(OWNER, { ...SIZE, html });
+  const id = await overlays.open(OWNER, {
+    ...SIZE,
+    html: overlayPage({ pose: "await new Promise(() => {})" }),
+  });
+  const fonts = 'Object.defineProperty(document.fonts, "ready", { value: new Promise(() => {}) })';
+  const html = overlayPage({ more: `<script>${fonts}</script>` });
   const ended = Promise.allSettled([
     overlays.captureFrame(OWNER, id, 0),
     overlays.open(OWNER, { ...SIZE, html }),

@@ -42,7 +42,9 @@ const FRAME_AT = `window.frameAt = async (t) => {
     if (t === 8) await new Promise((resolve) => setTimeout(resolve, 20));
     box.style.background = "rgb(" + t + " 0 " + __TAVREN_STAGE__.blue + ")";
   };
-  window.__ready = true;`;
+  let frames = 60; // it readies itself in frames
+  const next = () => (frames-- ? requestAnimationFrame(next) : (window.__ready = true));
+  next();`;
 const PAGE = `<div id="stage" style="position: relative; width: 320px; height: 180px">
   <div id="box" style="position: absolute; width: 50%; height: 50%"></div></div>
   <script>const box = document.getElementById("box"); ${FRAME_AT}</script>`;

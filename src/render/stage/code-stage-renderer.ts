@@ -1,4 +1,3 @@
-import { setTimeout as wait } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 import { isDeepStrictEqual } from "node:util";
 import { scoped } from "../../core/log.ts";
@@ -18,7 +17,7 @@ import { askDefaultSession } from "../work-folders/work-scheme.ts";
 const LOAD_TIMEOUT_MS = 60_000;
 const READY_TIMEOUT_MS = 120_000;
 const READY_CHECK_TIMEOUT_MS = 10_000;
-const READY_PAUSE_MS = 50;
+const PAUSE = "new Promise((resolve) => setTimeout(resolve, 50))";
 const DRAW_TIMEOUT_MS = 60_000;
 const CAPTURE_TIMEOUT_MS = 20_000;
 const DEFAULT_MAX_SESSIONS = 16;
@@ -172,7 +171,7 @@ async function untilReady(page: PaintedPage, consoleErrors: string[]) {
     if (Date.now() > until) {
       throw new Error("code stage page never set window.__ready and window.frameAt");
     }
-    await wait(READY_PAUSE_MS);
+    await ask(page, PAUSE); // the page's own frames go on only while it is asked something
   }
 }
 
