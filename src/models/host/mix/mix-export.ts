@@ -2,6 +2,7 @@ import { setMaxListeners } from "node:events";
 import { type FileHandle, open, rm } from "node:fs/promises";
 import { probeSound, type SoundFacts } from "../../runtime/sound.ts";
 import { split } from "../../runtime/sound-channels.ts";
+import { tiledStretch } from "../../runtime/stretch/stretch.ts";
 import { stretchEngine } from "../../runtime/stretch/stretch-file.ts";
 import { LoudnessMeter, loudnessGainDb } from "../sound-scan/loudness-meter.ts";
 import { clipSegment, clipTones } from "./clip-segments.ts";
@@ -93,7 +94,8 @@ async function prepare(
     sources.set(key, ffmpegPcm(ffmpeg, path, sound, signal));
   }
   const { totalSec } = plan;
-  return { segs, sources, tones, totalSec, stretch: stretchEngine(stretch, signal) };
+  const engine = tiledStretch(stretchEngine(stretch, signal));
+  return { segs, sources, tones, totalSec, stretch: engine };
 }
 
 /** Probes each file once, and only a few at the same moment. */

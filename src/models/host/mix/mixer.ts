@@ -8,6 +8,9 @@ import { EffectsRoom, SegmentPlayer } from "./segment-player.ts";
 const CHUNK_FRAMES = MIX_RATE;
 /** Decoders begin a little early, since the first moments after a jump may be wrong. */
 const MARGIN_SEC = 0.1;
+/** While few segments sound, the next ones' decoders begin already. */
+const AHEAD_SEC = 30;
+const MAX_AHEAD = 8;
 const SOFT_KNEE = 0.8;
 const TONE_HZ = 1000;
 const TONE_LEVEL = 0.22;
@@ -35,6 +38,7 @@ export async function mixPcm({ segs, sources, totalSec, tones, stretch, push, ra
   const room = new EffectsRoom(CHUNK_FRAMES);
   const players = new Map<Voice, SegmentPlayer>();
   const streams = new Map<ReaderCluster, PcmStream>();
+  const closing: Promise<void>[] = [];
   const streamOf = ({ source, cluster, segment }: Voice) => {
     const { srcFrom, srcTo } = cluster ?? { srcFrom: segment.srcStart, srcTo: segment.srcEnd };
     const open = () => {
@@ -53,8 +57,10 @@ export async function mixPcm({ segs, sources, totalSec, tones, stretch, push, ra
       const startSec = from / MIX_RATE;
       const endSec = startSec + frames / MIX_RATE;
       chunk.fill(0);
-      for (; (waiting[next]?.start ?? Infinity) < endSec; next++) {
+      for (; next < waiting.length; next++) {
         const voice = waiting[next] as Voice;
+        const isNear = voice.start < endSec + AHEAD_SEC && players.size < MAX_AHEAD;
+        if (voice.start >= endSec && !isNear) break;
         players.set(voice, new SegmentPlayer(voice, streamOf(voice), stretch, room));
       }
       // In the order of the film: pieces of one take share a decoder, which only moves forward.
@@ -62,12 +68,12 @@ export async function mixPcm({ segs, sources, totalSec, tones, stretch, push, ra
         await player.mixInto(chunk, frames, startSec, endSec);
         if (voice.end > endSec) continue;
         players.delete(voice);
-        await player.close();
+        closing.push(player.close());
       }
       for (const [cluster, stream] of streams) {
         if (cluster.timelineEnd > endSec) continue;
         streams.delete(cluster);
-        await stream.close();
+        closing.push(stream.close());
       }
       for (const tone of tones) addTone(tone, chunk, frames, startSec);
       const sound = chunk.subarray(0, frames * MIX_CH);
@@ -75,7 +81,8 @@ export async function mixPcm({ segs, sources, totalSec, tones, stretch, push, ra
       await push(sound, startSec);
     }
   } finally {
-    await Promise.all([...players.values(), ...streams.values()].map((open) => open.close()));
+    for (const open of [...players.values(), ...streams.values()]) closing.push(open.close());
+    await Promise.all(closing);
   }
 }
 

@@ -12,12 +12,16 @@ type Heard = { first: number; last: number; isUnit: boolean };
 /** One place of reading in a source. It only moves forward, and holds no more than it needs. */
 export class PcmStream {
   #pieces: AsyncGenerator<PcmPiece, void>;
+  /** Asked for ahead of its use, since a source takes a while to begin. */
+  #first: Promise<IteratorResult<PcmPiece, void>> | null;
   #held: PcmPiece[] = [];
   #isDone = false;
   #gains = new Float32Array(READ_BLOCK_FRAMES);
 
   constructor(source: PcmSource, fromSec: number, toSec: number) {
     this.#pieces = source(fromSec, toSec);
+    this.#first = this.#pieces.next();
+    this.#first.catch(() => {}); // whoever reads it hears of it
   }
 
   async close() {
@@ -76,7 +80,8 @@ export class PcmStream {
 
   async #holdTo(index: number, keep: number) {
     while (!this.#isDone && this.#end() <= index) {
-      const next = await this.#pieces.next();
+      const next = await (this.#first ?? this.#pieces.next());
+      this.#first = null;
       if (next.done) this.#isDone = true;
       else this.#held.push(next.value);
       this.#dropBefore(keep);
