@@ -16,6 +16,7 @@ import { onShutdown, quitAfterShutdown, SHUTDOWN_DEADLINE_MS } from "./core/shut
 import { registerNotices } from "./core/third-party-notices.ts";
 import { startAgents } from "./desktop-agents.ts";
 import { scheduleMaintenance } from "./maintenance.ts";
+import { startBodies } from "./models/bodies/start-bodies.ts";
 import { startPeople } from "./models/people/start-people.ts";
 import { startSeparations } from "./models/separations/start-separations.ts";
 import { startModels } from "./models/start-models.ts";
@@ -180,6 +181,7 @@ export async function main() {
     projectFolder: (id) => projects.folderOf(id),
   });
   startBeats(storage, models.lanes.models);
+  startBodies(models.lanes.models);
   startPeople({
     lane: models.lanes.models,
     dataDirOf: (id) => projects.dataDirOf(id),

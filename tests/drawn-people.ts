@@ -1,5 +1,5 @@
-import { execFileSync } from "node:child_process";
 import sharp from "sharp";
+import { writeFilm } from "./picture-film.ts";
 
 /** Somebody whose face the true detectors find. Places are pixels. */
 export type Drawn = {
@@ -47,16 +47,13 @@ export function meeting(): Drawn[][] {
   ];
 }
 
-/** A film that shows each of the pictures for the same time. */
+/** A film that shows each of the scenes for the same time. */
 export async function writeDrawnFilm(path: string, scenes: readonly Drawn[][], perSecond: number) {
-  const [width, height] = [640, 360];
-  const frames: Buffer[] = [];
-  for (const people of scenes) frames.push((await drawnPicture(width, height, people)).data);
-  const raw = ["-f", "rawvideo", "-pix_fmt", "rgba", "-s", `${width}x${height}`];
-  const input = [...raw, "-r", String(perSecond), "-i", "pipe:0"];
-  const args = ["-v", "error", ...input, "-pix_fmt", "yuv420p", "-g", "4", path];
-  execFileSync("ffmpeg", args, { input: Buffer.concat(frames) });
-  return path;
+  return writeFilm(
+    path,
+    await Promise.all(scenes.map((people) => drawnPicture(640, 360, people))),
+    perSecond,
+  );
 }
 
 /** Where somebody's eyes are drawn, the one on the left first. */

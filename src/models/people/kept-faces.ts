@@ -132,7 +132,9 @@ export class KeptFaces {
     const file = { rev: FACES_REV, sig, durationSec, stepSec, tracks };
     await mkdir(facesDir, { recursive: true });
     await writeFileWhole(this.#fileOf(sig), JSON.stringify(file), { sync: false });
-    log(`${frames} frame(s), ${tracks.length} face track(s) in ${Date.now() - startedAt} ms`);
+    log(
+      `[people] ${frames} frame(s), ${tracks.length} face track(s) in ${Date.now() - startedAt} ms`,
+    );
     return FacesFile.parse(file);
   }
 

@@ -71,7 +71,7 @@ export class People {
         };
         const faces = await this.#faces.of(source, progress, stop).catch((error) => {
           stop.throwIfAborted();
-          this.#needs.log(`${source.label}: ${faultMessage(error)}`);
+          this.#needs.log(`[people] ${source.label}: ${faultMessage(error)}`);
           return null;
         });
         if (!faces) state.failed.push(source.label);

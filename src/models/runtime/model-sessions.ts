@@ -9,6 +9,9 @@ export const SESSION_OPTIONS: SessionOptions = {
   graphOptimizationLevel: "all",
 };
 
+/** For small models, which more threads make slower: they wait for each other longer than they work. */
+export const ONE_THREAD: SessionOptions = { intraOpNumThreads: 1 };
+
 /** Sessions that open when they are first needed, do one thing at a time, and close when idle. */
 export class LazySessions<Set> {
   #open: () => Promise<Set>;
@@ -59,6 +62,7 @@ export class ModelSessions {
   #label: string;
   #path: string;
   #providers: readonly string[];
+  #options: SessionOptions;
   #sessions = new LazySessions<Opened>(
     () => this.#open(),
     ({ session }) => session.release(),
@@ -67,8 +71,14 @@ export class ModelSessions {
   #onGpu = false;
 
   /** The label stands before every line of the log. */
-  constructor(label: string, path: string, providers: readonly string[] = []) {
+  constructor(
+    label: string,
+    path: string,
+    providers: readonly string[] = [],
+    options: SessionOptions = {},
+  ) {
     this.#label = label;
+    this.#options = { ...SESSION_OPTIONS, ...options };
     this.#path = path;
     this.#providers = [...providers, "cpu"];
   }
@@ -103,7 +113,7 @@ export class ModelSessions {
   async #open(): Promise<Opened> {
     const ort = await loadOrt();
     for (const provider of this.#gpuFailed ? ["cpu"] : this.#providers) {
-      const options = { ...SESSION_OPTIONS, executionProviders: executionProviders(provider) };
+      const options = { ...this.#options, executionProviders: executionProviders(provider) };
       try {
         const session = await ort.InferenceSession.create(this.#path, options);
         this.#onGpu = provider !== "cpu";

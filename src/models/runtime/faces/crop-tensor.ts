@@ -1,4 +1,5 @@
 import type { Picture } from "../picture-size.ts";
+import type { Point } from "./detections.ts";
 
 /** A turned rectangle in a picture's pixels, by its middle. */
 export type Region = { cx: number; cy: number; w: number; h: number; rotation: number };
@@ -60,4 +61,20 @@ export function cropToTensor(
     }
   }
   return tensor;
+}
+
+/** From a place in a region, in shares of its sides, to one in shares of the picture. */
+export function project(
+  { cx, cy, w, h, rotation }: Region,
+  x: number,
+  y: number,
+  width: number,
+  height: number,
+): Point {
+  const [across, down] = [(x - 0.5) * w, (y - 0.5) * h];
+  const [cos, sin] = [Math.cos(rotation), Math.sin(rotation)];
+  return {
+    x: (cx + across * cos - down * sin) / width,
+    y: (cy + across * sin + down * cos) / height,
+  };
 }

@@ -1,5 +1,5 @@
 import { faceIdentityAvailable } from "../model-files.ts";
-import { ModelSessions } from "../model-sessions.ts";
+import { ModelSessions, ONE_THREAD } from "../model-sessions.ts";
 import { runFloats } from "../run-floats.ts";
 import { unitLength } from "../unit-length.ts";
 import { FACE_SIZE } from "./align-face.ts";
@@ -18,7 +18,7 @@ export class FaceIdentityModel {
     pixels = { mean: 0, std: 1 },
   ) {
     this.#path = path;
-    this.#sessions = path ? new ModelSessions("face identity", path, providers) : null;
+    this.#sessions = path ? new ModelSessions("face identity", path, providers, ONE_THREAD) : null;
     this.#pixels = pixels;
   }
 

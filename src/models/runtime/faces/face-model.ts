@@ -1,10 +1,10 @@
 import { join } from "node:path";
 import { FACE_FILES, faceModelAvailable } from "../model-files.ts";
-import { ModelSessions } from "../model-sessions.ts";
+import { ModelSessions, ONE_THREAD } from "../model-sessions.ts";
 import type { Picture } from "../picture-size.ts";
 import { runFloats } from "../run-floats.ts";
 import { BLENDSHAPE_LANDMARKS } from "./blendshapes.ts";
-import { cropToTensor, type Region } from "./crop-tensor.ts";
+import { cropToTensor, project, type Region } from "./crop-tensor.ts";
 import {
   type Detection,
   type DetectorSpec,
@@ -41,7 +41,7 @@ export class FaceModel {
   constructor(folder: string | null = null) {
     this.#folder = folder;
     const open = (graph: Graph) =>
-      new ModelSessions(`faces ${graph}`, join(folder ?? "", FACE_FILES[graph]));
+      new ModelSessions(`faces ${graph}`, join(folder ?? "", FACE_FILES[graph]), [], ONE_THREAD);
     this.#sessions = folder
       ? {
           short: open("short"),
@@ -136,15 +136,11 @@ function levelRegion({ rel, keypoints }: Detection, { width, height }: Picture):
 }
 
 function inPicture(points: Float32Array, region: Region, { width, height }: Picture): Landmarks {
-  const { cx, cy, w, h, rotation } = region;
-  const [cos, sin] = [Math.cos(rotation), Math.sin(rotation)];
   const landmarks = new Float32Array(points.length);
   for (let at = 0; at + 2 < points.length; at += 3) {
-    const across = ((points[at] as number) / LANDMARK_SIZE - 0.5) * w;
-    const down = ((points[at + 1] as number) / LANDMARK_SIZE - 0.5) * h;
-    landmarks[at] = (cx + across * cos - down * sin) / width;
-    landmarks[at + 1] = (cy + across * sin + down * cos) / height;
-    landmarks[at + 2] = ((points[at + 2] as number) / LANDMARK_SIZE) * (w / width);
+    const [x, y, z] = points.subarray(at, at + 3) as unknown as [number, number, number];
+    const place = project(region, x / LANDMARK_SIZE, y / LANDMARK_SIZE, width, height);
+    landmarks.set([place.x, place.y, (z / LANDMARK_SIZE) * (region.w / width)], at);
   }
   return landmarks;
 }
