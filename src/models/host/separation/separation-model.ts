@@ -1,3 +1,4 @@
+import { breather } from "../../runtime/breather.ts";
 import { separationModelAvailable } from "../../runtime/model-files.ts";
 import { ModelSessions } from "../../runtime/model-sessions.ts";
 import { BINS, DemucsSpectra, FRAMES, PLANE, SEGMENT } from "./demucs-spectra.ts";
@@ -64,13 +65,19 @@ export class SeparationModel {
     this.#spectra = this.#mix = this.#mag = null;
   }
 
-  #sounds(spectra: DemucsSpectra, spec: Float32Array, wave: Float32Array): Stereo[] {
+  async #sounds(spectra: DemucsSpectra, spec: Float32Array, wave: Float32Array) {
     const given = Math.floor(Math.min(spec.length / (4 * PLANE), wave.length / (2 * SEGMENT)));
-    const side = (channel: number) =>
-      spectra.waveform(spec, channel, wave.subarray(channel * SEGMENT, (channel + 1) * SEGMENT));
-    return Array.from({ length: Math.min(given, this.#count) }, (_, source) => [
-      side(2 * source),
-      side(2 * source + 1),
-    ]);
+    const breathe = breather();
+    const side = async (channel: number) => {
+      await breathe();
+      const inTime = wave.subarray(channel * SEGMENT, (channel + 1) * SEGMENT);
+      return spectra.waveform(spec, channel, inTime);
+    };
+    const sounds: Stereo[] = [];
+    while (sounds.length < Math.min(given, this.#count)) {
+      const channel = 2 * sounds.length;
+      sounds.push([await side(channel), await side(channel + 1)]);
+    }
+    return sounds;
   }
 }
