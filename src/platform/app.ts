@@ -17,7 +17,7 @@ type Events = {
 /** The life of the application. */
 class App extends EventEmitter<Events> {
   #claim?: Claim;
-  #isQuitting = false;
+  #quitting?: Promise<void>;
 
   constructor() {
     super();
@@ -48,14 +48,14 @@ class App extends EventEmitter<Events> {
     return (await defaultSession.start()).browser.version;
   }
 
-  /** Closes every window, which may be refused, and then ends. */
-  quit() {
+  /** Closes every window, which may be refused, and then ends. Settles also when it is refused. */
+  quit(): Promise<void> {
     // A question of the first try may be open still, though its window has gone.
-    if (this.#isQuitting && visibleWindows().length > 0) return;
-    this.#isQuitting = true;
-    this.#quit().finally(() => {
-      this.#isQuitting = false;
+    if (this.#quitting && visibleWindows().length > 0) return this.#quitting;
+    this.#quitting = this.#quit().finally(() => {
+      this.#quitting = undefined;
     });
+    return this.#quitting;
   }
 
   async #quit() {

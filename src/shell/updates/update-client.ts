@@ -116,7 +116,9 @@ export class UpdateClient extends EventEmitter<UpdateEvents> {
   /** Ends the application, which may be refused, and starts the new one. */
   quitAndInstall() {
     this.#restarts = true;
-    app.quit();
+    app.quit().finally(() => {
+      this.#restarts = false; // it was refused: whoever ends it later does not want it back
+    });
   }
 
   async #newest(): Promise<Release> {
@@ -196,7 +198,8 @@ export class UpdateClient extends EventEmitter<UpdateEvents> {
       const link = linkToUs();
       const next = `${link}.next`;
       rmSync(next, { force: true });
-      symlinkSync(relative(dirname(link), target), next);
+      // The system follows it from where it really lies, whichever links lead there.
+      symlinkSync(relative(realpathSync(dirname(link)), target), next);
       renameSync(next, link);
       if (!this.#restarts) return;
       // It waits until this one has ended, whose own display ends with it.
