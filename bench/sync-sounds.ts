@@ -14,15 +14,17 @@ export default async function alignedHours(): Promise<string[]> {
     const [, found] = await syncSounds("ffmpeg", "ffprobe", [first, second], signal);
     if (Math.abs((found?.startsAtSec ?? 0) - 7) > 0.1) throw new Error(JSON.stringify(found));
   };
-  const decoded = async () => {
+  const decodedInto = (target: string) => async () => {
     for (const path of [first, second]) {
-      const command = 'ffmpeg -v error -i "$0" -ac 1 -ar 8000 -f f32le pipe:1 | cat > /dev/null';
+      const command = `ffmpeg -v error -i "$0" -ac 1 -ar 8000 -f f32le pipe:1 ${target}`;
       execFileSync("sh", ["-c", command, path]);
     }
   };
-  const [ours = 0, plain = 0] = await mediansMs(5, aligned, decoded);
+  const jobs = [aligned, decodedInto("| cat > /dev/null"), decodedInto("> /dev/null")];
+  const [ours = 0, read = 0, unread = 0] = await mediansMs(3, ...jobs);
   return [
-    `two recordings of an hour: ${ours.toFixed(0)} ms, ffmpeg into cat ${plain.toFixed(0)} ms`,
-    `ratio: ${(ours / plain).toFixed(2)} (at most 1.5)`,
+    `two recordings of an hour: ${ours.toFixed(0)} ms`,
+    `decoded by ffmpeg into cat: ${read.toFixed(0)} ms, and with nobody reading: ${unread.toFixed(0)} ms`,
+    `ratios: ${(ours / read).toFixed(2)} and ${(ours / unread).toFixed(2)} (at most 1.5)`,
   ];
 }

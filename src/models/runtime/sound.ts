@@ -128,7 +128,9 @@ async function decodedSound(
 ): Promise<number> {
   const input = ["-v", "error", "-i", path, "-map", "0:a:0", "-vn", "-sn", "-dn"];
   const rate = sampleRate ? ["-ar", String(sampleRate)] : [];
-  const args = [...input, "-ac", String(channels), ...rate, "-f", "f32le", "pipe:1"];
+  // Otherwise each packet, which may be less than a KiB, is written and read by itself.
+  const raw = ["-f", "f32le", "-flush_packets", "0", "pipe:1"];
+  const args = [...input, "-ac", String(channels), ...rate, ...raw];
   const decoded = decodedFrames(ffmpeg, args, channels, signal);
   let count = 0;
   try {
