@@ -1,4 +1,5 @@
 import { createWriteStream, type WriteStream } from "node:fs";
+import { stat } from "node:fs/promises";
 import { join } from "node:path";
 import { finished } from "node:stream/promises";
 import { type SoundFile, soundTrackArgs } from "./encode-args.ts";
@@ -76,6 +77,12 @@ export class ExportSound {
       if (this.#isStopped) throw stopped();
       notKept(error);
     });
+  }
+
+  /** A file without any would have nothing to play. */
+  async hasSamples(): Promise<boolean> {
+    await this.close();
+    return this.#file !== undefined && (await stat(this.#file.path)).size > 0;
   }
 
   /** Runs a mix, which then is the sound. Says whether it has become that. */

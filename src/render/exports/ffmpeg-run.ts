@@ -13,6 +13,9 @@ const LAST_WORDS_MS = 2000;
 const BROKEN_OFF =
   /Impossible to open|Error during demuxing|Invalid data found|Input\/output error|Error writing trailer|Error closing file/;
 
+/** What its HEVC encoder says even when only errors are asked for. */
+const CHATTER = /^(x265 \[(info|warning)\]|encoded \d+ frames).*\n?/gm;
+
 /** One run of ffmpeg. It ends with this process. */
 export class FfmpegRun {
   /** Fails when it could not start. */
@@ -71,7 +74,11 @@ export class FfmpegRun {
 
   #stopped(fault: string) {
     const exit = this.#exitCode === undefined ? fault : `exit ${this.#exitCode}`;
-    return new Error(`encoding stopped: ${this.#log.trim() || exit}`);
+    return new Error(`encoding stopped: ${this.#complaints || exit}`);
+  }
+
+  get #complaints(): string {
+    return this.#log.replace(CHATTER, "").trim();
   }
 
   /** Ends its input and waits until it has done its work. */
@@ -79,7 +86,7 @@ export class FfmpegRun {
     this.#child.stdin?.end();
     const code = await this.ended;
     if (code !== 0 || BROKEN_OFF.test(this.#log)) {
-      throw new Error(`${what} failed (${code}): ${this.#log.trim()}`);
+      throw new Error(`${what} failed (${code}): ${this.#complaints}`);
     }
   }
 

@@ -159,6 +159,7 @@ test("what comes out of order is refused, and the film is made all the same", as
 
   const sound = await open("wav", "sound.wav");
   await refused(exports.frame(PAGE, sound, frame()), "a sound-only export takes no picture");
+  await exports.audio(PAGE, sound, new Uint8Array(), 48_000, 2);
   await refused(exports.finish(PAGE, sound), "there is no sound to export");
 });
 
@@ -271,24 +272,33 @@ test("an export can be stopped at any moment, and the older film stays", async (
 });
 
 const fullDisks = [
-  { when: "in the middle", kib: 512, size: { width: 640, height: 360 }, frames: 60 },
+  {
+    when: "in the middle",
+    kib: 512,
+    size: { width: 640, height: 360 },
+    frames: 60,
+    format: "prores",
+  },
   // So small a film is written only as it is completed.
-  { when: "at the very end", kib: 12, size: SIZE, frames: 10 },
-];
-for (const { when, kib, size, frames } of fullDisks) {
+  { when: "at the very end", kib: 12, size: SIZE, frames: 10, format: "hevc" },
+] as const;
+for (const { when, kib, size, frames, format } of fullDisks) {
   test(`a disk that is full ${when}, under an older film`, async (t) => {
     await using disk = await smallDisk(kib);
     if (!disk) return t.skip("no disk can be mounted here");
     const target = join(disk.path, "film.mov");
     await writeFile(target, "older");
-    const id = await exports.open(PAGE, { ...SIZE, ...size, format: "prores", target });
+    const id = await exports.open(PAGE, { ...SIZE, ...size, format, target });
     const making = async () => {
       for (let i = 0; i < frames; i++) {
         await exports.frame(PAGE, id, randomBytes(size.width * size.height * 4));
       }
       await exports.finish(PAGE, id);
     };
-    await assert.rejects(making(), /^Error: encoding (stopped|failed).*No space left on device/s);
+    await assert.rejects(
+      making(),
+      /^Error: encoding (stopped: |failed \(\d\): )(?!x265).*No space left on device/s,
+    );
     await exports.abort(PAGE, id);
     assert.deepEqual(await readdir(disk.path), ["film.mov"]);
     assert.equal(await readFile(target, "utf8"), "older");

@@ -283,7 +283,7 @@ export class NativeExports {
     }
     if (isAudioFormat(film.format) && !film.encoder) {
       if (film.sound.isMixing) throw stillMixing();
-      if (!film.sound.file) throw new Error("there is no sound to export");
+      if (!(await film.sound.hasSamples())) throw new Error("there is no sound to export");
       await this.#start(film);
     }
     await finishFrames(film);
