@@ -15,12 +15,25 @@ export async function showOpenedFiles(sigs: string[], deps: WindowDeps): Promise
     return;
   }
   const lost = kind === "other" ? deps.workToLose({ page: window.page.id }) : [];
-  if (lost.length > 0 && !(await confirmLeave(window, lost))) {
-    openFiles.discard(sigs);
-  } else if (lost.length > 0 || kind === "foreign") {
-    showMainWindow(deps, startUrl());
+  const showStart = () => void showMainWindow(deps, startUrl());
+  if (lost.length > 0) {
+    await leaveFor(sigs, () => confirmLeave(window, lost), showStart);
+  } else if (kind === "foreign") {
+    showStart();
   } else {
     showMainWindow(deps);
     send(window.page, IPC.openFilesReady);
   }
+}
+
+let asking: Promise<boolean> | undefined;
+
+/** The answer holds for all files that come while the creator is asked. Those of a no are dropped. */
+export async function leaveFor(sigs: string[], ask: () => Promise<boolean>, leave: () => void) {
+  const isFirst = !asking;
+  asking ??= ask().finally(() => {
+    asking = undefined;
+  });
+  if (!(await asking)) openFiles.discard(sigs);
+  else if (isFirst) leave();
 }
