@@ -156,6 +156,7 @@ export class UpdateClient extends EventEmitter<UpdateEvents> {
         await mkdir(unpacked);
         const extract = ["--extract", "--gzip", "--no-same-owner", "--file", part, "-C", unpacked];
         await run("tar", extract, AbortSignal.timeout(UNPACK_TIMEOUT_MS));
+        await keep(unpacked);
         await rename(unpacked, target);
       } finally {
         await this.#clear(part, unpacked);
@@ -209,6 +210,12 @@ export class UpdateClient extends EventEmitter<UpdateEvents> {
       this.emit("error", new Error(`the update was not installed: ${faultMessage(error)}`));
     }
   }
+}
+
+/** After a power cut the link must not lead to files that were never written. */
+async function keep(path: string) {
+  if (process.platform !== "linux") return;
+  await run("sync", ["--file-system", path], AbortSignal.timeout(UNPACK_TIMEOUT_MS));
 }
 
 /** The link through which this copy was started. */
