@@ -49,6 +49,16 @@ test("a creator finds the people of a film, names one and finds her again after 
     await studio.until(`[...document.querySelectorAll(".people img")]
       .map((face) => face.naturalWidth).join() === "112,112"`);
     await shows("li", "4.5 s: 0.0–3.0, 4.5–6.0");
+    assert.deepEqual(
+      await studio.run(`(async () => {
+      const [{ id }] = await tavrenDesktop.projects.list();
+      const { files } = await tavrenDesktop.projects.panel(id);
+      const { sig } = files.find(({ kind }) => kind === "video");
+      const frames = await tavrenDesktop.frameScans.people(sig, [0.2, 1.7]);
+      return frames.map(({ faces }) => faces.length);
+    })()`),
+      [2, 1],
+    );
     await studio.run(`{
       const field = document.querySelectorAll(".people li input")[1];
       field.value = "Ada";

@@ -14,6 +14,7 @@ export type TensorKind = {
 /** Places are rounded to this part of a pixel. */
 const PARTS = 32;
 const PART_BITS = 5;
+const OUTSIDE = -4;
 
 /**
  * A part of a picture as the square of red, green and blue that a model takes. Each cell has the
@@ -25,22 +26,17 @@ export function cropToTensor(
   { side, range: [least, most], border }: TensorKind,
 ): Float32Array {
   const tensor = new Float32Array(side * side * 3);
-  const [cos, sin] = [Math.cos(rotation), Math.sin(rotation)];
+  const cos = Math.cos(rotation);
+  const sin = Math.sin(rotation);
   const scale = (most - least) / 255;
-  const sums = [0, 0, 0] as [number, number, number];
-
-  function add(x: number, y: number, weight: number) {
-    if (weight === 0) return;
-    if (x < 0 || y < 0 || x >= width || y >= height) {
-      if (border === "zero") return;
-      x = Math.min(width - 1, Math.max(0, x));
-      y = Math.min(height - 1, Math.max(0, y));
-    }
-    const at = (y * width + x) * 4;
-    sums[0] += (data[at] as number) * weight;
-    sums[1] += (data[at + 1] as number) * weight;
-    sums[2] += (data[at + 2] as number) * weight;
-  }
+  /** Where a point lies in the picture's bytes. One outside may be black. */
+  const placeOf = (x: number, y: number) => {
+    if (x >= 0 && y >= 0 && x < width && y < height) return (y * width + x) * 4;
+    if (border === "zero") return OUTSIDE;
+    const column = Math.min(width - 1, Math.max(0, x));
+    return (Math.min(height - 1, Math.max(0, y)) * width + column) * 4;
+  };
+  const byte = (place: number) => (place < 0 ? 0 : (data[place] as number));
 
   let at = 0;
   for (let v = 0; v < side; v++) {
@@ -49,15 +45,19 @@ export function cropToTensor(
       const across = (u / side - 0.5) * w;
       const x = Math.round((cx + across * cos - down * sin) * PARTS);
       const y = Math.round((cy + across * sin + down * cos) * PARTS);
-      const [left, top] = [x >> PART_BITS, y >> PART_BITS];
+      const left = x >> PART_BITS;
+      const top = y >> PART_BITS;
       const far = (x & (PARTS - 1)) / PARTS;
       const low = (y & (PARTS - 1)) / PARTS;
-      sums.fill(0);
-      add(left, top, (1 - far) * (1 - low));
-      add(left + 1, top, far * (1 - low));
-      add(left, top + 1, (1 - far) * low);
-      add(left + 1, top + 1, far * low);
-      for (const sum of sums) tensor[at++] = Math.round(sum) * scale + least;
+      const a = placeOf(left, top);
+      const b = placeOf(left + 1, top);
+      const c = placeOf(left, top + 1);
+      const d = placeOf(left + 1, top + 1);
+      for (let channel = 0; channel < 3; channel++) {
+        const above = byte(a + channel) * (1 - far) + byte(b + channel) * far;
+        const below = byte(c + channel) * (1 - far) + byte(d + channel) * far;
+        tensor[at++] = Math.round(above * (1 - low) + below * low) * scale + least;
+      }
     }
   }
   return tensor;
