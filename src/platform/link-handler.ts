@@ -24,10 +24,11 @@ NoDisplay=true
 MimeType=x-scheme-handler/${scheme};
 `;
   if ((await readText(file)) === entry) return;
-  await mkdir(dirname(file), { recursive: true });
-  await writeFileWhole(file, entry);
   const choice = ["default", basename(file), `x-scheme-handler/${scheme}`];
   await run("xdg-mime", choice, AbortSignal.timeout(60_000));
+  // The entry comes last: it says that all is done, and the next start tries again without it.
+  await mkdir(dirname(file), { recursive: true });
+  await writeFileWhole(file, entry);
 }
 
 function dataFolder(): string {
