@@ -1,7 +1,15 @@
 import assert from "node:assert/strict";
 import { execFileSync } from "node:child_process";
 import { createHash, generateKeyPairSync, sign } from "node:crypto";
-import { cpSync, mkdirSync, readFileSync, realpathSync, symlinkSync, writeFileSync } from "node:fs";
+import {
+  cpSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import { home } from "../../../tests/own-home.ts";
@@ -35,6 +43,7 @@ test("an update is found where it lies, though links lead there, and starts only
   writeFileSync(join(old, "package.json"), JSON.stringify({ ...about, version: "1.0.0" }));
   symlinkSync("tavren-1.0.0", join(versions, "current"));
   symlinkSync(versions, join(home, "programs"));
+  mkdirSync(join(versions, ".update/left/by/another"), { recursive: true });
   const feed = join(home, "feed");
   makeFeed(feed, "1.1.0");
 
@@ -42,4 +51,5 @@ test("an update is found where it lies, though links lead there, and starts only
   const script = join(old, "src/shell/updates/fixtures/renewed-studio.ts");
   execFileSync(process.execPath, [script, link, feed], { stdio: ["ignore", "ignore", "inherit"] });
   assert.equal(realpathSync(link), join(realpathSync(versions), "tavren-1.1.0"));
+  assert.deepEqual(readdirSync(versions).sort(), ["current", "tavren-1.0.0", "tavren-1.1.0"]);
 });

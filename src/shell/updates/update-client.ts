@@ -143,8 +143,9 @@ export class UpdateClient extends EventEmitter<UpdateEvents> {
     linkToUs(); // without it there is no use in a download
     const versions = dirname(folder("application"));
     const target = join(versions, `${application.name.toLowerCase()}-${version}`);
-    const part = join(versions, `.${version}.tar.gz`);
-    const unpacked = `${target}.part`;
+    // The same for all versions, so that the next one clears what an interrupted one has left.
+    const part = join(versions, ".update.tar.gz");
+    const unpacked = join(versions, ".update");
     const isThere = await access(target).then(
       () => true,
       () => false,
