@@ -85,7 +85,7 @@ test("spectra that nothing changes give the sound again, frame for frame", async
   });
   for (const length of [1, 479, 480, 10_001]) {
     const sound = Float32Array.from({ length }, (_, at) => Math.sin(at * at));
-    const same = await enhancer.enhance(sound);
+    const same = await enhancer.enhance(sound.slice());
     assert.equal(same.length, length);
     for (const [at, sample] of same.entries()) near(sample, sound[at] as number, 1e-5);
   }

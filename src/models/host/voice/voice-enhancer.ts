@@ -42,6 +42,7 @@ export class VoiceEnhancer {
     this.#graphs = graphs;
   }
 
+  /** Puts the cleaned sound in the place of the samples. */
   async enhance(samples: Float32Array): Promise<Float32Array> {
     const spectra = this.#analyse(samples);
     const { frames } = spectra;
@@ -49,9 +50,9 @@ export class VoiceEnhancer {
     const spec = this.#binFeatures(spectra);
     const { mask, coefs } = await this.#graphs(erb, spec, frames);
     clean(spectra, mask, coefs);
-    const cleaned = this.#synthesise(spectra, samples.length);
+    this.#synthesise(spectra, samples.fill(0));
     this.#spare.push(spectra);
-    return cleaned;
+    return samples;
   }
 
   /** The first frame begins half a frame before the sound, and the last one ends behind it. */
@@ -59,16 +60,11 @@ export class VoiceEnhancer {
     const frames = Math.floor(samples.length / HOP) + 2;
     const spectra = this.#spectraFor(frames);
     const { re, im } = spectra;
-    const padded = new Float32Array((frames + 3) * HOP);
-    padded.set(samples, HOP);
     const pair = this.#pair;
     const [one, other] = pair.frames;
     for (let t = 0; t < frames; t += 2) {
-      for (let i = 0, at = t * HOP; i < SIZE; i++, at++) {
-        const share = (WINDOW[i] as number) / SIZE;
-        one.samples[i] = (padded[at] as number) * share;
-        other.samples[i] = (padded[at + HOP] as number) * share;
-      }
+      take(samples, (t - 1) * HOP, one.samples);
+      take(samples, t * HOP, other.samples);
       pair.forward();
       for (let bin = 0, at = t * BINS; bin < BINS; bin++, at++) {
         re[at] = one.re[bin] as number;
@@ -87,8 +83,7 @@ export class VoiceEnhancer {
     return { re: new Float32Array(length), im: new Float32Array(length), frames };
   }
 
-  #synthesise({ re, im, frames }: Spectra, length: number): Float32Array {
-    const padded = new Float32Array((frames + 3) * HOP);
+  #synthesise({ re, im, frames }: Spectra, samples: Float32Array) {
     const pair = this.#pair;
     const [one, other] = pair.frames;
     for (let t = 0; t < frames; t += 2) {
@@ -99,13 +94,9 @@ export class VoiceEnhancer {
         other.im[bin] = im[at + BINS] as number;
       }
       pair.inverse();
-      for (let i = 0, at = t * HOP; i < SIZE; i++, at++) {
-        const share = WINDOW[i] as number;
-        padded[at] = (padded[at] as number) + (one.samples[i] as number) * share;
-        padded[at + HOP] = (padded[at + HOP] as number) + (other.samples[i] as number) * share;
-      }
+      add(one.samples, (t - 1) * HOP, samples);
+      add(other.samples, t * HOP, samples);
     }
-    return padded.subarray(HOP, HOP + length);
   }
 
   /** How much louder each band is than it usually was. */
@@ -145,6 +136,24 @@ export class VoiceEnhancer {
       }
     }
     return features;
+  }
+}
+
+/** Takes a frame from a sound, which is silent around its samples. */
+function take(samples: Float32Array, from: number, frame: Float64Array) {
+  const end = Math.min(SIZE, samples.length - from);
+  if (from < 0 || end < SIZE) frame.fill(0);
+  for (let i = Math.max(0, -from); i < end; i++) {
+    frame[i] = ((samples[from + i] as number) * (WINDOW[i] as number)) / SIZE;
+  }
+}
+
+/** Adds a frame to a sound, as far as it lies in it. */
+function add(frame: Float64Array, from: number, samples: Float32Array) {
+  const end = Math.min(SIZE, samples.length - from);
+  for (let i = Math.max(0, -from); i < end; i++) {
+    samples[from + i] =
+      (samples[from + i] as number) + (frame[i] as number) * (WINDOW[i] as number);
   }
 }
 
