@@ -19,6 +19,12 @@ for (const [text, clean] of texts) {
   test(`reported: ${clean}`, () => assert.equal(scrubDeep(text, HOME), clean));
 }
 
+test("a home folder isn't told by the addresses in an error's stack either", () => {
+  const stack = "Error: x\n    at file:///home/J%C3%BCrgen%20M/studio/main.ts:3:9";
+  const clean = "Error: x\n    at file://~/studio/main.ts:3:9";
+  assert.equal(scrubDeep(stack, "/home/Jürgen M"), clean);
+});
+
 test("a whole report is cleaned, whatever it is made of", () => {
   const at = new Date();
   const cause = { [HOME]: HOME };

@@ -1,4 +1,5 @@
 import { homedir } from "node:os";
+import { pathToFileURL } from "node:url";
 import { fromBrowserText } from "../platform/addresses.ts";
 import { MEDIA_HOST, MEDIA_SCHEME, WORK_SCHEME } from "./schemes.ts";
 
@@ -11,7 +12,9 @@ function scrub(text: string, home: string): string {
   const clean = fromBrowserText(text)
     .replace(WORK_TOKEN, `${WORK_SCHEME}://<token>`)
     .replace(MEDIA_HANDLE, `${MEDIA_SCHEME}://${MEDIA_HOST}/<handle>`);
-  const homeless = home.length > 1 ? clean.replaceAll(home, "~") : clean;
+  // An error's stack has it as a part of an address.
+  const homes = home.length > 1 ? [home, pathToFileURL(home).pathname] : [];
+  const homeless = homes.reduce((left, path) => left.replaceAll(path, "~"), clean);
   return homeless.replace(BEARER_TOKEN, "Bearer <token>");
 }
 
