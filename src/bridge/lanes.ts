@@ -25,6 +25,8 @@ type Needs = {
 /** Gives the function that asks a lane, which is opened with the first request. */
 export function createLanes({ connect, onPort, onLost }: Needs) {
   const lanes = new Map<LaneName, Promise<OpenLane>>();
+  /** Those whose port has come. */
+  const ready = new Map<LaneName, OpenLane>();
   let lastId = 0;
 
   function open(name: LaneName): Promise<OpenLane> {
@@ -41,11 +43,13 @@ export function createLanes({ connect, onPort, onLost }: Needs) {
         if (error === undefined) request?.resolve(result);
         else request?.reject(new Error(error));
       };
-      opening.resolve({ port, waiting });
+      const lane = { port, waiting };
+      ready.set(name, lane);
+      opening.resolve(lane);
     });
     connect(name).catch((error) => {
       stop();
-      if (lanes.get(name) === opening.promise) lanes.delete(name);
+      if (lanes.get(name) === opening.promise && !ready.has(name)) lanes.delete(name);
       opening.reject(error);
     });
     return opening.promise;
@@ -65,11 +69,11 @@ export function createLanes({ connect, onPort, onLost }: Needs) {
     return answer.promise;
   }
 
-  onLost(async (name, again) => {
-    const lost = lanes.get(name);
+  onLost((name, again) => {
+    const lane = ready.get(name);
+    if (!lane) return; // its port is still to come, and leads to the process that follows
+    ready.delete(name);
     lanes.delete(name);
-    const lane = await lost?.catch(() => null); // who waits for a failed opening hears of it there
-    if (!lane) return;
     const left = [...lane.waiting.values()];
     lane.waiting.clear();
     lane.port.close();
