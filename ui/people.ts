@@ -1,5 +1,5 @@
 import type { PanelPerson, PeoplePanel } from "../src/core/answers/analysis.ts";
-import { corner, onSubmit } from "./corner.ts";
+import { corner, isMeant, onSubmit } from "./corner.ts";
 
 const { people, projects } = window.tavrenDesktop;
 const LOOK_EVERY_MS = 500;
@@ -29,6 +29,7 @@ if (people) {
     const id = project;
     const sources = await sourcesOf(id);
     if (button === "forget") {
+      if (!(await isMeant("Forget these people and their names?", "Forget"))) return "";
       await people.forget(id, sources);
       await refresh();
       return "Nobody is known any more.";

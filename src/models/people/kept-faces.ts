@@ -18,7 +18,7 @@ const FACES_REV = "1";
 
 /** Floats as base64, in the order that all of today's processors have them in. */
 const vector = z.base64().transform((text, context) => {
-  const bytes = Uint8Array.from(Buffer.from(text, "base64"));
+  const bytes = new Uint8Array(Buffer.from(text, "base64")); // a buffer may begin anywhere
   const floats = bytes.length % 4 === 0 ? new Float32Array(bytes.buffer) : new Float32Array();
   if (floats.length > 0 && floats.every(Number.isFinite)) return floats;
   context.addIssue("not a vector");

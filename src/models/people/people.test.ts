@@ -284,6 +284,18 @@ test("grouping finds what comparing all with all does", async () => {
   }
 });
 
+test("thousands of tracks are grouped while others get their turn", async () => {
+  const tracks = Array.from({ length: 5000 }, (_, at) =>
+    unitLength(Float32Array.from({ length: 16 }, (_, place) => Math.sin(at * (place + 1)))),
+  );
+  let turns = 0;
+  const page = setInterval(() => turns++, 1);
+  const groups = await clusterTracks(tracks);
+  clearInterval(page);
+  assert.equal(groups.flat().length, 5000);
+  assert.ok(turns > 20, `${turns} turns`);
+});
+
 test("a gap in a track makes two ranges, and none is longer than the film", () => {
   const boxes = [0, 0.5, 1, 3].map((t): [number, number, number, number, number] => [
     t,

@@ -2,7 +2,9 @@ import { rm } from "node:fs/promises";
 import { faultMessage } from "../../core/log.ts";
 import { sliceUtf16Safe } from "../../platform/files/file-names.ts";
 import { queueByKey } from "../../platform/queue.ts";
+import { breather } from "../runtime/breather.ts";
 import { type Box, iou } from "../runtime/faces/detections.ts";
+import { BREATHE_EVERY_MS } from "./cluster-tracks.ts";
 import { groupTracks } from "./group-tracks.ts";
 import { type FaceNeeds, KeptFaces, type Source } from "./kept-faces.ts";
 import { addPerson, changePeople, memberKey, type PeopleFile, readPeople } from "./people-file.ts";
@@ -192,10 +194,15 @@ export class People {
     this.#stop = new AbortController();
   }
 
-  #seen(sources: readonly Source[]): Promise<Seen[]> {
-    return Promise.all(
-      sources.map(async (source) => ({ source, faces: await this.#faces.kept(source.sig) })),
-    );
+  /** One after another: pages are answered between them. */
+  async #seen(sources: readonly Source[]): Promise<Seen[]> {
+    const breathe = breather(undefined, BREATHE_EVERY_MS);
+    const seen: Seen[] = [];
+    for (const source of sources) {
+      seen.push({ source, faces: await this.#faces.kept(source.sig) });
+      await breathe();
+    }
+    return seen;
   }
 
   #edit<T>(project: Project, change: (file: PeopleFile) => T): Promise<T> {
