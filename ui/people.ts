@@ -1,7 +1,8 @@
 import type { PanelPerson, PeoplePanel } from "../src/core/answers/analysis.ts";
 import { corner, isMeant, onSubmit } from "./corner.ts";
+import { readTimeline } from "./timeline.ts";
 
-const { people, projects } = window.tavrenDesktop;
+const { people } = window.tavrenDesktop;
 const LOOK_EVERY_MS = 500;
 
 type Source = Parameters<NonNullable<typeof people>["list"]>[1][number];
@@ -77,11 +78,10 @@ if (people) {
   }
 }
 
+/** The films and photos that the project's timeline lists. */
 async function sourcesOf(id: string): Promise<Source[]> {
-  const { files } = (await projects.panel(id)) ?? { files: [] };
-  return files.flatMap(({ sig, kind, name, assetId }) =>
-    sig && assetId && (kind === "video" || kind === "image")
-      ? { sig, kind, label: name, assetId }
-      : [],
+  const assets = (await readTimeline(id))?.context?.localAssets ?? [];
+  return assets.flatMap(({ assetId, contentSig: sig, label = "", kind }) =>
+    sig && (kind === "video" || kind === "image") ? { sig, kind, label, assetId } : [],
   );
 }

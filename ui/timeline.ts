@@ -9,7 +9,7 @@ export type Timeline = {
 };
 
 /** A medium that the project lists. */
-export type Asset = { assetId: string; contentSig?: string; label?: string };
+export type Asset = { assetId: string; contentSig?: string; label?: string; kind?: string };
 
 let last: Promise<unknown> = Promise.resolve();
 
