@@ -29,7 +29,7 @@ import { IPC } from "./core/ipc-table.ts";
 import { faultMessage, scoped } from "./core/log.ts";
 import { pageLocale } from "./core/navigation.ts";
 import { SITE_ORIGIN } from "./core/origins.ts";
-import { reportFault } from "./core/reports.ts";
+import { reportProblem } from "./core/reports.ts";
 import { onShutdown } from "./core/shutdown.ts";
 import type { KitNeeds } from "./kits/kit.ts";
 import { startJobRunner } from "./kits/media/running-jobs.ts";
@@ -66,8 +66,10 @@ export async function startAgents(needs: Needs): Promise<AgentHost | null> {
   try {
     return await createDesktopAgentHost(needs);
   } catch (error) {
-    log.error(`agent host failed to start: ${faultMessage(error)}`);
-    reportFault(error, "agents");
+    const failed = "agent host failed to start";
+    const why = faultMessage(error);
+    log.error(`${failed}: ${why}`);
+    reportProblem(failed, { error: why });
     return null;
   }
 }
