@@ -7,6 +7,7 @@ export type LaneRequest = { kind: string } & Record<string, unknown>;
 export type LanePort = {
   postMessage(message: unknown): void;
   onmessage: ((event: { data: unknown }) => void) | null;
+  onclose: (() => void) | null;
   close(): void;
 };
 
@@ -21,6 +22,9 @@ type Needs = {
   /** Hears of lanes that ended; `again` when they did so because nobody asked them anything. */
   onLost(listener: (lane: LaneName, again: boolean) => void): unknown;
 };
+
+/** How long the news of a lane's end may come after that of its port. */
+const NEWS_MS = 2000;
 
 /** Gives the function that asks a lane, which is opened with the first request. */
 export function createLanes({ connect, onPort, onLost }: Needs) {
@@ -45,6 +49,12 @@ export function createLanes({ connect, onPort, onLost }: Needs) {
       };
       const lane = { port, waiting };
       ready.set(name, lane);
+      // The way to a lane can also break off while the lane goes on.
+      port.onclose = () => {
+        setTimeout(() => {
+          if (ready.get(name) === lane) leave(name, true);
+        }, NEWS_MS);
+      };
       opening.resolve(lane);
     });
     connect(name).catch((error) => {
@@ -69,7 +79,7 @@ export function createLanes({ connect, onPort, onLost }: Needs) {
     return answer.promise;
   }
 
-  onLost((name, again) => {
+  function leave(name: LaneName, again: boolean) {
     const lane = ready.get(name);
     if (!lane) return; // its port is still to come, and leads to the process that follows
     ready.delete(name);
@@ -81,7 +91,8 @@ export function createLanes({ connect, onPort, onLost }: Needs) {
       if (again && waiting.again) resolve(ask(name, request, false));
       else reject(new Error("the model process ended"));
     }
-  });
+  }
+  onLost(leave);
 
   return (lane: LaneName, request: LaneRequest) => ask(lane, request, true);
 }
