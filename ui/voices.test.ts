@@ -68,6 +68,7 @@ test("a creator cleans a voice, parts a recording and finds beats, and the model
   const clicks = "aevalsrc='if(lt(mod(t,0.5),0.01),0.9*sin(2*PI*1000*t),0)':s=44100:d=10";
   studio.choose(await media.make("clicks.wav", "-f", "lavfi", "-i", clicks));
   await press("Pick a recording");
+  await shows("output", "clicks.wav is here.");
   await press("Find the beats");
   await shows("output", "20 beats, 120 a minute");
 });
