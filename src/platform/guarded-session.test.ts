@@ -1,5 +1,6 @@
 import "../../tests/own-home.ts";
 import assert from "node:assert/strict";
+import { createSocket } from "node:dgram";
 import { once } from "node:events";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
@@ -19,6 +20,7 @@ server.on("upgrade", (request, socket) => {
   socket.destroy();
 });
 server.on("connection", () => asked.push("connection"));
+const calls = createSocket("udp4", () => asked.push("call"));
 let port = 0;
 
 before(async () => {
@@ -26,9 +28,12 @@ before(async () => {
   server.listen(0);
   await once(server, "listening");
   port = (server.address() as AddressInfo).port;
+  calls.bind(0);
+  await once(calls, "listening");
 });
 after(async () => {
   await closeNamedSessions();
+  calls.close();
   server.close();
   server.closeAllConnections();
 });
@@ -87,7 +92,18 @@ const TRY_ALL = `async (hosts) => {
   ]);
 }`;
 
-test("a guarded page reaches nothing of this computer, by no way", async () => {
+/** Prepares a video call, for which the page's browser asks a server how it is seen from outside. */
+const CALL = `async (server) => {
+  const call = new RTCPeerConnection({ iceServers: [{ urls: server }] });
+  call.createDataChannel("any");
+  const prepared = new Promise((resolve) => {
+    call.onicegatheringstatechange = () => call.iceGatheringState === "complete" && resolve();
+  });
+  await call.setLocalDescription();
+  await prepared;
+}`;
+
+test("a guarded page reaches nothing of this computer, by no way", async (t) => {
   // The name is a public one when it is checked, and leads here from then on.
   const answers = new Map<string, number>();
   const resolve = async (name: string) => {
@@ -97,12 +113,14 @@ test("a guarded page reaches nothing of this computer, by no way", async () => {
   };
   const session = guardedSession("guarded", ["own-work"], resolve);
   const page = await openPage(session);
+  t.after(() => page.close());
   const hosts = ["127.0.0.1", "localhost", "[::1]", "printer.lan", "inside.example", "2130706433"];
   const at = hosts.map((host) => `${host}:${port}`);
   const learnt = (await page.run(`(${TRY_ALL})(${JSON.stringify(at)})`)) as string[];
   assert.deepEqual(learnt.filter(Boolean), []);
   const changing = `fetch("http://changing.example:${port}/").then(() => "reached", () => "")`;
   assert.equal(await page.run(changing), "");
+  await page.run(`(${CALL})("stun:127.0.0.1:${calls.address().port}")`);
   assert.deepEqual(asked, []);
   const states = `Promise.all(["geolocation", "camera", "notifications"].map(async (name) =>
     (await navigator.permissions.query({ name })).state))`;

@@ -16,7 +16,7 @@ const SWITCHES = [
   "--disable-new-content-rendering-timeout",
   "--disable-background-networking",
   "--disable-quic",
-  "--webrtc-ip-handling-policy=disable_non_proxied_udp",
+  "--force-webrtc-ip-handling-policy=disable_non_proxied_udp",
   "--hide-scrollbars",
   "--mute-audio",
   "--enable-unsafe-swiftshader",
