@@ -1,6 +1,8 @@
-import { rename } from "node:fs/promises";
+import { existsSync, renameSync, statSync } from "node:fs";
+import { mkdir } from "node:fs/promises";
 import { dirname, join, parse as partsOf } from "node:path";
 import { z } from "zod";
+import { cloneInto } from "../../platform/files/new-files.ts";
 import { parse, readText } from "../../platform/files/read-files.ts";
 import { writeFileWhole } from "../../platform/files/write-file.ts";
 
@@ -21,6 +23,8 @@ const PeopleFile = z.object({
   updatedAt: z.number().catch(0),
 });
 export type PeopleFile = z.infer<typeof PeopleFile>;
+/** One damaged person doesn't take the others along. */
+const StoredPeople = PeopleFile.extend({ people: z.array(Person.nullable().catch(null)) });
 
 const numberOf = ({ id }: Person) => Number(id.slice(1));
 
@@ -32,18 +36,43 @@ export function addPerson(file: PeopleFile, members: string[]): Person {
   return person;
 }
 
-/** Who is in a project's media. What can't be understood is laid aside, and nobody is known. */
+/**
+ * Finds the file of a project's people: in the folder of what is kept about the project, or in `loose`
+ * for one that wasn't stored yet. When it is stored, its people come along.
+ */
+export async function placePeople(
+  id: string,
+  dataDirOf: (id: string) => Promise<string | null>,
+  loose: string,
+): Promise<string> {
+  const before = join(loose, `${id.replace(/[^\w-]/g, "_")}.json`);
+  const data = await dataDirOf(id);
+  if (data === null) {
+    await mkdir(loose, { recursive: true });
+    return before;
+  }
+  const path = join(data, "people.json");
+  // At once, so that nobody looks for the file while it is in neither place.
+  if (existsSync(before) && !statSync(path, { throwIfNoEntry: false })) renameSync(before, path);
+  return path;
+}
+
+/** Who is in a project's media, as far as that can be understood. */
 export async function readPeople(path: string): Promise<{ file: PeopleFile; isDamaged: boolean }> {
   const text = await readText(path);
-  const { data } = PeopleFile.safeParse(parse(text));
-  const file = data ?? { ...EMPTY, people: [] };
-  file.next = Math.max(file.next, ...file.people.map((person) => numberOf(person) + 1));
-  return { file, isDamaged: text !== null && !data };
+  const { data } = StoredPeople.safeParse(parse(text));
+  const people = data?.people.filter((person) => person !== null) ?? [];
+  const file = { ...(data ?? EMPTY), people };
+  file.next = Math.max(file.next, ...people.map((person) => numberOf(person) + 1));
+  return { file, isDamaged: text !== null && people.length !== data?.people.length };
 }
 
 const EMPTY = { format: "tavren-people", version: 1, next: 1, updatedAt: 0 } as const;
 
-/** Lets `change` change the file, which is written unless that gives null. */
+/**
+ * Lets `change` change the file, which is written unless that gives null. A damaged one is copied aside
+ * before: it stays in its place should the disk be full.
+ */
 export async function changePeople<T>(
   path: string,
   now: () => number,
@@ -54,7 +83,7 @@ export async function changePeople<T>(
   if (result === null) return result;
   if (isDamaged) {
     const { name, ext } = partsOf(path);
-    await rename(path, join(dirname(path), `${name}.unreadable-${now()}${ext}`));
+    await cloneInto(path, join(dirname(path), `${name}.unreadable-${now()}${ext}`));
   }
   file.updatedAt = now();
   await writeFileWhole(path, `${JSON.stringify(file, null, 2)}\n`);

@@ -10,7 +10,7 @@ import { clusterTracks } from "./cluster-tracks.ts";
 import { groupTracks } from "./group-tracks.ts";
 import type { Source } from "./kept-faces.ts";
 import { People } from "./people.ts";
-import { readPeople } from "./people-file.ts";
+import { placePeople, readPeople } from "./people-file.ts";
 import { rangesOf } from "./people-view.ts";
 
 const PROJECT = { id: "one" };
@@ -150,7 +150,7 @@ test("two projects scan one film, and go on when the first gives up", async () =
 });
 
 test("no name is lost to a damaged file or a failing disk", async () => {
-  await using at = await peopleWith({ a: [0] });
+  await using at = await peopleWith({ a: [0], b: [180] });
   const { people } = at;
   await people.scan(PROJECT, [source("a")], signal);
   await people.name(PROJECT, "p1", "Ada");
@@ -161,9 +161,35 @@ test("no name is lost to a damaged file or a failing disk", async () => {
   assert.equal((await people.scan(PROJECT, [source("a")], signal)).length, 1);
   assert.equal(await readFile(join(at.folder, "one.unreadable-1000.json"), "utf8"), damaged);
 
+  await people.scan(PROJECT, [source("a"), source("b")], signal);
+  await people.name(PROJECT, "p1", "Ada");
+  const half = (await readFile(at.file, "utf8")).replace('"id": "p2"', '"ie": "p2"');
+  await writeFile(at.file, half);
+  await rm(join(at.folder, "one.unreadable-1000.json"));
+  assert.equal(await people.name(PROJECT, "p1", "Bo"), true); // another's damage isn't hers
+  assert.equal((await people.list(PROJECT, [source("a")]))[0]?.name, "Bo");
+  assert.equal(await readFile(join(at.folder, "one.unreadable-1000.json"), "utf8"), half);
+
+  await writeFile(at.file, damaged); // and now it can't be laid aside
+  await assert.rejects(people.scan(PROJECT, [source("a")], signal), { code: "EEXIST" });
+  assert.equal(await readFile(at.file, "utf8"), damaged);
+
   await rm(at.file);
   await mkdir(at.file); // it can't be read, which says nothing about who is known
   await assert.rejects(people.name(PROJECT, "p1", "Bo"), { code: "EISDIR" });
+});
+
+test("names given before a project is stored come along, and a failing disk hides none", async () => {
+  await using temp = await mkdtempDisposable(join(tmpdir(), "tavren-people-"));
+  const [data, loose] = [join(temp.path, "data"), join(temp.path, "people")];
+  const place = (dir: string | null) => placePeople("one", async () => dir, loose);
+  await writeFile(await place(null), "early");
+  await mkdir(data);
+  assert.equal(await readFile(await place(data), "utf8"), "early");
+  await writeFile(await place(null), "stray");
+  assert.equal(await readFile(await place(data), "utf8"), "early");
+  const failing = () => Promise.reject(new Error("EIO"));
+  await assert.rejects(placePeople("one", failing, loose), /EIO/);
 });
 
 test("stopping all ends a scan before the next film", async () => {

@@ -1,4 +1,3 @@
-import { mkdir } from "node:fs/promises";
 import { join } from "node:path";
 import type { PeoplePanel } from "../../core/answers/analysis.ts";
 import { handle } from "../../core/handle.ts";
@@ -12,6 +11,7 @@ import type { ModelProcess } from "../model-process.ts";
 import { faceJpeg } from "./face-jpeg.ts";
 import type { Source } from "./kept-faces.ts";
 import { People } from "./people.ts";
+import { placePeople } from "./people-file.ts";
 import type { PersonView } from "./people-view.ts";
 
 type Needs = {
@@ -28,12 +28,7 @@ export function startPeople({ lane, dataDirOf, pathForSig }: Needs): People {
     available: () => lane.faceIdAvailable,
     scan: (path, still, progress, signal) => lane.scanFaces(path, still, progress, signal),
     facesDir: own("faces"),
-    async peopleFile({ id }) {
-      const data = await dataDirOf(id).catch(() => null);
-      if (data) return join(data, "people.json");
-      await mkdir(own("people"), { recursive: true });
-      return join(own("people"), `${id.replace(/[^\w-]/g, "_")}.json`);
-    },
+    peopleFile: ({ id }) => placePeople(id, dataDirOf, own("people")),
     jpeg: faceJpeg,
     log: scoped("people").info,
   });
