@@ -10,8 +10,9 @@ import { home } from "../../../tests/own-home.ts";
 import { programsFor, until } from "../../../tests/processes.ts";
 import { registerSchemes } from "../../platform/addresses.ts";
 import { closeNamedSessions } from "../../platform/named-session.ts";
+import { defaultSession } from "../../platform/session.ts";
 import { WorkFolders } from "../work-folders/work-folders.ts";
-import { installWorkProtocol } from "../work-folders/work-scheme.ts";
+import { createWorkProtocolHandler } from "../work-folders/work-scheme.ts";
 import { OverlayRenderer } from "./overlay-renderer.ts";
 import { overlayScratch, sweepOverlays } from "./overlay-scratch.ts";
 
@@ -19,6 +20,8 @@ process.env.TMPDIR = home; // other tests draw overlays too
 const OWNER = 1;
 const SIZE = { width: 320, height: 180 };
 const workFolders = new WorkFolders();
+const files = createWorkProtocolHandler(workFolders, { mimeFor: () => "image/png" });
+const latePicture = Promise.withResolvers<Response>();
 const overlays = new OverlayRenderer({
   workFolders,
   loadAnimationLibrary: async () => Buffer.from("window.library = 30"),
@@ -26,7 +29,9 @@ const overlays = new OverlayRenderer({
 
 before(() => {
   registerSchemes([{ scheme: "tavren-work" }, { scheme: "tavren-app" }]);
-  installWorkProtocol(workFolders, { mimeFor: () => "image/png" });
+  defaultSession.schemes.handle("tavren-work", (request) =>
+    request.url.endsWith("/late.svg") ? latePicture.promise : files(request),
+  );
 });
 after(async () => {
   await overlays.closeAll();
@@ -90,6 +95,18 @@ test("a change of style of equal length is seen, and a film is drawn anew each t
   const first = await overlays.captureFrame(OWNER, film, 0);
   assert.notEqual(await overlays.captureFrame(OWNER, film, 0), first);
   await overlays.closeAllFor(OWNER);
+});
+
+test("a background that comes late is seen", async () => {
+  const pose = 'document.querySelector("b").style.background = "url(/late.svg)"';
+  const id = await overlays.open(OWNER, { ...SIZE, html: overlayPage({ pose }) });
+  const frame = async () => pixelAt(await overlays.captureFrame(OWNER, id, 0), SIZE.width, 10, 50);
+  assert.deepEqual(await frame(), [0, 0, 0, 0]);
+  const svg =
+    '<svg xmlns="http://www.w3.org/2000/svg"><rect width="99" height="99" fill="lime"/></svg>';
+  latePicture.resolve(new Response(svg, { headers: { "content-type": "image/svg+xml" } }));
+  await until(async () => (await frame())[1] === 255);
+  await overlays.close(OWNER, id);
 });
 
 test("it is drawn at another size, with the studio's library and nothing from outside", async () => {

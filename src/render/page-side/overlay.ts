@@ -81,11 +81,26 @@ function show(compositions: HTMLElement[], kept: string[] | null) {
   }
 }
 
+/** How much the document has loaded: a background that comes late changes nothing in its text. */
+let loaded = 0;
+const loads = new PerformanceObserver((list) => {
+  loaded += list.getEntries().length;
+});
+loads.observe({ type: "resource" });
+
 /** All that decides how the document looks; null when that can't be told from its text. */
 function signatureOf(root: HTMLElement, compositions: HTMLElement[], filterKey: string) {
   if (document.fonts?.status === "loading") return null;
   const styles = Array.from(document.head.querySelectorAll("style"), (one) => one.textContent);
-  const parts = [filterKey, root.className, root.style.cssText, String(styles.length), ...styles];
+  loaded += loads.takeRecords().length;
+  const parts = [
+    filterKey,
+    String(loaded),
+    root.className,
+    root.style.cssText,
+    String(styles.length),
+    ...styles,
+  ];
   for (const one of compositions) {
     const isInactive = one.getAttribute("data-hf-inactive") === "1";
     if (isInactive || one.style.visibility === "hidden" || one.hasAttribute(HIDDEN)) continue;
