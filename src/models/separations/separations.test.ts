@@ -82,12 +82,15 @@ test("what fails or is stopped leaves nothing behind, and can be tried again", a
   const { id } = await separations.start(source);
   await at.run(0);
   assert.equal(separations.cancel(id), true);
-  assert.deepEqual(await separations.done(id), {
+  const stopped = separations.done(id);
+  const next = separations.start(source); // while the first still ends
+  assert.deepEqual(await stopped, {
     ...{ id, sig: SIG, status: "cancelled", progress: 0, error: "cancelled" },
   });
   assert.deepEqual([separations.cancel(id), separations.cancel("sep_0")], [false, false]);
 
-  await separations.start(source);
+  await next;
+  assert.equal(separations.get(id)?.status, "running");
   (await at.run(1)).end(null);
   const silent = await separations.done(id);
   assert.deepEqual(

@@ -111,6 +111,9 @@ export class Separations {
   /** Joins the source's separation, or begins it where nothing is kept. */
   async start(source: Source): Promise<SeparationState> {
     const id = separationId(source.sig, this.kind);
+    // A stopped separation takes a while to end, and whoever comes after it wants a new one.
+    const last = this.#entries.get(id);
+    if (last?.stop.signal.aborted) await last.done;
     const running = () => {
       const state = this.get(id);
       return state?.status === "running" ? state : null;
