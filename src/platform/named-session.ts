@@ -80,11 +80,15 @@ export class NamedSession {
       await rm(this.#socket, { force: true });
     }
     await this.schemes.listen();
-    return openProxy({
+    const proxy = openProxy({
       ownHosts: ownHostEnds(),
       socketPath: this.#socket,
       guard: (to) => this.addressesOf(to),
       reached: ({ host, port }, address) => this.#reached.set(`${host} ${port}`, address),
+    });
+    return proxy.catch(async (error) => {
+      await this.schemes.close(); // it can't begin to listen twice
+      throw error;
     });
   }
 }

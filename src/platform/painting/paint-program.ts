@@ -46,7 +46,10 @@ export async function startPaintProgram(switches: string[]): Promise<PaintProgra
   if (!program) {
     throw new Error(`pages can't be drawn without the program ${PROGRAM}: install it first`);
   }
-  emptied ??= emptyFolder();
+  emptied ??= emptyFolder().catch((error) => {
+    emptied = undefined; // the next page tries again
+    throw error;
+  });
   const profile = await mkdtemp(join(await emptied, "p"));
   const args = [`--user-data-dir=${profile}`, ...SWITCHES, ...AS_ROOT, ...switches];
   const child = spawn(...endingWithUs(program, args), {
