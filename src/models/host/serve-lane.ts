@@ -1,6 +1,7 @@
 import { readdir } from "node:fs/promises";
 import { delimiter, dirname, isAbsolute } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
+import { explainDiskFault } from "../../platform/files/disk-faults.ts";
 import type { SocketPort } from "../../platform/socket-port.ts";
 import { parentPort } from "../../platform/worker-side.ts";
 import type { ModelLaneProtocol, WorkerConfig } from "../lane-protocol.ts";
@@ -105,7 +106,8 @@ export async function serveLane(
       const answers = Object.hasOwn(kinds, kind) && kinds[kind];
       if (!answers) throw new Error(`this copy of the app can't do that yet (${kind})`);
       return { result: (await answers(request, work)) ?? null };
-    } catch (error) {
+    } catch (fault) {
+      const error = explainDiskFault(fault);
       return { error: error instanceof Error ? error.message : String(error) };
     }
   }

@@ -1,7 +1,7 @@
 /** By what a failed export is counted, the first that fits its message. */
 const BY_MESSAGE: [code: string, ...signs: string[]][] = [
-  ["no_space", "enospc", "no space"],
-  ["permission_denied", "eacces", "eperm"],
+  ["no_space", "enospc", "no space", "disk is full"],
+  ["permission_denied", "eacces", "eperm", "refuses access"],
   ["ffmpeg_spawn", "ffmpeg did not start"],
   ["join_failed", "joining the parts failed"],
   ["encode_failed", "encoding failed", "encoding stopped"],

@@ -1,13 +1,15 @@
 import assert from "node:assert/strict";
 import { spawnSync } from "node:child_process";
 import { readdirSync } from "node:fs";
-import { readFile } from "node:fs/promises";
-import { dirname } from "node:path";
+import { readFile, rm } from "node:fs/promises";
+import { dirname, join } from "node:path";
 import { after, before, test } from "node:test";
 import { startLane } from "../../../../tests/lanes.ts";
 import { mediaFolder } from "../../../../tests/made-media.ts";
 import { programsFor, until } from "../../../../tests/processes.ts";
+import { smallDisk } from "../../../../tests/small-disk.ts";
 import { installStretchProgram } from "../../../../tests/stretch-program.ts";
+import { mixExport } from "./mix-export.ts";
 import type { MixPlan, PlanSegment } from "./mix-plan.ts";
 
 const RATE = 48_000;
@@ -148,10 +150,13 @@ test("a stopped mix leaves no program and no file of its own", async () => {
   const hour = await media.make("hour.wav", "-stream_loop", "59", "-i", saw, "-c", "copy");
   const folder = dirname(hour);
   const programs = () => programsFor(hour).filter((command) => command.startsWith("ffmpeg"));
-  // Once as it is mixed, and once as it is made louder.
-  for (const [totalSec, stopAt] of [
-    [1200, 0.1],
-    [300, 0.6],
+  const tools = { ffmpeg: "ffmpeg", ffprobe: "ffprobe", stretch: null };
+  const here = mixExport.bind(null, tools);
+  // Once as it is mixed, by a worker that has an hour to go when it is told to stop. And once as it is
+  // made louder, which is soon done: there the stop comes between two steps.
+  for (const [totalSec, stopAt, mix] of [
+    [3600, 0.001, lane.mixExport.bind(lane)],
+    [60, 0.6, here],
   ] as const) {
     const stop = new AbortController();
     const plan: MixPlan = {
@@ -162,11 +167,25 @@ test("a stopped mix leaves no program and no file of its own", async () => {
       tones: [],
       loudness: { targetLufs: -16, gainDb: 0 },
     };
-    const tell = (fraction: number) => fraction >= stopAt && stop.abort();
+    const tell = (fraction: number) => {
+      if (fraction >= stopAt) stop.abort();
+    };
     const out = media.path("stopped.f32");
-    await assert.rejects(lane.mixExport(plan, { [hour]: hour }, out, tell, stop.signal));
+    await assert.rejects(mix(plan, { [hour]: hour }, out, tell, stop.signal));
     await until(() => programs().length === 0);
     await until(() => !readdirSync(folder).some((name) => name.includes(".raw.")));
+  }
+});
+
+test("a mix that fills the disk says what to do", async (t) => {
+  await using disk = await smallDisk(1024);
+  if (!disk) return t.skip("no small disk can be mounted here");
+  const plan = { totalSec: 10, segs: [], sources: {}, clips: [], tones: [] };
+  for (const loudness of [undefined, { targetLufs: -16, gainDb: 0 }]) {
+    const asked = lane.mixExport({ ...plan, loudness }, {}, join(disk.path, "full.f32"));
+    await assert.rejects(asked, { message: "the disk is full: free some space, then try again" });
+    await rm(join(disk.path, "full.f32"), { force: true });
+    assert.deepEqual(readdirSync(disk.path), []);
   }
 });
 
