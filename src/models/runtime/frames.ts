@@ -1,3 +1,5 @@
+import { existsSync } from "node:fs";
+import { basename } from "node:path";
 import { mediaAddon, type VideoHandle } from "./media-engine.ts";
 import { readOutput } from "./program-output.ts";
 
@@ -57,6 +59,17 @@ export async function framesEvery(
   ];
   const args = [...seek, "-i", path, "-an", "-sn", "-vf", filters.join()];
   return readFrames(ffmpeg, args, count, shape, take, options.signal);
+}
+
+/**
+ * For readings that are kept: a film whose disk was pulled out while it was read ends early, just like
+ * a short one, and would lack its rest for good.
+ */
+export function checkEnd(path: string, count: number, wanted: number) {
+  if (count >= wanted || existsSync(path)) return;
+  throw new Error(
+    `${basename(path)} went away while it was read: connect its disk, then try again`,
+  );
 }
 
 export function squareFramesEvery(

@@ -1,4 +1,5 @@
 import assert from "node:assert/strict";
+import { rm } from "node:fs/promises";
 import { after, test } from "node:test";
 import { POSE, writeBodyGraphs } from "../../../../tests/body-graphs.ts";
 import { type DrawnHand, drawnHands } from "../../../../tests/drawn-hands.ts";
@@ -14,6 +15,7 @@ import {
 } from "../../body-scan-chunk.ts";
 import { BodyModel, type BodyTracking } from "../../runtime/bodies/body-model.ts";
 import { handRoiFromPoints, poseRoi, roiIou, transformRoi } from "../../runtime/bodies/regions.ts";
+import { scanBody } from "./scan-body.ts";
 
 const media = await mediaFolder();
 const bodyDir = await writeBodyGraphs(media.path("models"));
@@ -88,6 +90,23 @@ test("a film's stretch and a photo are read by a worker", async () => {
   const still = await lane.scanBody(photo, { from: 0, step: 1, count: 1, still: true });
   assert.equal(still && chunkFrames(still)[0]?.hands.length, 1);
   assert.equal(await lane.scanBody(bodyDir, { from: 0, step: 1, count: 1 }), null);
+});
+
+test("a film whose disk is pulled out isn't taken for a shorter one", async () => {
+  const film = await media.make("away.mp4", "-f", "lavfi", "-i", "testsrc2=s=64x36:r=10:d=1");
+  const body = Object.assign(new BodyModel(), {
+    async read() {
+      await rm(film, { force: true });
+      return { hands: [], pose: null };
+    },
+  });
+  const tools = { ffmpeg: "ffmpeg", ffprobe: "ffprobe", body };
+  const job = { from: 0, step: 0.1, count: 20 };
+  const { signal } = new AbortController();
+  await assert.rejects(
+    scanBody(tools, film, job, () => {}, signal),
+    /away\.mp4 went away/,
+  );
 });
 
 test("a stretch is the same after it was kept, and nothing if it was damaged", () => {

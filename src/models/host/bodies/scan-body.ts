@@ -8,7 +8,7 @@ import {
   putValues,
 } from "../../body-scan-chunk.ts";
 import type { BodyModel, BodyTracking } from "../../runtime/bodies/body-model.ts";
-import { framesEvery } from "../../runtime/frames.ts";
+import { checkEnd, framesEvery } from "../../runtime/frames.ts";
 import { fitLongEdge, type Picture } from "../../runtime/picture-size.ts";
 import { probeVideo } from "../../runtime/probe-video.ts";
 import { readStill } from "../../runtime/still-picture.ts";
@@ -66,6 +66,7 @@ export async function scanBody(
   }
   const options = { duration: video.duration, signal };
   await framesEvery(ffmpeg, path, from, step, count, shape, take, options);
+  checkEnd(path, frames, count);
   if (frames === 0) return null;
   return frames < count ? cutChunk(chunk, frames) : chunk;
 }

@@ -1,4 +1,4 @@
-import { framesEvery } from "../../runtime/frames.ts";
+import { checkEnd, framesEvery } from "../../runtime/frames.ts";
 import { fitLongEdge } from "../../runtime/picture-size.ts";
 import { probeVideo } from "../../runtime/probe-video.ts";
 import { thousandths } from "../../runtime/rounded.ts";
@@ -64,6 +64,7 @@ async function scanFilm(
     progress(Math.min(ALMOST_DONE, (at + 1) / count));
   }
   await framesEvery(tools.ffmpeg, path, 0, step, count, shape, take, { duration, signal });
+  checkEnd(path, frames, count);
   if (frames === 0) return null;
   return { durationSec: duration, stepSec: step, frames, tracks: tracker.finish() };
 }
