@@ -7,6 +7,7 @@ import { lateVoice, mediaFolder } from "../../../../tests/made-media.ts";
 import { writeDenoiseGraphs } from "../../../../tests/sound-graphs.ts";
 import { wavHeader } from "../../runtime/wav.ts";
 import { erbWidths } from "./erb-bands.ts";
+import { ThreadedEnhancer } from "./threaded-enhancer.ts";
 import { VoiceEnhancer } from "./voice-enhancer.ts";
 import { chunksOf, voicePass } from "./voice-pass.ts";
 
@@ -94,6 +95,12 @@ test("spectra that nothing changes give the sound again, frame for frame", async
     erbWidths().join(" "),
     `${"2 ".repeat(13)}5 5 7 7 8 10 12 13 15 18 20 24 28 31 37 42 50 56 67`,
   );
+});
+
+test("a thread that has ended keeps nobody waiting", { timeout: 60_000 }, async () => {
+  const enhancer = new ThreadedEnhancer(() => Promise.reject(new Error("never asked")));
+  await enhancer[Symbol.asyncDispose]();
+  await assert.rejects(enhancer.enhance(new Float32Array(1)), /the voice's thread has ended/);
 });
 
 const plans: [seconds: number, size: number, hop: number, count: number][] = [

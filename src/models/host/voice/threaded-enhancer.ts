@@ -9,9 +9,11 @@ export type FromThread = { features: Parameters<Graphs> } | { cleaned: Float32Ar
 export class ThreadedEnhancer implements AsyncDisposable {
   #thread = new Worker(new URL("./enhancer-thread.ts", import.meta.url));
   #waiting: PromiseWithResolvers<Float32Array>[] = [];
+  #fault: Error | null = null;
 
   constructor(graphs: Graphs) {
     const fail = (error: Error) => {
+      this.#fault ??= error;
       for (const { reject } of this.#waiting.splice(0)) reject(error);
     };
     this.#thread.on("error", fail);
@@ -23,7 +25,8 @@ export class ThreadedEnhancer implements AsyncDisposable {
   }
 
   /** The samples' memory goes to the thread. */
-  enhance(samples: Float32Array): Promise<Float32Array> {
+  async enhance(samples: Float32Array): Promise<Float32Array> {
+    if (this.#fault) throw this.#fault; // the thread may have ended before it was asked
     const cleaned = Promise.withResolvers<Float32Array>();
     this.#waiting.push(cleaned);
     this.#tell({ samples });
