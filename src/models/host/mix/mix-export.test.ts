@@ -112,6 +112,18 @@ test("a beeped word holds nothing but its tone", async () => {
   assert.equal(left[1.8 * RATE], sawAt(1.55 * RATE));
 });
 
+test("samples that are no numbers are silent, and no encoder stumbles over them", async () => {
+  const broken = "aevalsrc=if(eq(mod(n\\,1000)\\,7)\\,0/0\\,0.25):s=48000:d=1";
+  const source = await media.make("broken.wav", "-f", "lavfi", "-i", broken, "-c:a", "pcm_f32le");
+  const clips = [{ clip: { id: "a", volumeDb: 0 }, source }];
+  for (const loudness of [undefined, { targetLufs: -16, gainDb: 0 }]) {
+    const { left, samples } = await mixed({ clips, ...(loudness && { loudness }) });
+    assert.ok(samples.every(Number.isFinite));
+    assert.equal(left[24_007], 0);
+    assert.ok((left[24_006] as number) > 0.05);
+  }
+});
+
 test("a film whose sound begins late ends with its last word", async () => {
   const video = ["-f", "lavfi", "-i", "color=s=32x32:d=4", "-itsoffset", "1.2", "-i", saw];
   const film = await media.make("late.mkv", ...[...video, "-t", "3.2", "-c:a", "pcm_f32le"]);

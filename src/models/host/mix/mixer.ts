@@ -77,7 +77,12 @@ export async function mixPcm({ segs, sources, totalSec, tones, stretch, push, ra
       }
       for (const tone of tones) addTone(tone, chunk, frames, startSec);
       const sound = chunk.subarray(0, frames * MIX_CH);
-      if (!raw) for (let at = 0; at < sound.length; at++) sound[at] = softClip(sound[at] as number);
+      for (let at = 0; at < sound.length; at++) {
+        const sample = sound[at] as number;
+        if (!Number.isFinite(sample))
+          sound[at] = 0; // a broken source; encoders refuse it
+        else if (!raw) sound[at] = softClip(sample);
+      }
       await push(sound, startSec);
     }
   } finally {
