@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { readdir } from "node:fs/promises";
+import { readdir, readFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { after, test } from "node:test";
@@ -106,9 +106,10 @@ test("an export that the creator cancels leaves nothing behind", async () => {
   await studio.until("document.querySelector('.export progress').value > 0");
   await press("Cancel");
   await shows("output", "Cancelled.");
-  const left = [...(await readdir(dirname(path))), ...(await readdir(tmpdir()))];
-  assert.deepEqual(
-    left.filter((name) => /cancelled|tavren-export/.test(name)),
-    [],
-  );
+  assert.ok(!(await readdir(dirname(path))).some((name) => name.includes("cancelled")));
+  // Other exports may be under way in the same folder: each notes its film.
+  const folders = await readdir(tmpdir());
+  const notes = folders.map((name) => readFile(join(tmpdir(), name, "export.json"), "utf8"));
+  const films = await Promise.all(notes.map((note) => note.catch(() => "")));
+  assert.ok(!films.some((film) => film.includes("cancelled")));
 });
