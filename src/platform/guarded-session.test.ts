@@ -120,7 +120,8 @@ test("a guarded page reaches nothing of this computer, by no way", async (t) => 
   assert.deepEqual(learnt.filter(Boolean), []);
   const changing = `fetch("http://changing.example:${port}/").then(() => "reached", () => "")`;
   assert.equal(await page.run(changing), "");
-  await page.run(`(${CALL})("stun:127.0.0.1:${calls.address().port}")`);
+  const call = page.run(`(${CALL})("stun:127.0.0.1:${calls.address().port}")`);
+  await Promise.race([call, once(calls, "message")]);
   assert.deepEqual(asked, []);
   const states = `Promise.all(["geolocation", "camera", "notifications"].map(async (name) =>
     (await navigator.permissions.query({ name })).state))`;
