@@ -366,6 +366,7 @@ const faults: [fault: unknown, code: string][] = [
   [new Error("a frame must be 64x36 RGBA"), "no_frames"],
   [new Error("an export window closed: closed"), "worker_window"],
   [new Error("the sound could not be kept: EACCES: permission denied"), "permission_denied"],
+  [new Error("the disk is full: free some space, then try again"), "no_space"],
   ["who knows", "unknown"],
 ];
 for (const [fault, code] of faults) {
