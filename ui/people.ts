@@ -4,6 +4,8 @@ import { readTimeline } from "./timeline.ts";
 
 const { people } = window.tavrenDesktop;
 const LOOK_EVERY_MS = 500;
+/** The studio looks through no more at a time. */
+const MOST_FILES = 200;
 
 type Source = Parameters<NonNullable<typeof people>["list"]>[1][number];
 
@@ -81,7 +83,8 @@ if (people) {
 /** The films and photos that the project's timeline lists. */
 async function sourcesOf(id: string): Promise<Source[]> {
   const assets = (await readTimeline(id))?.context?.localAssets ?? [];
-  return assets.flatMap(({ assetId, contentSig: sig, label = "", kind }) =>
+  const sources = assets.flatMap(({ assetId, contentSig: sig, label = "", kind }) =>
     sig && (kind === "video" || kind === "image") ? { sig, kind, label, assetId } : [],
   );
+  return sources.slice(0, MOST_FILES);
 }

@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { mkdtempDisposable, readdir, truncate } from "node:fs/promises";
+import { mkdtempDisposable, readdir, rm, truncate, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { test } from "node:test";
@@ -76,6 +76,13 @@ test("pieces are read once, and again when their file was damaged", async () => 
   const photo = { ...film(0), sig: "photo", still: true };
   assert.equal((await bodies.read(photo, 3, 4, signal))?.frames.length, 1);
   assert.deepEqual(jobs.at(-1), { from: 0, step: 1 / 30, count: 1, still: true });
+});
+
+test("what was read is answered even if it can't be kept", async () => {
+  await using at = await bodiesWith();
+  await rm(at.dir, { recursive: true });
+  await writeFile(at.dir, "no folder");
+  assert.equal((await at.bodies.read(film(1), 0, 1, signal))?.frames.length, 30);
 });
 
 test("the pieces that were done stay when the worker is killed", async () => {

@@ -1,6 +1,7 @@
 import { createHash } from "node:crypto";
 import { mkdir, readFile, utimes } from "node:fs/promises";
 import { join } from "node:path";
+import { faultMessage } from "../../core/log.ts";
 import { writeFileWhole } from "../../platform/files/write-file.ts";
 import { queueByKey } from "../../platform/queue.ts";
 import {
@@ -132,8 +133,13 @@ export class Bodies {
       const job = { from, step: BODY_STEP, count, ...(still && { still }) };
       const chunk = await scan(path, job, progress, stop);
       if (!chunk) return null;
-      await mkdir(dir, { recursive: true });
-      await writeFileWhole(this.#fileOf(sig, index), encodeChunk(chunk), { sync: false });
+      try {
+        await mkdir(dir, { recursive: true });
+        await writeFileWhole(this.#fileOf(sig, index), encodeChunk(chunk), { sync: false });
+      } catch (error) {
+        // What was read is good all the same, on a full disk too.
+        log(`[body] ${sig}:${index} is not kept: ${faultMessage(error)}`);
+      }
       log(`[body] ${sig}:${index}: ${chunk.count} frames in ${Date.now() - startedAt} ms`);
       return chunk;
     });
