@@ -1,6 +1,6 @@
 import { readOutput } from "./program-output.ts";
 
-type Format = { duration?: string; start_time?: string };
+type Format = { duration?: string; start_time?: string; format_name?: string };
 
 /** What ffprobe says of a file's first stream of a kind, and of the file; null without such a stream. */
 export async function probeStream<Stream>(

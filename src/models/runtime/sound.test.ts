@@ -56,6 +56,17 @@ for (const name of ["late.mp4", "late.mkv"]) {
   });
 }
 
+test("a recording without a header lasts as long as it is heard", async () => {
+  // Silence takes less room than noise, so the size misleads.
+  const noise = "aevalsrc='if(lt(t,4),random(0)/2,0)':s=48000:d=20";
+  for (const name of ["memo.aac", "memo.mp3"]) {
+    const coder = name.endsWith("mp3") ? ["-q:a", "4", "-write_xing", "0"] : [];
+    const file = await media.make(name, "-f", "lavfi", "-i", noise, ...coder);
+    const { duration = 0 } = (await probeSound("ffprobe", file)) ?? {};
+    assert.ok(Math.abs(duration - 20) < 0.1, `${name}: ${duration}`);
+  }
+});
+
 const tenth = (seconds: number) => Math.round(seconds * 10) / 10;
 
 test("a film without sound, and no film at all", async () => {

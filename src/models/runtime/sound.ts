@@ -18,7 +18,10 @@ export type SoundFacts = {
 export type TakeSound = (block: Float32Array[]) => unknown;
 
 const PIECE_SEC = 4;
-const ENTRIES = "stream=sample_rate,channels,duration,start_time:format=duration,start_time";
+const ENTRIES =
+  "stream=sample_rate,channels,duration,start_time:format=duration,start_time,format_name";
+/** Their length is only guessed from their size, unless a header says where the sound begins. */
+const GUESSED = /^(aac|ac3|eac3|dts|mp3)$/;
 
 type Stream = { sample_rate?: string; channels?: number; duration?: string; start_time?: string };
 
@@ -106,8 +109,9 @@ async function probedFacts(
   const sampleRate = Number(stream.sample_rate);
   if (!sampleRate || !stream.channels) return null;
   const start = positive(Number(stream.start_time) - Number(format.start_time));
+  const isGuessed = GUESSED.test(format.format_name ?? "") && !(Number(stream.start_time) > 0);
   // Some files state only how long the whole film is.
-  const duration = Number(stream.duration ?? Number(format.duration) - start);
+  const duration = isGuessed ? 0 : Number(stream.duration ?? Number(format.duration) - start);
   return {
     sampleRate,
     channels: Math.min(2, stream.channels),
