@@ -82,6 +82,18 @@ test("a job tells how far it is, can be stopped, and its worker takes its progra
   await assert.rejects(lane.ask("whoAreYou"), /^Error: the app is closing$/);
 });
 
+test("an answer that can't be sent fails its own request alone", async () => {
+  await using lane = startWorkers("unsendable");
+  const stop = new AbortController();
+  const listens = Promise.withResolvers<number>();
+  const options = { progress: listens.resolve, signal: stop.signal };
+  const job = faultOf(lane.ask("untilStopped", {}, options));
+  await Promise.race([listens.promise, job]);
+  await assert.rejects(lane.ask("unsendable"), /could not be cloned/);
+  stop.abort();
+  assert.match(await job, /^stopped/);
+});
+
 test("requests that come as the worker leaves idle are answered by the next one", async () => {
   process.env.LANE_IDLE_MS = "1";
   await using temp = await mkdtempDisposable(join(tmpdir(), "tavren-idle-"));

@@ -95,7 +95,11 @@ export async function serveLane(
     });
     isRunning = false; // whatever the job still says, nobody hears it
     // A worker that ends before its answer is written takes the answer with it.
-    await answer({ id, ...told });
+    try {
+      await answer({ id, ...told });
+    } catch (error) {
+      await answer({ id, error: textOf(error) }); // it is too large, or nothing that can travel
+    }
     inHand--;
     lastAsked = Date.now();
     leaveIfFree();
@@ -106,9 +110,8 @@ export async function serveLane(
       const answers = Object.hasOwn(kinds, kind) && kinds[kind];
       if (!answers) throw new Error(`this copy of the app can't do that yet (${kind})`);
       return { result: (await answers(request, work)) ?? null };
-    } catch (fault) {
-      const error = explainDiskFault(fault);
-      return { error: error instanceof Error ? error.message : String(error) };
+    } catch (error) {
+      return { error: textOf(explainDiskFault(error)) };
     }
   }
 
@@ -152,6 +155,8 @@ export async function serveLane(
     void leave();
   }, lookEveryMs);
 }
+
+const textOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
 
 /** Lets through what comes at a readable pace, and the end always. */
 function atTimes(tell: (progress: number) => unknown): (progress: number) => void {

@@ -39,11 +39,12 @@ test("every sample of each channel arrives at its place", async () => {
   assert.ok(mono?.length === 12_000 && mono.every((sample) => Math.abs(sample) < 1e-6));
 });
 
-for (const name of ["late.mp4", "late.mkv"]) {
+for (const name of ["late.mp4", "late.mkv", "live.mkv"]) {
   test(`a sound that begins late lies in ${name} where it is heard`, async () => {
     const tone = ["-itsoffset", "1.2", "-f", "lavfi", "-i", "sine=d=2:r=48000"];
     const film = ["-f", "lavfi", "-i", "color=s=32x32:d=3.2", ...tone, "-c:a", "flac"];
-    const file = await media.make(name, ...film, "-strict", "-2");
+    const live = name.startsWith("live") ? ["-live", "1"] : []; // it states no durations
+    const file = await media.make(name, ...film, ...live, "-strict", "-2");
     const sound = await probeSound("ffprobe", file);
     assert.ok(sound);
     assert.deepEqual(

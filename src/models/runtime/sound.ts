@@ -34,7 +34,9 @@ export async function probeSound(
   const engine = mediaAddon();
   const told = engine ? await openedFacts(engine, path).catch(() => undefined) : undefined;
   const facts = told === undefined ? await probedFacts(ffprobe, path, signal) : told;
-  return facts && withDuration(facts, ffprobe, path, signal);
+  if (!facts || facts.duration > 0) return facts;
+  const film = await withDuration(facts, ffprobe, path, signal);
+  return { ...facts, duration: positive(film.duration - lead(facts)) };
 }
 
 /**

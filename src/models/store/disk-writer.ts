@@ -23,6 +23,8 @@ export class DiskWriter implements AsyncDisposable {
 
   /** Resolves when there is room for more. */
   async write(piece: Uint8Array) {
+    this.#check(); // nothing may follow behind a gap
+    if (piece.length === 0) return;
     this.#waiting.push(piece);
     this.#waitingBytes += piece.length;
     this.#writing ??= this.#writeAll();
