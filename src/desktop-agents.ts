@@ -176,7 +176,6 @@ export async function createDesktopAgentHost(needs: Needs): Promise<AgentHost> {
   });
   const call = mcp.call.bind(mcp);
   registerDirectGenerationIpc(directGenerations({ call, confirmations, mcpName: TAVREN_MCP_NAME }));
-  host.agents.listAgents().catch(() => {}); // the first page need not wait for it
   onShutdown("agents", async () => {
     const jobsEnded = running.end();
     toolHosts.closeAll();

@@ -220,7 +220,11 @@ export async function main() {
   });
   handle(IPC.openFilesTake, () => openFiles.drain());
   const mainWindow = createMainWindow(windowDeps, firstPage() ?? lastDevPage());
-  mainWindow.once("ready-to-show", () => telemetry.launch(performance.now()));
+  mainWindow.once("ready-to-show", () => {
+    telemetry.launch(performance.now());
+    // Looking for agents starts large programs, which the browser's start would wait for.
+    agentHost?.agents.listAgents().catch(() => {});
+  });
   scheduleMaintenance(mainWindow, { storage, models }, () => quitting);
 
   openFiles.attach({
