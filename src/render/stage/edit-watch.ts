@@ -99,7 +99,9 @@ export class EditWatch {
       this.#watcher = open();
       return true;
     } catch (error) {
-      this.#needs.failed(what, faultMessage(error));
+      // A folder that has just gone is waited for.
+      const hasGone = (error as NodeJS.ErrnoException).code === "ENOENT";
+      if (!hasGone) this.#needs.failed(what, faultMessage(error));
       return false;
     }
   }
