@@ -1,3 +1,4 @@
+import { messageOf } from "../../platform/because.ts";
 import { type InferenceSession, loadOrt, type Ort, type SessionOptions } from "./ort.ts";
 
 const IDLE_MS = 5 * 60_000;
@@ -138,5 +139,3 @@ function executionProviders(name: string): NonNullable<SessionOptions["execution
   const webgpu = { name: "webgpu", storageBufferCacheMode: "disabled" };
   return [name === "webgpu" ? webgpu : name, "cpu"];
 }
-
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));

@@ -1,5 +1,5 @@
 import { type FileHandle, open } from "node:fs/promises";
-import { because } from "./export-faults.ts";
+import { because } from "../../platform/because.ts";
 
 /** A video file that a page encodes itself and sends piece by piece, each for its own position. */
 export class EncodedPicture {

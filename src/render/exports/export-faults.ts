@@ -1,3 +1,5 @@
+import { messageOf } from "../../platform/because.ts";
+
 /** By what a failed export is counted, the first that fits its message. */
 const BY_MESSAGE: [code: string, ...signs: string[]][] = [
   ["no_space", "enospc", "no space", "disk is full"],
@@ -24,16 +26,3 @@ export function classifyExportError(error: unknown): string {
 
 export const stopped = () => new Error("the export was stopped");
 export const stillMixing = () => new Error("the sound is still being mixed");
-
-/** Puts words before an error's own, and keeps its code. */
-export function because(what: string, error: unknown): Error {
-  const { code } = error as NodeJS.ErrnoException;
-  return Object.assign(
-    new Error(`${what}: ${messageOf(error)}`, { cause: error }),
-    code && { code },
-  );
-}
-
-export function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
-}

@@ -1,9 +1,9 @@
 import { randomBytes } from "node:crypto";
 import { basename, dirname, join } from "node:path";
+import type { FfmpegRun } from "../../platform/ffmpeg-run.ts";
 import type { EncodedPicture } from "./encoded-picture.ts";
 import type { ExportReport } from "./export-report.ts";
 import type { ExportSound } from "./export-sound.ts";
-import type { FfmpegRun } from "./ffmpeg-run.ts";
 import type { PictureSpec, ProresProfile } from "./formats.ts";
 
 const MAX_NAME_BYTES = 255;

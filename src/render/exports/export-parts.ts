@@ -1,5 +1,6 @@
+import { messageOf } from "../../platform/because.ts";
 import type { Logger } from "../../platform/log.ts";
-import { messageOf, stopped } from "./export-faults.ts";
+import { stopped } from "./export-faults.ts";
 import { newExportId } from "./export-jobs.ts";
 import type { PartWindow, PartWindowRequest } from "./export-windows.ts";
 import type { NativeExports } from "./native-exports.ts";

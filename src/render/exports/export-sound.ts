@@ -2,9 +2,10 @@ import { createWriteStream, type WriteStream } from "node:fs";
 import { stat } from "node:fs/promises";
 import { join } from "node:path";
 import { finished } from "node:stream/promises";
+import { because } from "../../platform/because.ts";
+import { FfmpegRun } from "../../platform/ffmpeg-run.ts";
 import { type SoundFile, soundTrackArgs } from "./encode-args.ts";
-import { because, stopped } from "./export-faults.ts";
-import { FfmpegRun } from "./ffmpeg-run.ts";
+import { stopped } from "./export-faults.ts";
 import { ENCODED_SOUND_EXTENSION, type PictureFormat } from "./formats.ts";
 
 /** Writes a mix of the film's sound to a file, and says whether it did. */

@@ -1,9 +1,9 @@
 import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
+import { FfmpegRun } from "../../platform/ffmpeg-run.ts";
 import { concatArgs, concatList } from "./encode-args.ts";
 import { stillMixing, stopped } from "./export-faults.ts";
 import type { DrawnPart, Film } from "./export-jobs.ts";
-import { FfmpegRun } from "./ffmpeg-run.ts";
 import type { PictureFormat } from "./formats.ts";
 
 /** Joins the parts of a film's picture as they are, and adds the sound. */

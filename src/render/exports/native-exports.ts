@@ -2,6 +2,7 @@ import { mkdtemp, rename, rm, stat } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { ExportEncoding } from "../../core/answers/exports.ts";
+import { FfmpegRun } from "../../platform/ffmpeg-run.ts";
 import { encodeArgs } from "./encode-args.ts";
 import { EncodedPicture } from "./encoded-picture.ts";
 import { stillMixing, stopped } from "./export-faults.ts";
@@ -16,7 +17,6 @@ import {
 } from "./export-jobs.ts";
 import { ExportReport, type ExportTelemetry } from "./export-report.ts";
 import { ExportSound, type MixRoutine } from "./export-sound.ts";
-import { FfmpegRun } from "./ffmpeg-run.ts";
 import {
   isAudioFormat,
   isStreamFormat,

@@ -1,7 +1,7 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { existsSync } from "node:fs";
-import { endingWithUs, findProgram } from "../../platform/programs.ts";
-import { because } from "./export-faults.ts";
+import { because } from "./because.ts";
+import { endingWithUs, findProgram } from "./programs.ts";
 
 const LOG_LENGTH = 2000;
 /** A program that has closed its input says a moment later what was wrong. */
@@ -86,7 +86,7 @@ export class FfmpegRun {
     this.#child.stdin?.end();
     const code = await this.ended;
     if (code !== 0 || BROKEN_OFF.test(this.#log)) {
-      throw new Error(`${what} failed (${code}): ${this.#complaints}`);
+      throw new Error(`${what} failed (${code ?? "stopped"}): ${this.#complaints}`);
     }
   }
 

@@ -1,0 +1,27 @@
+import { FfmpegRun } from "../../platform/ffmpeg-run.ts";
+
+export type FramePipe = {
+  /** Settles when the encoder has taken the frame. */
+  write(frame: Uint8Array): Promise<void>;
+  /** Settles when the encoder has written all of its file. */
+  finish(): Promise<void>;
+  /** Resolves when it no longer holds its file. */
+  kill(): Promise<void>;
+};
+
+/** Encodes frames that it is given one by one. */
+export function framePipe(ffmpeg: string, args: string[]): FramePipe {
+  const run = new FfmpegRun(ffmpeg, args, { takesInput: true });
+  return {
+    async write(frame) {
+      try {
+        await run.feed(frame);
+      } catch (error) {
+        await run.finish(); // how it ended says more than the broken pipe
+        throw error;
+      }
+    },
+    finish: () => run.finish(),
+    kill: () => run.kill(),
+  };
+}

@@ -1,0 +1,23 @@
+import { thousandths } from "./rounded.ts";
+import { capture } from "./still-picture.ts";
+
+const USUAL_RATE = 30;
+const MAX_RATE = 60;
+
+/** How many frames a second are made of a video: its own rate, at most 60. */
+export async function videoRate(ffprobe: string, path: string): Promise<number> {
+  const entries = ["-show_entries", "stream=avg_frame_rate,r_frame_rate", "-of", "csv=p=0"];
+  const args = ["-v", "error", "-select_streams", "v:0", ...entries, path];
+  const rates = (await capture(ffprobe, args)).trim().split(/[\n,]/).map(quotient);
+  const rate = rates.find((value) => value > 1 && value <= 240) ?? USUAL_RATE;
+  return Math.min(MAX_RATE, thousandths(rate));
+}
+
+/** A rate as it is written: 30000/1001. 0 for one that says nothing. */
+export function quotient(rate: string): number {
+  const [above, below] = rate.split("/").map(Number);
+  return above && below ? above / below : 0;
+}
+
+/** Encoders want even sides. */
+export const even = (side: number) => Math.max(2, Math.round(side / 2) * 2);
