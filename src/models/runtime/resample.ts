@@ -37,13 +37,25 @@ export function eachCell(
   side: number,
   take: (cell: number, red: number, green: number, blue: number) => void,
 ) {
-  const across = taps(side, width);
-  const down = taps(side, height);
-  for (let y = 0; y < side; y++) {
+  resizeRgb(rgba, width, height, side, side, take);
+}
+
+/** Gives every point of an RGBA picture in another size its colour, from 0 to 255 and not rounded. */
+export function resizeRgb(
+  rgba: Uint8Array,
+  width: number,
+  height: number,
+  newWidth: number,
+  newHeight: number,
+  put: (index: number, red: number, green: number, blue: number) => void,
+) {
+  const across = taps(newWidth, width);
+  const down = taps(newHeight, height);
+  for (let y = 0; y < newHeight; y++) {
     const top = (down.a[y] as number) * width;
     const bottom = (down.b[y] as number) * width;
     const low = down.w[y] as number;
-    for (let x = 0; x < side; x++) {
+    for (let x = 0; x < newWidth; x++) {
       const left = across.a[x] as number;
       const right = across.b[x] as number;
       const far = across.w[x] as number;
@@ -54,7 +66,7 @@ export function eachCell(
         const below = mix(rgba[c * 4 + channel] as number, rgba[d * 4 + channel] as number, far);
         return mix(above, below, low);
       };
-      take(y * side + x, colour(0), colour(1), colour(2));
+      put(y * newWidth + x, colour(0), colour(1), colour(2));
     }
   }
 }
