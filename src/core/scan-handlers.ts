@@ -2,6 +2,7 @@ import type { Answer } from "./answers/answers.ts";
 import type {
   FootageShot,
   FrameEmbeddings,
+  ObjectTracks,
   SoundScanResult,
   SpeechExtract,
 } from "./answers/scans.ts";
@@ -41,7 +42,7 @@ type ScanLane = {
     key: string,
     job: ObjectsTrack["job"],
     signal: AbortSignal,
-  ): Promise<unknown>;
+  ): Promise<ObjectTracks | null>;
 };
 
 /** The lane that answers while a film plays. */

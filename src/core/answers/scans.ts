@@ -95,6 +95,27 @@ export type FrameQuality = {
   subjectCenteredness?: number;
 };
 
+/** How much of a picture a thing covers, and where it lies. All are shares of the picture. */
+export type MaskReading = {
+  coverage: number;
+  box: { x: number; y: number; w: number; h: number } | null;
+};
+
+/** How things were followed through a stretch of a film, in seconds of it. */
+export type ObjectTracks = {
+  from: number;
+  step: number;
+  count: number;
+  objects: {
+    /** The number of frames that show the thing. */
+    present: number;
+    /** When it wasn't seen. */
+    lost: [start: number, end: number][];
+    /** What was found where it had been marked. */
+    prompts: ({ t: number } & MaskReading)[];
+  }[];
+};
+
 export type ScanAnswers = {
   /** The opacity of each point. */
   [IPC.visionMatte]: Uint8Array | null;
@@ -105,6 +126,8 @@ export type ScanAnswers = {
   [IPC.soundScan]: SoundScanResult | null;
   /** For mouths, for people and for geometry. */
   [IPC.framesScan]: MouthObservation[] | PeopleFrame[] | GeometryScan | null;
+  /** With the key that the masks can be looked up by. */
+  [IPC.objectsTrack]: ({ key: string } & ObjectTracks) | null;
   /** A content signature. */
   [IPC.portraitSource]: string | null;
 };
