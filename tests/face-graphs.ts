@@ -2,6 +2,7 @@ import { mkdir } from "node:fs/promises";
 import { join } from "node:path";
 import { BLENDSHAPE_LANDMARKS, BLENDSHAPE_NAMES } from "../src/models/runtime/faces/blendshapes.ts";
 import { FACE_FILES, FACE_ID_FILE } from "../src/models/runtime/model-files.ts";
+import { PORTRAIT_POINTS as at } from "../src/models/runtime/portrait/look.ts";
 import { floats, integers, writeGraph } from "./graphs.ts";
 import { writePublished } from "./published-detectors.ts";
 
@@ -10,17 +11,38 @@ const POINTS = 478;
 const LOWER_LIP = 14;
 /** Where a face of drawn-people.ts has these points of the mesh, in the square that it is cut to. */
 const PLACES: Record<number, [x: number, y: number]> = {
-  1: [127, 128],
-  10: [127, -8],
+  [at.eyeAOuter]: [78, 87],
+  [at.eyeAInner]: [112, 87],
+  [at.eyeAUpper]: [95, 78],
+  [at.eyeALower]: [95, 96],
+  [at.eyeBOuter]: [176, 87],
+  [at.eyeBInner]: [142, 87],
+  [at.eyeBUpper]: [159, 78],
+  [at.eyeBLower]: [159, 96],
+  [at.browAOuter]: [75, 67],
+  [at.browAMid]: [95, 58],
+  [at.browAInner]: [115, 63],
+  [at.browBOuter]: [179, 67],
+  [at.browBMid]: [159, 58],
+  [at.browBInner]: [139, 63],
+  [at.noseTip]: [127, 128],
+  [at.noseBase]: [127, 133],
+  [at.nostrilA]: [117, 127],
+  [at.nostrilB]: [137, 127],
+  [at.mouthA]: [97, 158],
+  [at.mouthB]: [158, 158],
+  [at.lipTop]: [127, 151],
+  [at.lipBottom]: [127, 170],
+  [at.forehead]: [127, -8],
+  [at.chin]: [127, 217],
+  [at.cheekA]: [41, 104],
+  [at.cheekB]: [213, 104],
+  [at.jawA]: [68, 183],
+  [at.jawB]: [186, 183],
   13: [127, 161],
   [LOWER_LIP]: [127, 161],
-  61: [97, 158],
   78: [97, 158],
-  152: [127, 217],
-  234: [41, 104],
-  291: [158, 158],
   308: [158, 158],
-  454: [213, 104],
   468: [95, 87],
   473: [159, 87],
 };
