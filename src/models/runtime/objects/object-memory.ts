@@ -1,5 +1,3 @@
-import { sharedFloats } from "../shared-floats.ts";
-
 /** What one frame leaves behind of an object: its look, where that lies, and its pointer. */
 export type FrameMemory = {
   features: Float32Array;
@@ -56,8 +54,16 @@ export class ObjectMemory {
     }
   }
 
-  /** What the frame is compared with, in a run of so many frames. */
-  inputs(frame: number, reverse: boolean, frames: number): MemoryInputs {
+  /**
+   * What the frame is compared with, in a run of so many frames. It is written where `floats` says,
+   * which gives memory by name and length.
+   */
+  inputs(
+    frame: number,
+    reverse: boolean,
+    frames: number,
+    floats = (_name: string, length: number): Float32Array => new Float32Array(length),
+  ): MemoryInputs {
     const before = (distance: number) => (reverse ? frame + distance : frame - distance);
     const blocks = [...this.#conditioned.values()].map((memory) => ({
       memory,
@@ -78,15 +84,15 @@ export class ObjectMemory {
       if (memory) pointers.push(memory.pointer);
     }
 
-    const spatial = sharedFloats(blocks.length * BLOCK);
-    const spatialPositions = sharedFloats(blocks.length * BLOCK);
+    const spatial = floats("spatial", blocks.length * BLOCK);
+    const spatialPositions = floats("spatialPositions", blocks.length * BLOCK);
     blocks.forEach(({ memory, slot }, block) => {
       spatial.set(memory.features, block * BLOCK);
       const places = spatialPositions.subarray(block * BLOCK, (block + 1) * BLOCK);
       const time = this.#temporal.subarray(slot * MEMORY_WIDTH, (slot + 1) * MEMORY_WIDTH);
       addToRows(memory.positions, time, places);
     });
-    const pointerFloats = sharedFloats(pointers.length * POINTER_WIDTH);
+    const pointerFloats = floats("pointers", pointers.length * POINTER_WIDTH);
     pointers.forEach((pointer, at) => {
       pointerFloats.set(pointer, at * POINTER_WIDTH);
     });
@@ -94,7 +100,7 @@ export class ObjectMemory {
       spatial,
       spatialPositions,
       pointers: pointerFloats,
-      pointerPositions: sharedFloats(pointerFloats.length),
+      pointerPositions: floats("pointerPositions", pointerFloats.length).fill(0),
       blocks: blocks.length,
       pointerCount: pointers.length,
     };

@@ -13,7 +13,7 @@ import {
   type ObjectMemory,
   POINTER_WIDTH,
 } from "./object-memory.ts";
-import { toPlanes, transpose } from "./planes.ts";
+import { addToPlanes, toPlanes, transpose } from "./planes.ts";
 
 /** The sides of the square that a frame is stretched to. */
 export const OBJECT_INPUT = 1024;
@@ -33,10 +33,13 @@ export type ObjectPrompt = {
   points?: readonly { x: number; y: number; keep: boolean }[];
 };
 
-/** A frame as the networks see it. It serves every object that is looked for on it. */
-export type EncodedFrame = {
-  feats0: Tensor;
-  feats1: Tensor;
+/**
+ * A frame as the networks see it. It serves every object that is looked for on it. Disposed of, it
+ * leaves its memory to a later frame.
+ */
+export type EncodedFrame = Disposable & {
+  feats0: Tensor<Float32Array>;
+  feats1: Tensor<Float32Array>;
   /** The coarsest features, by channel and by cell. */
   feats2: Float32Array;
   sequence: Float32Array;
@@ -65,7 +68,9 @@ const Settings = z.object({
 export class ObjectModel {
   #folder: string | null;
   #sessions: Record<Graph, ModelSessions> | null;
-  #input: Float32Array | null = null;
+  /** What the networks are given, by name. It is written when it is the network's turn. */
+  #inputs = new Map<string, Float32Array>();
+  #oldFrames: Omit<EncodedFrame, typeof Symbol.dispose>[] = [];
   /** Where each cell lies. It is the same for every frame, so the first one brings it. */
   #positions: Float32Array | null = null;
   #constants: Constants | null = null;
@@ -97,34 +102,33 @@ export class ObjectModel {
   async encode(rgba: Uint8Array): Promise<EncodedFrame> {
     if (!this.available) throw new Error(NOT_INSTALLED);
     const outputs = await this.#run("encoder", () => {
-      this.#input ??= sharedFloats(OBJECT_INPUT * OBJECT_INPUT * 3);
-      toPlanes(rgba, this.#input);
+      const planes = this.#reused("planes", OBJECT_INPUT * OBJECT_INPUT * 3);
+      toPlanes(rgba, planes);
       const dims = [1, 3, OBJECT_INPUT, OBJECT_INPUT];
       const asked = ["feats0", "feats1", "feats2"];
       if (!this.#positions) asked.push("pos2");
-      return [{ pixel_values: new Tensor("float32", this.#input, dims) }, asked];
+      return [{ pixel_values: new Tensor("float32", planes, dims) }, asked];
     });
-    if (outputs.pos2) this.#positions = transpose(floatsOf(outputs, "pos2"), CHANNELS, CELLS);
-    const feats2 = floatsOf(outputs, "feats2");
-    return {
-      feats0: shared(outputs.feats0 as Tensor),
-      feats1: shared(outputs.feats1 as Tensor),
-      feats2,
-      sequence: transpose(feats2, CHANNELS, CELLS),
+    const turned = (name: string, old?: Float32Array) =>
+      transpose(floatsOf(outputs, name), CHANNELS, CELLS, old ?? sharedFloats(CELLS * CHANNELS));
+    if (outputs.pos2) this.#positions = turned("pos2");
+    const old = this.#oldFrames.pop();
+    const frame = {
+      feats0: shared(outputs.feats0 as Tensor, old?.feats0.data),
+      feats1: shared(outputs.feats1 as Tensor, old?.feats1.data),
+      feats2: shared(outputs.feats2 as Tensor, old?.feats2).data,
+      sequence: turned("feats2", old?.sequence),
     };
+    const end = new DisposableStack();
+    end.defer(() => this.#oldFrames.push(frame));
+    return { ...frame, [Symbol.dispose]: () => end.dispose() };
   }
 
   /** Finds the object that the prompt marks. */
   async condition(frame: EncodedFrame, prompt: ObjectPrompt): Promise<ObjectMask> {
     const { noMemory } = this.#settings();
-    const features = sharedFloats(frame.feats2.length);
-    for (let channel = 0, at = 0; channel < CHANNELS; channel++) {
-      const added = noMemory[channel] as number;
-      for (const end = at + CELLS; at < end; at++) {
-        features[at] = (frame.feats2[at] as number) + added;
-      }
-    }
-    return this.#segment(frame, features, prompt);
+    const write = (features: Float32Array) => addToPlanes(frame.feats2, noMemory, features);
+    return this.#segment(frame, write, prompt);
   }
 
   /** Finds the object that is remembered, on frame `index` of so many frames. */
@@ -137,59 +141,67 @@ export class ObjectModel {
   ): Promise<ObjectMask> {
     const positions = this.#positions;
     if (!positions) throw new Error(NOT_INSTALLED);
-    const inputs = memory.inputs(index, reverse, frames);
-    const spatial = [inputs.blocks * MEMORY_TOKENS, 1, MEMORY_WIDTH];
-    const pointers = [(inputs.pointerCount * POINTER_WIDTH) / MEMORY_WIDTH, 1, MEMORY_WIDTH];
-    const feeds = {
-      current_vision_features: new Tensor("float32", frame.sequence, SEQUENCE),
-      current_vision_position_embeddings: new Tensor("float32", positions, SEQUENCE),
-      spatial_memory: new Tensor("float32", inputs.spatial, spatial),
-      spatial_memory_position_embeddings: new Tensor("float32", inputs.spatialPositions, spatial),
-      pointer_memory: new Tensor("float32", inputs.pointers, pointers),
-      pointer_memory_position_embeddings: new Tensor("float32", inputs.pointerPositions, pointers),
-    };
-    const outputs = await this.#run("attention", () => [feeds, ["conditioned_features"]]);
+    const outputs = await this.#run("attention", () => {
+      const inputs = memory.inputs(index, reverse, frames, this.#reused);
+      const spatial = [inputs.blocks * MEMORY_TOKENS, 1, MEMORY_WIDTH];
+      const pointers = [(inputs.pointerCount * POINTER_WIDTH) / MEMORY_WIDTH, 1, MEMORY_WIDTH];
+      const floats = (values: Float32Array, dims: number[]) => new Tensor("float32", values, dims);
+      const feeds = {
+        current_vision_features: floats(frame.sequence, SEQUENCE),
+        current_vision_position_embeddings: floats(positions, SEQUENCE),
+        spatial_memory: floats(inputs.spatial, spatial),
+        spatial_memory_position_embeddings: floats(inputs.spatialPositions, spatial),
+        pointer_memory: floats(inputs.pointers, pointers),
+        pointer_memory_position_embeddings: floats(inputs.pointerPositions, pointers),
+      };
+      return [feeds, ["conditioned_features"]];
+    });
     const conditioned = floatsOf(outputs, "conditioned_features");
-    return this.#segment(frame, transpose(conditioned, CELLS, CHANNELS), null);
+    const write = (features: Float32Array) => transpose(conditioned, CELLS, CHANNELS, features);
+    return this.#segment(frame, write, null);
   }
 
   close() {
     for (const sessions of Object.values(this.#sessions ?? {})) sessions.close();
-    this.#input = null;
+    this.#inputs.clear();
+    this.#oldFrames = [];
     this.#positions = null;
   }
 
   async #segment(
     frame: EncodedFrame,
-    features: Float32Array,
+    writeFeatures: (features: Float32Array) => void,
     prompt: ObjectPrompt | null,
   ): Promise<ObjectMask> {
     const { places, labels } = promptInputs(prompt ?? {});
-    const feeds = {
-      feats0: frame.feats0,
-      feats1: frame.feats1,
-      feats2: new Tensor("float32", features, FEATURES),
-      input_points: new Tensor("float32", places, [1, 1, labels.length, 2]),
-      input_labels: new Tensor("int32", labels, [1, 1, labels.length]),
-    };
-    const asked = ["pred_masks", "high_res_masks", "object_pointer", "object_score_logits"];
-    const decoded = await this.#run("decoder", () => [feeds, asked]);
+    const decoded = await this.#run("decoder", () => {
+      const features = this.#reused("features", CHANNELS * CELLS);
+      writeFeatures(features);
+      const feeds = {
+        feats0: frame.feats0,
+        feats1: frame.feats1,
+        feats2: new Tensor("float32", features, FEATURES),
+        input_points: new Tensor("float32", places, [1, 1, labels.length, 2]),
+        input_labels: new Tensor("int32", labels, [1, 1, labels.length]),
+      };
+      return [feeds, ["pred_masks", "high_res_masks", "object_pointer", "object_score_logits"]];
+    });
     const logits = floatsOf(decoded, "pred_masks");
-    const mask = floatsOf(decoded, "high_res_masks");
     const score = floatsOf(decoded, "object_score_logits")[0] ?? Number.NaN;
-    // A score that isn't a number means that nothing is there, too.
-    if (!(score > 0)) {
-      logits.fill(NO_OBJECT);
-      mask.fill(NO_OBJECT);
-    }
+    const isThere = score > 0; // which a score that isn't a number is not
+    if (!isThere) logits.fill(NO_OBJECT);
 
-    const dims = [1, 1, OBJECT_INPUT, OBJECT_INPUT];
-    const seen = {
-      vision_features: new Tensor("float32", frame.feats2, FEATURES),
-      pred_masks_high_res: new Tensor("float32", mask, dims),
-      is_mask_from_pts: new Tensor("bool", Uint8Array.of(prompt ? 1 : 0), [1]),
-    };
-    const remembered = await this.#run("memory", () => [seen, ["memory_tokens", "memory_pos_enc"]]);
+    const remembered = await this.#run("memory", () => {
+      const mask = this.#reused("mask", OBJECT_INPUT * OBJECT_INPUT);
+      if (isThere) mask.set(floatsOf(decoded, "high_res_masks"));
+      else mask.fill(NO_OBJECT);
+      const feeds = {
+        vision_features: new Tensor("float32", frame.feats2, FEATURES),
+        pred_masks_high_res: new Tensor("float32", mask, [1, 1, OBJECT_INPUT, OBJECT_INPUT]),
+        is_mask_from_pts: new Tensor("bool", Uint8Array.of(prompt ? 1 : 0), [1]),
+      };
+      return [feeds, ["memory_tokens", "memory_pos_enc"]];
+    });
     const memory = {
       features: floatsOf(remembered, "memory_tokens"),
       positions: floatsOf(remembered, "memory_pos_enc"),
@@ -198,7 +210,14 @@ export class ObjectModel {
     return { logits, score, memory };
   }
 
-  /** The inputs are asked for when it is their turn. */
+  #reused = (name: string, length: number): Float32Array => {
+    let floats = this.#inputs.get(name);
+    if (!floats || floats.length < length) floats = sharedFloats(length);
+    this.#inputs.set(name, floats);
+    return floats.subarray(0, length);
+  };
+
+  /** The inputs are asked for when it is the network's turn. */
   async #run(graph: Graph, inputs: () => [feeds: Tensors, outputs: string[]]): Promise<Tensors> {
     const sessions = this.#sessions?.[graph];
     if (!sessions) throw new Error(NOT_INSTALLED);
@@ -237,8 +256,8 @@ function floatsOf(outputs: Tensors, name: string): Float32Array {
 }
 
 /** For an output that goes into other networks, once for every object. */
-function shared({ data, dims }: Tensor): Tensor {
-  const floats = sharedFloats(data.length);
+function shared({ data, dims }: Tensor, old?: Float32Array): Tensor<Float32Array> {
+  const floats = old ?? sharedFloats(data.length);
   floats.set(data as Float32Array);
   return new Tensor("float32", floats, dims);
 }

@@ -1,5 +1,3 @@
-import { sharedFloats } from "../shared-floats.ts";
-
 const MEAN = [0.485, 0.456, 0.406];
 const DEVIATION = [0.229, 0.224, 0.225];
 /** Each byte as the network wants it, for red, green and blue. */
@@ -18,11 +16,24 @@ export function toPlanes(rgba: Uint8Array, planes: Float32Array) {
   }
 }
 
+/** Adds its own number to each of several planes. */
+export function addToPlanes(planes: Float32Array, added: Float32Array, sums: Float32Array) {
+  const cells = planes.length / added.length;
+  for (let plane = 0, at = 0; plane < added.length; plane++) {
+    const number = added[plane] as number;
+    for (const end = at + cells; at < end; at++) sums[at] = (planes[at] as number) + number;
+  }
+}
+
 const TILE = 16;
 
-/** Turns rows into columns. */
-export function transpose(from: Float32Array, rows: number, columns: number): Float32Array {
-  const to = sharedFloats(from.length);
+/** Turns rows into columns. Both counts are multiples of 16. */
+export function transpose(
+  from: Float32Array,
+  rows: number,
+  columns: number,
+  to: Float32Array,
+): Float32Array {
   // In tiles, both sides stay within the processor's nearest memory.
   for (let top = 0; top < rows; top += TILE) {
     for (let left = 0; left < columns; left += TILE) {
