@@ -5,6 +5,7 @@ import { sweepModelScratch } from "./models/model-scratch.ts";
 import { isSeparationKey } from "./models/separations/separations.ts";
 import type { Models } from "./models/start-models.ts";
 import { DAY_MS, GIB_BYTES, pruneFiles } from "./platform/files/prune-files.ts";
+import { removeUnfinished } from "./platform/files/unfinished.ts";
 import { folder } from "./platform/identity.ts";
 import type { Window } from "./platform/windows.ts";
 import { sweepOverlays } from "./render/capture/overlay-scratch.ts";
@@ -68,7 +69,8 @@ async function pruneMediaHandles({ projects, registry }: Storage, isQuitting: ()
 }
 
 async function pruneReadings({ name, suffix, maxBytes, what }: (typeof READINGS)[number]) {
-  const limits = { maxBytes, maxAgeMs: READING_MAX_AGE_MS };
-  const removed = await pruneFiles(join(folder("userData"), name), suffix, limits);
+  const place = join(folder("userData"), name);
+  await removeUnfinished(place, performance.timeOrigin, false);
+  const removed = await pruneFiles(place, suffix, { maxBytes, maxAgeMs: READING_MAX_AGE_MS });
   if (removed) log.info(`removed ${removed} ${what} not used lately`);
 }

@@ -1,6 +1,7 @@
 import type { PortraitReading } from "../../runtime/portrait/look.ts";
 import { PortraitModel } from "../../runtime/portrait/portrait-model.ts";
 import type { Host, KindsOf } from "../kinds.ts";
+import { type PortraitAt, PortraitTracks } from "../portrait/portrait-tracks.ts";
 import { faceModel } from "./faces.ts";
 
 declare module "../kinds.ts" {
@@ -9,6 +10,8 @@ declare module "../kinds.ts" {
       asks: { rgba: Uint8Array; width: number; height: number; face: boolean };
       answers: PortraitReading | null;
     };
+    portraitSource: { asks: { key: string; path: string }; answers: true };
+    portraitAt: { asks: { key: string; t: number }; answers: PortraitAt };
   }
 }
 
@@ -17,9 +20,18 @@ export const portraitModel = (host: Host) => {
   return new PortraitModel({ depth, parts }, host.one(faceModel), gpuProviders);
 };
 
-export const kinds: KindsOf<"portrait"> = (host) => {
+export const kinds: KindsOf<"portrait" | "portraitSource" | "portraitAt"> = (host) => {
   const model = host.one(portraitModel);
+  const { portraitDir, ffmpeg, ffprobe } = host.config;
+  const read: PortraitModel["read"] = (...frame) => model.read(...frame);
+  const tracks = new PortraitTracks(portraitDir, () => ({ ffmpeg, ffprobe, read }));
   return {
-    portrait: ({ rgba, width, height, face }) => model.read(rgba, width, height, face),
+    portrait: ({ rgba, width, height, face }) =>
+      tracks.first(() => model.read(rgba, width, height, face)),
+    portraitSource({ key, path }) {
+      tracks.source(key, path);
+      return true;
+    },
+    portraitAt: ({ key, t }) => (model.available ? tracks.at(key, t) : { unknown: true }),
   };
 };

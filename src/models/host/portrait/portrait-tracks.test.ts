@@ -1,0 +1,149 @@
+import assert from "node:assert/strict";
+import { readdir, readFile, rename, truncate, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import test from "node:test";
+import { setTimeout as wait } from "node:timers/promises";
+import { mediaFolder } from "../../../../tests/made-media.ts";
+import { until } from "../../../../tests/processes.ts";
+import { smallDisk } from "../../../../tests/small-disk.ts";
+import type { PortraitReading } from "../../runtime/portrait/look.ts";
+import { PortraitTracks } from "./portrait-tracks.ts";
+
+const FPS = 30_000 / 1001;
+/** Frames look alike after so many. */
+const CYCLE = 61;
+
+/** Arguments for a film whose frames tell their numbers. */
+function numberedFilm(seconds: number): string[] {
+  const frames = `color=s=32x32:r=30000/1001:d=${seconds},format=gray,geq=lum='4*mod(N,${CYCLE})'`;
+  return ["-f", "lavfi", "-i", frames, "-c:v", "libx264", "-qp", "0", "-pix_fmt", "yuv444p"];
+}
+
+/** Tracks whose model sees nothing but a frame's number, and the numbers that it saw. */
+function numberReader(folder: string, beforeFrame = async () => {}) {
+  const seen: number[] = [];
+  async function read(rgba: Uint8Array): Promise<PortraitReading> {
+    await beforeFrame();
+    const focus = Math.round((rgba[0] as number) / 4);
+    seen.push(focus);
+    const parts = new Uint8Array(256 * 256 * 4);
+    return { depth: new Uint8Array(6), depthWidth: 3, depthHeight: 2, parts, focus, face: null };
+  }
+  const tracks = new PortraitTracks(folder, () => ({ ffmpeg: "ffmpeg", ffprobe: "ffprobe", read }));
+  const numberAt = (time: number) => {
+    const told = tracks.at("film", time);
+    return "reading" in told ? told.reading.focus : null;
+  };
+  return { tracks, seen, numberAt };
+}
+
+test("a playing film is read ahead once, and each frame's reading is found at its time", async () => {
+  await using media = await mediaFolder();
+  const film = await media.make("film.mp4", ...numberedFilm(25));
+  const { tracks, seen, numberAt } = numberReader(media.path("portrait"));
+  assert.deepEqual(tracks.at("film", 0), { unknown: true });
+  tracks.source("film", film);
+  assert.deepEqual(tracks.at("film", 0), { pending: true });
+  await until(() => numberAt(10) !== null);
+  // The second piece came last.
+  const numberOf = (second: number) => Math.floor(second * FPS) % CYCLE;
+  assert.deepEqual([seen[0], seen[300], seen.at(-1)], [0, 20.01, 19.99].map(numberOf));
+
+  const again = numberReader(media.path("portrait"));
+  again.tracks.source("film", film);
+  for (let frame = 0; frame < 749; frame++) {
+    assert.equal(again.numberAt((frame + 0.5) / FPS), frame % CYCLE, `in the middle of ${frame}`);
+  }
+  for (let frame = 0; frame < 300; frame++) {
+    assert.equal(again.numberAt(frame / 29.97), frame % CYCLE, `where ${frame} begins`);
+  }
+  assert.deepEqual(again.seen, []);
+});
+
+const damages: [name: string, damage: (file: Buffer) => Buffer][] = [
+  ["nothing in it", () => Buffer.alloc(0)],
+  ["other bytes", (file) => Buffer.alloc(file.length, "garbage")],
+  ["too little in it", (file) => file.subarray(0, file.length - 1)],
+  ["more frames than there are", (file) => withNumber(file, 8, 5000)],
+  ["a reading without bytes", (file) => withNumber(file, 16, 0)],
+  ["a broken reading", (file) => Buffer.from(file).fill(0xff, 16 + 4 * 30, 16 + 4 * 30 + 50)],
+];
+function withNumber(file: Buffer, at: number, value: number): Buffer {
+  const changed = Buffer.from(file);
+  changed.writeUInt32LE(value, at);
+  return changed;
+}
+
+test("a damaged file of readings is made anew", async () => {
+  await using media = await mediaFolder();
+  const film = await media.make("film.mp4", ...numberedFilm(1));
+  const folder = media.path("portrait");
+  const first = numberReader(folder);
+  first.tracks.source("film", film);
+  await until(() => first.numberAt(0) !== null);
+  const [name = ""] = await readdir(folder);
+  const file = await readFile(join(folder, name));
+  for (const [what, damage] of damages) {
+    await writeFile(join(folder, name), damage(file));
+    const { tracks, seen, numberAt } = numberReader(folder);
+    tracks.source("film", film);
+    assert.equal(numberAt(0), null, what);
+    await until(() => numberAt(0.5) === 14);
+    assert.equal(seen.length, 30, what);
+    assert.deepEqual(await readFile(join(folder, name)), file, what);
+  }
+});
+
+test("a film whose disk goes while it is read isn't kept as a shorter one", async (t) => {
+  await using media = await mediaFolder();
+  const film = await media.make("film.mkv", ...numberedFilm(4));
+  await truncate(film, 4000); // so that it ends early, as it would without its disk
+  const folder = media.path("portrait");
+  let isThere = true;
+  const { tracks, numberAt } = numberReader(folder, async () => {
+    if (isThere) await rename(film, `${film}.away`);
+    isThere = false;
+  });
+  tracks.source("film", film);
+  const { mock: complaint } = t.mock.method(console, "error", () => {});
+  assert.equal(numberAt(0), null);
+  await until(() => complaint.callCount() > 0);
+  assert.match(String(complaint.calls[0]?.arguments), /film\.mkv went away while it was read/);
+  assert.equal(numberAt(0), null);
+  assert.deepEqual(await readdir(folder).catch(() => []), []);
+
+  await rename(`${film}.away`, film);
+  const { now } = performance;
+  t.mock.method(performance, "now", () => now.call(performance) + 60_000);
+  await until(() => numberAt(0) === 0);
+});
+
+test("on a full disk, readings are there for as long as somebody looks", async (t) => {
+  await using disk = await smallDisk(16);
+  if (!disk) return t.skip("no disk can be mounted here");
+  await using media = await mediaFolder();
+  const film = await media.make("film.mp4", ...numberedFilm(3));
+  const { tracks, seen, numberAt } = numberReader(join(disk.path, "portrait"));
+  tracks.source("film", film);
+  const { mock: complaint } = t.mock.method(console, "error", () => {});
+  await until(() => numberAt(1.51) === 45);
+  assert.match(String(complaint.calls[0]?.arguments), /only kept in memory \(.*ENOSPC/);
+  assert.equal(numberAt(0), 0);
+  assert.equal(seen.length, 90);
+  assert.deepEqual(await readdir(join(disk.path, "portrait")), []);
+});
+
+test("no film is read ahead while somebody waits for a frame", async () => {
+  await using media = await mediaFolder();
+  const film = await media.make("film.mp4", ...numberedFilm(1));
+  const { tracks, seen, numberAt } = numberReader(media.path("portrait"));
+  tracks.source("film", film);
+  const frame = Promise.withResolvers<string>();
+  const live = tracks.first(() => frame.promise);
+  assert.equal(numberAt(0), null);
+  await wait(1500);
+  assert.equal(seen.length, 0);
+  frame.resolve("its reading");
+  assert.equal(await live, "its reading");
+  await until(() => numberAt(0) === 0);
+});

@@ -1,0 +1,41 @@
+import { checkEnd, framesEvery } from "../../runtime/frames.ts";
+import { fitLongEdge } from "../../runtime/picture-size.ts";
+import { PORTRAIT_FRAME_LONG } from "../../runtime/portrait/look.ts";
+import type { PortraitModel } from "../../runtime/portrait/portrait-model.ts";
+import { probeVideo } from "../../runtime/probe-video.ts";
+import { videoRate } from "../../runtime/video-rate.ts";
+import { encodeChunk } from "./portrait-chunk.ts";
+import { encodeReading } from "./portrait-reading.ts";
+
+export type PortraitTools = { ffmpeg: string; ffprobe: string; read: PortraitModel["read"] };
+
+export const PORTRAIT_CHUNK_SEC = 10;
+
+/**
+ * Reads each frame of ten seconds of a film from `base` on, and gives the file of it; null where there
+ * is no film. Before each frame it waits for its turn.
+ */
+export async function readAhead(
+  { ffmpeg, ffprobe, read }: PortraitTools,
+  path: string,
+  base: number,
+  turn: () => Promise<void>,
+): Promise<Buffer | null> {
+  const video = await probeVideo(ffprobe, path);
+  if (!video || base >= video.duration) return null;
+  const { duration } = video;
+  const fps = await videoRate(ffprobe, path);
+  const seconds = Math.min(duration, base + PORTRAIT_CHUNK_SEC) - base;
+  const count = Math.max(1, Math.ceil(seconds * fps - 0.000001));
+  const shape = fitLongEdge(video, PORTRAIT_FRAME_LONG, 1);
+  const readings: Buffer[] = [];
+  async function take(_frame: number, rgba: Uint8Array) {
+    await turn();
+    const reading = await read(rgba, shape.width, shape.height, true);
+    if (!reading) throw new Error("the portrait models are not installed");
+    readings.push(await encodeReading(reading));
+  }
+  await framesEvery(ffmpeg, path, base + 0.5 / fps, 1 / fps, count, shape, take, { duration });
+  checkEnd(path, readings.length, count);
+  return readings.length > 0 ? encodeChunk(fps, base, readings) : null;
+}
