@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { z } from "zod";
 import { OBJECT_FILES, objectModelAvailable } from "../model-files.ts";
 import { ModelSessions } from "../model-sessions.ts";
-import { Tensor, type Tensors } from "../ort.ts";
+import { type InferenceSession, Tensor, type Tensors } from "../ort.ts";
 import { sharedFloats } from "../shared-floats.ts";
 import {
   type FrameMemory,
@@ -64,13 +64,32 @@ const Settings = z.object({
     .refine((numbers) => numbers.length === MEMORY_FRAMES * MEMORY_WIDTH),
 });
 
+/** Fresh memory costs more than what is done with it, so a session keeps what it needs again. */
+class ReusedMemory {
+  oldFrames: Omit<EncodedFrame, typeof Symbol.dispose>[] = [];
+  #named = new Map<string, Float32Array>();
+
+  /** What was written before under this name is overwritten. */
+  floats = (name: string, length: number): Float32Array => {
+    let floats = this.#named.get(name);
+    if (!floats || floats.length < length) floats = sharedFloats(length);
+    this.#named.set(name, floats);
+    return floats.subarray(0, length);
+  };
+}
+
+const memories = new WeakMap<InferenceSession, ReusedMemory>();
+
+function memoryOf(session: InferenceSession): ReusedMemory {
+  const memory = memories.get(session) ?? new ReusedMemory();
+  memories.set(session, memory);
+  return memory;
+}
+
 /** Finds an object that was marked on one frame, and again on the frames around it. */
 export class ObjectModel {
   #folder: string | null;
   #sessions: Record<Graph, ModelSessions> | null;
-  /** What the networks are given, by name. It is written when it is the network's turn. */
-  #inputs = new Map<string, Float32Array>();
-  #oldFrames: Omit<EncodedFrame, typeof Symbol.dispose>[] = [];
   /** Where each cell lies. It is the same for every frame, so the first one brings it. */
   #positions: Float32Array | null = null;
   #constants: Constants | null = null;
@@ -101,27 +120,29 @@ export class ObjectModel {
   /** Takes a frame of `OBJECT_INPUT` pixels a side. */
   async encode(rgba: Uint8Array): Promise<EncodedFrame> {
     if (!this.available) throw new Error(NOT_INSTALLED);
-    const outputs = await this.#run("encoder", () => {
-      const planes = this.#reused("planes", OBJECT_INPUT * OBJECT_INPUT * 3);
+    return this.#run("encoder", async (session, { floats, oldFrames }) => {
+      const planes = floats("pixel_values", OBJECT_INPUT * OBJECT_INPUT * 3);
       toPlanes(rgba, planes);
       const dims = [1, 3, OBJECT_INPUT, OBJECT_INPUT];
       const asked = ["feats0", "feats1", "feats2"];
       if (!this.#positions) asked.push("pos2");
-      return [{ pixel_values: new Tensor("float32", planes, dims) }, asked];
+      const feeds = { pixel_values: new Tensor("float32", planes, dims) };
+      const outputs = await session.run(feeds, asked);
+
+      const turned = (name: string, old?: Float32Array) =>
+        transpose(floatsOf(outputs, name), CHANNELS, CELLS, old ?? sharedFloats(CELLS * CHANNELS));
+      if (outputs.pos2) this.#positions = turned("pos2");
+      const old = oldFrames.pop();
+      const frame = {
+        feats0: shared(outputs.feats0 as Tensor, old?.feats0.data),
+        feats1: shared(outputs.feats1 as Tensor, old?.feats1.data),
+        feats2: shared(outputs.feats2 as Tensor, old?.feats2).data,
+        sequence: turned("feats2", old?.sequence),
+      };
+      const end = new DisposableStack();
+      end.defer(() => oldFrames.push(frame));
+      return { ...frame, [Symbol.dispose]: () => end.dispose() };
     });
-    const turned = (name: string, old?: Float32Array) =>
-      transpose(floatsOf(outputs, name), CHANNELS, CELLS, old ?? sharedFloats(CELLS * CHANNELS));
-    if (outputs.pos2) this.#positions = turned("pos2");
-    const old = this.#oldFrames.pop();
-    const frame = {
-      feats0: shared(outputs.feats0 as Tensor, old?.feats0.data),
-      feats1: shared(outputs.feats1 as Tensor, old?.feats1.data),
-      feats2: shared(outputs.feats2 as Tensor, old?.feats2).data,
-      sequence: turned("feats2", old?.sequence),
-    };
-    const end = new DisposableStack();
-    end.defer(() => this.#oldFrames.push(frame));
-    return { ...frame, [Symbol.dispose]: () => end.dispose() };
   }
 
   /** Finds the object that the prompt marks. */
@@ -141,8 +162,8 @@ export class ObjectModel {
   ): Promise<ObjectMask> {
     const positions = this.#positions;
     if (!positions) throw new Error(NOT_INSTALLED);
-    const outputs = await this.#run("attention", () => {
-      const inputs = memory.inputs(index, reverse, frames, this.#reused);
+    const outputs = await this.#run("attention", (session, reused) => {
+      const inputs = memory.inputs(index, reverse, frames, reused.floats);
       const spatial = [inputs.blocks * MEMORY_TOKENS, 1, MEMORY_WIDTH];
       const pointers = [(inputs.pointerCount * POINTER_WIDTH) / MEMORY_WIDTH, 1, MEMORY_WIDTH];
       const floats = (values: Float32Array, dims: number[]) => new Tensor("float32", values, dims);
@@ -154,7 +175,7 @@ export class ObjectModel {
         pointer_memory: floats(inputs.pointers, pointers),
         pointer_memory_position_embeddings: floats(inputs.pointerPositions, pointers),
       };
-      return [feeds, ["conditioned_features"]];
+      return session.run(feeds, ["conditioned_features"]);
     });
     const conditioned = floatsOf(outputs, "conditioned_features");
     const write = (features: Float32Array) => transpose(conditioned, CELLS, CHANNELS, features);
@@ -163,8 +184,6 @@ export class ObjectModel {
 
   close() {
     for (const sessions of Object.values(this.#sessions ?? {})) sessions.close();
-    this.#inputs.clear();
-    this.#oldFrames = [];
     this.#positions = null;
   }
 
@@ -174,8 +193,8 @@ export class ObjectModel {
     prompt: ObjectPrompt | null,
   ): Promise<ObjectMask> {
     const { places, labels } = promptInputs(prompt ?? {});
-    const decoded = await this.#run("decoder", () => {
-      const features = this.#reused("features", CHANNELS * CELLS);
+    const decoded = await this.#run("decoder", (session, reused) => {
+      const features = reused.floats("feats2", CHANNELS * CELLS);
       writeFeatures(features);
       const feeds = {
         feats0: frame.feats0,
@@ -184,15 +203,16 @@ export class ObjectModel {
         input_points: new Tensor("float32", places, [1, 1, labels.length, 2]),
         input_labels: new Tensor("int32", labels, [1, 1, labels.length]),
       };
-      return [feeds, ["pred_masks", "high_res_masks", "object_pointer", "object_score_logits"]];
+      const asked = ["pred_masks", "high_res_masks", "object_pointer", "object_score_logits"];
+      return session.run(feeds, asked);
     });
     const logits = floatsOf(decoded, "pred_masks");
     const score = floatsOf(decoded, "object_score_logits")[0] ?? Number.NaN;
     const isThere = score > 0; // which a score that isn't a number is not
     if (!isThere) logits.fill(NO_OBJECT);
 
-    const remembered = await this.#run("memory", () => {
-      const mask = this.#reused("mask", OBJECT_INPUT * OBJECT_INPUT);
+    const remembered = await this.#run("memory", (session, reused) => {
+      const mask = reused.floats("pred_masks_high_res", OBJECT_INPUT * OBJECT_INPUT);
       if (isThere) mask.set(floatsOf(decoded, "high_res_masks"));
       else mask.fill(NO_OBJECT);
       const feeds = {
@@ -200,7 +220,7 @@ export class ObjectModel {
         pred_masks_high_res: new Tensor("float32", mask, [1, 1, OBJECT_INPUT, OBJECT_INPUT]),
         is_mask_from_pts: new Tensor("bool", Uint8Array.of(prompt ? 1 : 0), [1]),
       };
-      return [feeds, ["memory_tokens", "memory_pos_enc"]];
+      return session.run(feeds, ["memory_tokens", "memory_pos_enc"]);
     });
     const memory = {
       features: floatsOf(remembered, "memory_tokens"),
@@ -210,18 +230,13 @@ export class ObjectModel {
     return { logits, score, memory };
   }
 
-  #reused = (name: string, length: number): Float32Array => {
-    let floats = this.#inputs.get(name);
-    if (!floats || floats.length < length) floats = sharedFloats(length);
-    this.#inputs.set(name, floats);
-    return floats.subarray(0, length);
-  };
-
-  /** The inputs are asked for when it is the network's turn. */
-  async #run(graph: Graph, inputs: () => [feeds: Tensors, outputs: string[]]): Promise<Tensors> {
+  async #run<T>(
+    graph: Graph,
+    use: (session: InferenceSession, reused: ReusedMemory) => Promise<T>,
+  ): Promise<T> {
     const sessions = this.#sessions?.[graph];
     if (!sessions) throw new Error(NOT_INSTALLED);
-    return sessions.run((_, session) => session.run(...inputs()));
+    return sessions.run((_, session) => use(session, memoryOf(session)));
   }
 
   #settings(): Constants {

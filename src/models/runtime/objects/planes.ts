@@ -25,9 +25,9 @@ export function addToPlanes(planes: Float32Array, added: Float32Array, sums: Flo
   }
 }
 
-const TILE = 16;
+const TILE = 8;
 
-/** Turns rows into columns. Both counts are multiples of 16. */
+/** Turns rows into columns. Both counts are multiples of 8. */
 export function transpose(
   from: Float32Array,
   rows: number,
