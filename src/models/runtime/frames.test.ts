@@ -60,6 +60,21 @@ test("a film's end gives fewer frames, and a square shows its middle", async () 
   });
 });
 
+test("frames don't run ahead of a long film", async () => {
+  // At 3000 frames a second, as much comes together in a third of a second as usually in an hour.
+  const rate = 3000;
+  const count = 1000;
+  const dots = `color=s=16x16:r=${rate},format=gray,geq=lum='16+mod(N,200)'`;
+  const range = "scale=in_range=pc:out_range=pc,format=yuv444p";
+  const quick = ["-f", "lavfi", "-i", `${dots},${range}`, "-c:v", "libx264", "-qp", "0"];
+  const path = await media.make("quick.mp4", ...quick, "-frames:v", `${count}`);
+  const read = await numbers((take) =>
+    framesEvery("ffmpeg", path, 0.5 / rate, 1 / rate, count, POINT, take),
+  );
+  assert.equal(read.length, count);
+  assert.deepEqual(read.slice(800), read.slice(0, 200));
+});
+
 test("what can't be read says why, and who stops reading stops ffmpeg", async () => {
   const broken = await media.make("broken.wav", "-f", "lavfi", "-i", "sine=d=1");
   const read = framesEvery("ffmpeg", broken, 0, 1, 1, POINT, () => {});

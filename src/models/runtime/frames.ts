@@ -51,10 +51,10 @@ export async function framesEvery(
   }
   const from = Math.max(0, start - EARLIER_SEC);
   const seek = from > 0 ? ["-noaccurate_seek", "-ss", plain(from)] : [];
-  const stepUs = Math.max(1, Math.round(step * 1e6));
   const filters = [
     `setpts=PTS-${plain(start - from)}/TB`,
-    `fps=fps=1000000/${stepUs}:start_time=0:round=up`,
+    // Given a whole number of microseconds, a long film would run ahead of its frames.
+    `fps=fps=${1 / step}:start_time=0:round=up`,
     scaled(shape),
   ];
   const args = [...seek, "-i", path, "-an", "-sn", "-vf", filters.join()];
