@@ -48,9 +48,14 @@ test("what a lane can't do is said before it is asked", async () => {
   assert.equal(await lane.matte(new Uint8Array(4), 1, 1), null);
   assert.equal(await lane.portraitSource("key", "film.mp4"), false);
   const film = { path: "film.mp4" };
+  const stretch = { ...film, out: "cut.webm", still: false, from: 0, to: 1, subject: false };
+  const cutOut = { ...stretch, people: true, objects: null, output: "alpha" } as const;
   const refusals: [asked: Promise<unknown>, fault: RegExp][] = [
-    [lane.cutOut({ ...film, people: true }), /^Error: cutouts are not available on this computer$/],
-    [lane.cutOut({ ...film, objects: [] }), /^Error: following chosen things is not available/],
+    [lane.cutOut(cutOut), /^Error: cutouts are not available on this computer$/],
+    [
+      lane.cutOut({ ...cutOut, people: false, objects: "0".repeat(32) }),
+      /^Error: following chosen things is not available/,
+    ],
     [lane.improveVideo({ ...film, op: "upscale" }), /^Error: upscale is not available/],
     [lane.portraitFile(film), /^Error: portrait effects are not installed in this copy/],
   ];

@@ -252,7 +252,7 @@ export class ModelProcess {
   }
 
   async cutOut(job: Asks<"cutOut">["job"], progress?: Progress, signal?: Signal) {
-    const { subject, people, objects } = job as Record<string, unknown>;
+    const { subject, people, objects } = job;
     const model = subject ? "subject" : people ? "person" : null;
     if (!this.visionHelper && model && !(await this.needs(model, signal))) {
       throw new Error("cutouts are not available on this computer");

@@ -1,3 +1,4 @@
+import { messageOf } from "../../platform/because.ts";
 import { FfmpegRun } from "../../platform/ffmpeg-run.ts";
 
 export type FramePipe = {
@@ -12,16 +13,23 @@ export type FramePipe = {
 /** Encodes frames that it is given one by one. */
 export function framePipe(ffmpeg: string, args: string[]): FramePipe {
   const run = new FfmpegRun(ffmpeg, args, { takesInput: true });
+  const finish = () => run.finish().catch(throwCoded);
   return {
     async write(frame) {
       try {
         await run.feed(frame);
       } catch (error) {
-        await run.finish(); // how it ended says more than the broken pipe
+        await finish(); // how it ended says more than the broken pipe
         throw error;
       }
     },
-    finish: () => run.finish(),
+    finish,
     kill: () => run.kill(),
   };
+}
+
+/** A full disk is told to the creator by its code, which ffmpeg only has in words. */
+function throwCoded(error: unknown): never {
+  if (!messageOf(error).includes("No space left on device")) throw error;
+  throw Object.assign(error as Error, { code: "ENOSPC", syscall: "write" });
 }

@@ -1,7 +1,8 @@
 import assert from "node:assert/strict";
-import { readFile, writeFile } from "node:fs/promises";
+import { writeFile } from "node:fs/promises";
 import test from "node:test";
 import { mediaFolder } from "../../../tests/made-media.ts";
+import { noteTurned } from "../../../tests/turned-photo.ts";
 import { capture, readRaw, readStill } from "./still-picture.ts";
 
 const picture = (width: number, height: number, filter = "null") => {
@@ -25,11 +26,11 @@ for (const [stored, longEdge, read] of sizes) {
   });
 }
 
-test("a phone's photo is read as it is stored, not squeezed", async () => {
+test("a phone's photo is read as it is stored or shown, and never squeezed", async () => {
   await using media = await mediaFolder();
   const rightHalf = "drawbox=x=iw/2:w=iw/2:h=ih:color=blue:t=fill";
   const path = await media.make("photo.jpg", ...picture(160, 80, rightHalf));
-  await writeFile(path, turned(await readFile(path)));
+  await noteTurned(path);
   const still = await readStill("ffmpeg", "ffprobe", path, 1280);
   assert.ok(still);
   assert.deepEqual([still.width, still.height], [160, 80]);
@@ -37,6 +38,14 @@ test("a phone's photo is read as it is stored, not squeezed", async () => {
     const [red = 0, , blue = 0] = still.data.subarray((y * 160 + 20) * 4);
     assert.ok(red > 200 && blue < 60, "the left half is red from top to bottom");
   }
+
+  const shown = await readStill("ffmpeg", "ffprobe", path, 100, { upright: true });
+  assert.deepEqual([shown?.width, shown?.height], [50, 100]);
+  const reds = [10, 40].map((x) => shown?.data[(20 * 50 + x) * 4] ?? 0);
+  assert.ok(
+    reds.every((red) => red > 200),
+    "the upper half is red from side to side",
+  );
 });
 
 test("what is no picture is null, and what can't be decoded says why", async () => {
@@ -58,11 +67,3 @@ test("a program that ends before it has read its input says how it ended", async
   });
   assert.equal(await capture("cat", [], Buffer.from("grün")), "grün");
 });
-
-/** The photo with the note that it is to be turned by a quarter, as phones write it. */
-function turned(jpeg: Buffer): Buffer {
-  const orientation = "4d4d002a00000008000101120003000000010006000000000000";
-  const exif = Buffer.concat([Buffer.from("Exif\0\0"), Buffer.from(orientation, "hex")]);
-  const mark = Buffer.from([0xff, 0xe1, 0, exif.length + 2]);
-  return Buffer.concat([jpeg.subarray(0, 2), mark, exif, jpeg.subarray(2)]);
-}

@@ -31,18 +31,32 @@ export async function stillSize(
   return width && height ? { width, height } : null;
 }
 
-/** Reads a picture as it is stored, made smaller so that its longer side isn't above `longEdge`. */
+/** Whether a photo was taken with the camera on its side, so that it is turned when shown. */
+async function liesOnSide(ffprobe: string, path: string): Promise<boolean> {
+  const entries = ["-show_entries", "frame_side_data=rotation", "-of", "csv=p=0"];
+  const args = ["-v", "error", "-select_streams", "v:0", "-read_intervals", "%+#1", ...entries];
+  const printed = await capture(ffprobe, [...args, path]).catch(() => "");
+  return Math.abs(Number.parseInt(printed, 10)) === 90;
+}
+
+/**
+ * Reads a picture, made smaller so that its longer side isn't above `longEdge`. It comes as it is
+ * stored, or `upright` as it is shown.
+ */
 export async function readStill(
   ffmpeg: string,
   ffprobe: string,
   path: string,
   longEdge: number,
+  { upright = false } = {},
 ): Promise<Picture | null> {
   const size = await stillSize(ffprobe, path);
   if (!size) return null;
-  const { width, height } = fitLongEdge(size, longEdge);
-  const input = ["-v", "error", "-noautorotate", "-i", path, "-frames:v", "1"];
-  const scaled = ["-vf", `scale=${width}:${height}:flags=bicubic`];
+  const isTurned = upright && (await liesOnSide(ffprobe, path));
+  const shown = isTurned ? { width: size.height, height: size.width } : size;
+  const { width, height } = fitLongEdge(shown, longEdge);
+  const input = ["-v", "error", ...(upright ? [] : ["-noautorotate"]), "-i", path];
+  const scaled = ["-frames:v", "1", "-vf", `scale=${width}:${height}:flags=bicubic`];
   const raw = ["-f", "rawvideo", "-pix_fmt", "rgba", "pipe:1"];
   const data = await readRaw(ffmpeg, [...input, ...scaled, ...raw]);
   const length = width * height * 4;

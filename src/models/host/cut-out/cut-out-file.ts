@@ -1,0 +1,192 @@
+import { rename, rm, writeFile } from "node:fs/promises";
+import { framePipe } from "../../runtime/frame-pipe.ts";
+import { checkEnd, framesEvery } from "../../runtime/frames.ts";
+import { fitLongEdge } from "../../runtime/picture-size.ts";
+import { probeVideo } from "../../runtime/probe-video.ts";
+import { wholeOutput } from "../../runtime/program-output.ts";
+import { thousandths } from "../../runtime/rounded.ts";
+import { readStill } from "../../runtime/still-picture.ts";
+import { even, videoRate } from "../../runtime/video-rate.ts";
+import { MATTE_SIZE } from "../objects/masks.ts";
+import { encoderArgs } from "./encoder-args.ts";
+import { keepMost, share, upsampleMask, withAlpha } from "./masks.ts";
+
+const STILL_LONG_EDGE = 4096;
+const CUTOUT_LONG_EDGE = 1920;
+/** A frame of which less is kept shows nothing. */
+const EMPTY_SHARE = 0.001;
+
+export type CutOutJob = {
+  path: string;
+  out: string;
+  /** The source is a picture. */
+  still: boolean;
+  /** The stretch of a film, in seconds. */
+  from: number;
+  to: number;
+  people: boolean;
+  subject: boolean;
+  /** The key of the objects that were followed, to keep them. */
+  objects: string | null;
+  /** The picture with all else transparent, or white where the picture is kept. */
+  output: "alpha" | "matte";
+};
+
+export type CutOutResult = {
+  out: string;
+  width: number;
+  height: number;
+  /** 0 for a picture, as is its duration. */
+  fps: number;
+  frames: number;
+  durationSec: number;
+  /** How much of the picture is kept, from 0 to 1, over all frames. */
+  kept: number;
+  /** Frames in which nothing is kept. They are in the film all the same. */
+  emptyFrames: number;
+};
+
+type Frame = [rgba: Uint8Array, width: number, height: number];
+/** A byte for each point of a frame, or null where there is nothing to keep. */
+type Alpha = Uint8Array | null;
+export type Mattes = {
+  people(...frame: [...Frame, still: boolean, time: number]): Promise<Alpha>;
+  subject(...frame: Frame): Promise<Alpha>;
+  /** A small square mask of the followed objects at a time. */
+  objects(key: string, time: number): Promise<Alpha>;
+};
+type Tools = { ffmpeg: string; ffprobe: string } & Mattes;
+type Progress = (fraction: number) => void;
+
+/** Keeps people, the subject or chosen objects of a picture or a film, in a file of its own. */
+export function cutOutFile(
+  tools: Tools,
+  job: CutOutJob,
+  progress: Progress,
+  signal: AbortSignal,
+): Promise<CutOutResult> {
+  return (job.still ? cutOutStill : cutOutFilm)(tools, job, progress, signal);
+}
+
+async function cutOutStill(
+  tools: Tools,
+  job: CutOutJob,
+  progress: Progress,
+  signal: AbortSignal,
+): Promise<CutOutResult> {
+  const { ffmpeg, ffprobe } = tools;
+  const picture = await readStill(ffmpeg, ffprobe, job.path, STILL_LONG_EDGE, { upright: true });
+  if (!picture) throw new Error("the picture could not be read");
+  const { data, width, height } = picture;
+  const alpha = await mask(tools, job, data, width, height, 0);
+  signal.throwIfAborted();
+  const isMatte = job.output === "matte";
+  const pixels = isMatte ? alpha : withAlpha(data, alpha);
+  const size = ["-s", `${width}x${height}`];
+  const input = ["-f", "rawvideo", "-pix_fmt", isMatte ? "gray" : "rgba", ...size, "-i", "pipe:0"];
+  const png = ["-frames:v", "1", "-c:v", "png", "-f", "image2pipe", "pipe:1"];
+  const args = ["-hide_banner", "-v", "error", ...input, ...png];
+  const { printed, fault } = await wholeOutput(ffmpeg, args, pixels);
+  if (fault !== null) throw new Error(fault);
+  await writeBeside(job.out, (part) => writeFile(part, printed), signal);
+  progress(1);
+  const kept = share(alpha);
+  return {
+    ...{ out: job.out, width, height, fps: 0, frames: 1, durationSec: 0 },
+    kept: thousandths(kept),
+    emptyFrames: kept < EMPTY_SHARE ? 1 : 0,
+  };
+}
+
+async function cutOutFilm(
+  tools: Tools,
+  job: CutOutJob,
+  progress: Progress,
+  signal: AbortSignal,
+): Promise<CutOutResult> {
+  const { ffmpeg, ffprobe } = tools;
+  const { path, out, output } = job;
+  const video = await probeVideo(ffprobe, path, signal);
+  if (!video || !(video.duration > 0)) throw new Error("the video could not be read");
+  const { duration } = video;
+  const fps = await videoRate(ffprobe, path);
+  const from = Math.min(duration, Math.max(0, job.from));
+  const to = Math.min(duration, job.to);
+  const count = Math.max(1, Math.floor((to - from) * fps + 1e-6));
+  const fitted = fitLongEdge(video, CUTOUT_LONG_EDGE);
+  const width = even(fitted.width);
+  const height = even(fitted.height);
+
+  let written = 0;
+  let kept = 0;
+  let emptyFrames = 0;
+  const encode = async (part: string) => {
+    const args = encoderArgs({ output, width, height, fps, out: part });
+    const encoder = framePipe(ffmpeg, args);
+    const stop = () => void encoder.kill();
+    signal.addEventListener("abort", stop);
+    const cut = async (at: number, rgba: Uint8Array) => {
+      signal.throwIfAborted();
+      // Each frame is the one in the middle of its time.
+      const alpha = await mask(tools, job, rgba, width, height, from + (at + 0.5) / fps);
+      const coverage = share(alpha);
+      kept += coverage;
+      if (coverage < EMPTY_SHARE) emptyFrames++;
+      await encoder.write(output === "matte" ? alpha : withAlpha(rgba, alpha));
+      written = at + 1;
+      progress(written / count);
+    };
+    try {
+      const shape = { width, height };
+      const options = { duration, signal };
+      await framesEvery(ffmpeg, path, from + 0.5 / fps, 1 / fps, count, shape, cut, options);
+      checkEnd(path, written, count);
+      if (written === 0) throw new Error("no frame of the video could be read");
+      await encoder.finish();
+    } finally {
+      signal.removeEventListener("abort", stop);
+      await encoder.kill();
+    }
+  };
+  await writeBeside(out, encode, signal);
+  return {
+    ...{ out, width, height, fps, frames: written, durationSec: thousandths(written / fps) },
+    kept: thousandths(kept / Math.max(1, written)),
+    emptyFrames,
+  };
+}
+
+/** Lets a file get its name when it is whole. */
+async function writeBeside(
+  out: string,
+  write: (part: string) => Promise<unknown>,
+  signal: AbortSignal,
+) {
+  const part = `${out}.part`;
+  try {
+    await write(part);
+    signal.throwIfAborted();
+    await rename(part, out);
+  } catch (error) {
+    await rm(part, { force: true }).catch(() => {});
+    signal.throwIfAborted(); // a program that was stopped only says that it failed
+    throw error;
+  }
+}
+
+/** What the job keeps of a picture: all that any of its mattes keeps. */
+async function mask(
+  tools: Mattes,
+  job: CutOutJob,
+  rgba: Uint8Array,
+  width: number,
+  height: number,
+  time: number,
+): Promise<Uint8Array> {
+  const alpha = new Uint8Array(width * height);
+  if (job.people) keepMost(alpha, await tools.people(rgba, width, height, job.still, time));
+  if (job.subject) keepMost(alpha, await tools.subject(rgba, width, height));
+  const objects = job.objects ? await tools.objects(job.objects, time) : null;
+  if (objects) keepMost(alpha, upsampleMask(objects, MATTE_SIZE, width, height));
+  return alpha;
+}

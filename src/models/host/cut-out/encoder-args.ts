@@ -1,0 +1,47 @@
+import { h264Bitrate } from "../../../render/exports/formats.ts";
+
+export type CutOutFilm = {
+  /** The picture with all else transparent, or white where the picture is kept. */
+  output: "alpha" | "matte";
+  width: number;
+  height: number;
+  fps: number;
+  out: string;
+};
+
+const LEAST_BITRATE = 4_000_000;
+
+const ALPHA_ENCODE = [
+  ...["-c:v", "libvpx-vp9", "-pix_fmt", "yuva420p", "-b:v", "0", "-crf", "24"],
+  ...["-deadline", "good", "-cpu-used", "4", "-row-mt", "1", "-auto-alt-ref", "0"],
+];
+const BT709 = ["-colorspace", "bt709", "-color_primaries", "bt709", "-color_trc", "bt709"];
+
+/** For ffmpeg, which gets a cut-out film's frames on its standard input. */
+export function encoderArgs(film: CutOutFilm, platform: string = process.platform): string[] {
+  const { output, width, height, fps, out } = film;
+  const pixels = output === "matte" ? "gray" : "rgba";
+  return [
+    ...["-hide_banner", "-loglevel", "error", "-y"],
+    ...["-f", "rawvideo", "-pix_fmt", pixels, "-s", `${width}x${height}`],
+    ...["-framerate", String(fps), "-i", "pipe:0"],
+    ...(output === "matte" ? matteArgs(film, platform) : ALPHA_ARGS),
+    ...["-an", out],
+  ];
+}
+
+const ALPHA_ARGS = [
+  ...["-vf", "scale=out_color_matrix=bt709:out_range=tv,format=yuva420p"],
+  ...[...ALPHA_ENCODE, ...BT709, "-f", "webm"],
+];
+
+function matteArgs({ width, height, fps }: CutOutFilm, platform: string): string[] {
+  const bitrate = Math.max(LEAST_BITRATE, h264Bitrate(width, height, fps));
+  return [
+    ...["-vf", "scale=out_range=pc,format=yuv420p", "-color_range", "pc"],
+    ...(platform === "darwin"
+      ? ["-c:v", "h264_videotoolbox", "-b:v", String(bitrate)]
+      : ["-c:v", "libx264", "-preset", "veryfast", "-crf", "12"]),
+    ...["-movflags", "+faststart", "-f", "mp4"],
+  ];
+}
