@@ -28,13 +28,15 @@ export function stretchFrames(
     return last;
   }
 
+  let found: Promise<Uint8Array | null> | undefined;
   return async (first: number, end: number, take: Take) => {
     const wanted = end - first;
     const count = await read(timeOf(first), wanted, (at, rgba) => take(first + at, rgba));
     if (count >= wanted) return;
     checkEnd(path, count, wanted);
     const isTail = from < duration && timeOf(first + count) > duration - MAX_TAIL_SEC;
-    const last = isTail ? await lastPicture() : null;
+    if (isTail) found ??= lastPicture();
+    const last = isTail ? await found : null;
     if (!last) throw new Error("the video ended before its frames could all be read");
     for (let frame = first + count; frame < end; frame++) await take(frame, last);
   };
