@@ -17,6 +17,7 @@ import { registerNotices } from "./core/third-party-notices.ts";
 import { startAgents } from "./desktop-agents.ts";
 import { scheduleMaintenance } from "./maintenance.ts";
 import { startBodies } from "./models/bodies/start-bodies.ts";
+import { startMediaEngine } from "./models/media-engine/start-media-engine.ts";
 import { startPeople } from "./models/people/start-people.ts";
 import { startSeparations } from "./models/separations/start-separations.ts";
 import { startModels } from "./models/start-models.ts";
@@ -133,6 +134,7 @@ export async function main() {
   registerFontHandlers();
   const vision = new VisionHelper(visionHelperPath(), (line) => log.warn(`vision: ${line}`));
   onShutdown("vision helper", () => vision.close());
+  const mediaEngine = await startMediaEngine(registry);
   const publicBySig = async (sig: string) => {
     const entry = await registry.resolveBySig(sig);
     return entry && toPublic(entry);
@@ -194,6 +196,7 @@ export async function main() {
     storage.media.abortAllFor(ownerId);
     exports.abortAllFor(ownerId);
     stages.release(ownerId);
+    mediaEngine?.closeAllFor(ownerId);
   }
   const windowDeps: WindowDeps = {
     workToLose,

@@ -15,6 +15,31 @@ export type PublicMediaEntry = {
   path: string;
 };
 
+/** A film or sound that the media engine reads for a page. Times are in seconds. */
+type HostSource = {
+  /** Its name in later calls. */
+  source: string;
+  startTime: number;
+  origin: number;
+  duration: number;
+};
+export type HostVideo = HostSource & { fileDuration: number };
+export type HostSound = HostSource & { sampleRate: number; channels: number };
+
+/** A frame, whose picture reaches the page by itself. */
+export type HostFrame = { time: number; duration: number; width: number; height: number };
+
+export type HostVideoFacts = {
+  hasVideo: boolean;
+  width: number;
+  height: number;
+  /** Degrees. */
+  rotation: number;
+  fileDuration: number;
+  /** Its colours use all values, and not only those of television. */
+  fullRange: boolean;
+};
+
 export type MediaAnswers = {
   [IPC.mediaPick]: PublicMediaEntry[];
   [IPC.mediaRegister]: PublicMediaEntry[];
@@ -31,4 +56,12 @@ export type MediaAnswers = {
   [IPC.mediaKeepAbort]: void;
   [IPC.mediaKeepHas]: boolean;
   [IPC.mediaKeepRemove]: void;
+
+  [IPC.hostVideoOpen]: HostVideo | null;
+  [IPC.hostVideoFrame]: HostFrame | null;
+  [IPC.hostVideoClose]: void;
+  [IPC.hostVideoProbe]: HostVideoFacts | null;
+  [IPC.hostSoundOpen]: { found: boolean; sound?: HostSound | null };
+  /** Samples with the channels side by side; null at the end. */
+  [IPC.hostSoundRead]: { time: number; frames: number; data: Float32Array } | null;
 };
