@@ -10,6 +10,7 @@ import "./measure.ts";
 import "./sound.ts";
 import "./voices.ts";
 import "./people.ts";
+import "./portrait.ts";
 import "./models.ts";
 import "./menu.ts";
 import "./notices.ts";

@@ -1,0 +1,134 @@
+import { planPortrait, renderPortraitCpu } from "../src/models/host/portrait/render-look.ts";
+import { normalizePortrait, type PortraitReading } from "../src/models/runtime/portrait/look.ts";
+import { corner, onSubmit } from "./corner.ts";
+
+const { pickLocalMedia, portrait, portraitTrack } = window.tavrenDesktop;
+
+/** Only on a small picture does a processor draw the look as quickly as a film plays. */
+const LONG_EDGE_PX = 480;
+const USUAL_FRAME_SEC = 1 / 24;
+/** The models may have to be fetched first. */
+const TRY_AGAIN_MS = 1000;
+
+type Frame = { image: ImageData; time: number; reading: PortraitReading | null };
+type Told = { reading?: PortraitReading; unknown?: true };
+
+/** Softens what lies behind somebody while a film plays. */
+if (portrait && portraitTrack) {
+  const section = corner(
+    "Portrait",
+    `<form><button>Pick a film of somebody</button>
+       <label>Background blur <input type="range" name="blur" max="1" step="0.01" value="0.6" /></label>
+       <label>Skin smoothing <input type="range" name="smooth" max="1" step="0.01" value="0" /></label>
+       <label>Blemish removal <input type="range" name="blemish" max="1" step="0.01" value="0" /></label>
+     </form>
+     <div hidden><video controls crossorigin="anonymous"></video><canvas></canvas></div>
+     <small></small>`,
+  );
+  section.className = "portrait";
+  const form = section.querySelector("form") as HTMLFormElement;
+  const sliders = [...section.querySelectorAll("input")];
+  const screens = section.querySelector("div") as HTMLDivElement;
+  const video = section.querySelector("video") as HTMLVideoElement;
+  const canvas = section.querySelector("canvas") as HTMLCanvasElement;
+  const state = section.querySelector("small") as HTMLElement;
+  const screen = canvas.getContext("2d") as CanvasRenderingContext2D;
+  const copy = new OffscreenCanvas(1, 1).getContext("2d", {
+    willReadFrequently: true,
+  }) as OffscreenCanvasRenderingContext2D;
+
+  /** What the film's readings are asked by. */
+  let key: string | null = null;
+  let mayAskAt = 0;
+  let lastTime = 0;
+  let frameSec = USUAL_FRAME_SEC;
+  let next: Frame | null = null;
+  let shown: Frame | null = null;
+  let isDrawing = false;
+
+  onSubmit(section, async () => {
+    const [film] = await pickLocalMedia({ kinds: ["video"] });
+    if (!film) return "No film was picked.";
+    key = null;
+    mayAskAt = 0;
+    frameSec = USUAL_FRAME_SEC;
+    video.src = film.url;
+    screens.hidden = false;
+    await video.play();
+    return film.name;
+  });
+
+  /** Takes over each frame as it appears, also those of a film that stands still. */
+  function take(_now: number, { mediaTime, width, height }: VideoFrameCallbackMetadata) {
+    video.requestVideoFrameCallback(take);
+    const scale = Math.min(1, LONG_EDGE_PX / Math.max(width, height));
+    const [w, h] = [width, height].map((side) => Math.max(1, Math.round(side * scale))) as Sides;
+    Object.assign(copy.canvas, { width: w, height: h });
+    copy.drawImage(video, 0, 0, w, h);
+    const passed = mediaTime - lastTime;
+    if (passed > 0) frameSec = Math.min(frameSec, passed);
+    lastTime = mediaTime;
+    // Its beginning is rounded and may seem to belong to the frame before.
+    next = { image: copy.getImageData(0, 0, w, h), time: mediaTime + frameSec / 2, reading: null };
+    void drawNext();
+  }
+  video.requestVideoFrameCallback(take);
+  video.addEventListener("pause", () => again());
+
+  /** Frames that come while one is being drawn are left out, but for the last. */
+  async function drawNext() {
+    if (isDrawing) return;
+    isDrawing = true;
+    for (let frame = next; frame; frame = next) {
+      next = null;
+      try {
+        frame.reading = await readingOf(frame);
+        state.textContent = frame.reading ? "" : "Still without its look: this part is being read.";
+      } catch (error) {
+        state.textContent = `Without its look: ${(error as Error).message}`;
+      }
+      shown = frame;
+      draw(frame);
+      if (!frame.reading && video.paused) setTimeout(again, TRY_AGAIN_MS, frame);
+    }
+    isDrawing = false;
+  }
+
+  /** Where a film stands still, no other frame comes. */
+  function again(frame = shown) {
+    if (!frame || frame.reading || frame !== shown) return;
+    next ??= frame;
+    void drawNext();
+  }
+
+  /** A film that stands still can wait until its frame is read by itself. */
+  async function readingOf({ image, time }: Frame): Promise<PortraitReading | null> {
+    let told = await ask(time);
+    if (told.unknown && performance.now() >= mayAskAt) {
+      mayAskAt = performance.now() + TRY_AGAIN_MS;
+      key = (await portraitTrack?.source(video.src)) ?? null;
+      told = await ask(time);
+    }
+    if (told.reading || !key || !video.paused) return told.reading ?? null;
+    const { data, width, height } = image;
+    return portrait?.(new Uint8Array(data.buffer), width, height, true) as Promise<PortraitReading>;
+  }
+
+  const ask = async (time: number): Promise<Told> =>
+    key ? ((await portraitTrack?.at(key, time)) as Told) : { unknown: true };
+
+  function draw({ image, reading }: Frame) {
+    const { data, width, height } = image;
+    const look = normalizePortrait(
+      Object.fromEntries(sliders.map(({ name, valueAsNumber }) => [name, valueAsNumber])),
+    );
+    const plan = look && reading && planPortrait(look, reading, width, height);
+    const drawn = plan ? renderPortraitCpu(new Uint8Array(data.buffer), plan, reading) : data;
+    Object.assign(canvas, { width, height });
+    screen.putImageData(new ImageData(new Uint8ClampedArray(drawn.buffer), width, height), 0, 0);
+  }
+
+  form.addEventListener("input", () => shown && draw(shown));
+}
+
+type Sides = [width: number, height: number];
