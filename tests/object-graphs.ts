@@ -39,11 +39,14 @@ export async function writeObjectGraphs(folder: string): Promise<string> {
   return folder;
 }
 
-/** All features are the picture's red, green and blue, 0 to 1, at fewer and fewer of its pixels. */
+/**
+ * All features are the picture's red, green and blue, 0 to 1, at fewer and fewer of its pixels. The
+ * finest ones also have the sum of their squares, and 1, from which distances are quickly made.
+ */
 const encoder: Graph = {
   inputs: { pixel_values: ["float32", 1, 3, 1024, 1024] },
   outputs: {
-    feats0: ["float32", 1, 3, 256, 256],
+    feats0: ["float32", 1, 5, 256, 256],
     feats1: ["float32", 1, 3, 128, 128],
     feats2: ["float32", 1, 256, 64, 64],
     pos2: ["float32", 1, 256, 64, 64],
@@ -57,6 +60,8 @@ const encoder: Graph = {
     sides: integers(2, 3),
     fourth: integers(4, 4),
     second: integers(2, 2),
+    channel: integers(1),
+    one: floats([1, 1, 256, 256], new Float32Array(65536).fill(1)),
     more: integers(0, 0, 0, 0, 0, 253, 0, 0),
     place: floats(
       [1, 256, 1, 1],
@@ -67,8 +72,10 @@ const encoder: Graph = {
   nodes: [
     ["Slice", ["pixel_values", "first", "end", "sides", "fourth"], ["pixels"]],
     ["Mul", ["pixels", "deviation"], ["spread"]],
-    ["Add", ["spread", "mean"], ["feats0"]],
-    ["Slice", ["feats0", "start", "end", "sides", "second"], ["feats1"]],
+    ["Add", ["spread", "mean"], ["colours"]],
+    ["ReduceSumSquare", ["colours", "channel"], ["squares"]],
+    ["Concat", ["colours", "squares", "one"], ["feats0"], { axis: 1 }],
+    ["Slice", ["colours", "start", "end", "sides", "second"], ["feats1"]],
     ["Slice", ["feats1", "start", "end", "sides", "second"], ["coarse"]],
     ["Pad", ["coarse", "more"], ["feats2"]],
     ["Expand", ["place", "grid"], ["pos2"]],
@@ -81,7 +88,7 @@ const encoder: Graph = {
  */
 const decoder: Graph = {
   inputs: {
-    feats0: ["float32", 1, 3, 256, 256],
+    feats0: ["float32", 1, 5, 256, 256],
     feats1: ["float32", 1, 3, 128, 128],
     feats2: ["float32", 1, 256, 64, 64],
     input_points: ["float32", 1, 1, "points", 2],
@@ -94,7 +101,7 @@ const decoder: Graph = {
     object_score_logits: ["float32", 1, 1],
   },
   constants: {
-    byColour: integers(3, 65536),
+    byFeature: integers(5, 65536),
     inPairs: integers(-1, 2),
     inLine: integers(-1),
     inColumn: integers(-1, 1),
@@ -130,16 +137,13 @@ const decoder: Graph = {
     cells: integers(2, 3),
     three: integers(3, 1),
     // Likeness.
-    two: floats([], [2]),
-    near: floats([], [TOLERANCE ** 2]),
-    gain: floats([], [10 / TOLERANCE ** 2]),
-    unlike: floats([], [-20]),
-    like: floats([], [20]),
+    twice: floats([], [20 / TOLERANCE ** 2]),
+    forSquares: floats([], [-10 / TOLERANCE ** 2]),
+    same: floats([], [10]),
+    unlike: floats([1, 5], [0, 0, 0, 0, -20]),
     // The masks.
     square: integers(256, 256),
     low: integers(1, 1, 256, 256),
-    apart: integers(256, 1, 256, 1),
-    fourfold: integers(256, 4, 256, 4),
     high: integers(1, 1, 1024, 1024),
     // What is told of the thing.
     one: floats([], [1]),
@@ -150,7 +154,7 @@ const decoder: Graph = {
     pointer: integers(1, 1, 256),
   },
   nodes: [
-    ["Reshape", ["feats0", "byColour"], ["colours"]],
+    ["Reshape", ["feats0", "byFeature"], ["features"]],
     ["Reshape", ["input_points", "inPairs"], ["points"]],
     ["Reshape", ["input_labels", "inLine"], ["labels"]],
 
@@ -178,7 +182,8 @@ const decoder: Graph = {
     ["MatMul", ["held", "rows"], ["cellColumn"]],
     ["Reshape", ["cellColumn", "inLine"], ["cellLine"]],
     ["Cast", ["cellLine"], ["cellsOfPoints"], { to: 7 }],
-    ["Gather", ["colours", "cellsOfPoints"], ["pointed"], { axis: 1 }],
+    ["Gather", ["features", "cellsOfPoints"], ["pointedFeatures"], { axis: 1 }],
+    ["Slice", ["pointedFeatures", "axis0", "third", "axis0"], ["pointed"]],
     ["Equal", ["labels", "none"], ["isNone"]],
     ["Equal", ["labels", "in"], ["isIn"]],
     ["Equal", ["labels", "out"], ["isOut"]],
@@ -195,23 +200,21 @@ const decoder: Graph = {
     ["Reshape", ["memoryRow", "three"], ["memoryColour"]],
     ["Where", ["areNone", "memoryColour", "pointed"], ["sought"]],
 
-    // How much each cell is like each of these colours.
+    // How much each cell is like each of these colours: 10 if it has it, and 0 at the tolerance.
     ["Transpose", ["sought"], ["soughtRows"], { perm: [1, 0] }],
-    ["MatMul", ["soughtRows", "colours"], ["products"]],
-    ["Mul", ["products", "two"], ["twice"]],
-    ["Mul", ["colours", "colours"], ["squares"]],
-    ["ReduceSum", ["squares", "axis0"], ["lengths"]],
-    ["Mul", ["soughtRows", "soughtRows"], ["soughtSquares"]],
-    ["ReduceSum", ["soughtSquares", "axis1"], ["soughtLengths"]],
-    ["Sub", ["twice", "lengths"], ["part"]],
-    ["Sub", ["part", "soughtLengths"], ["nearness"]],
-    ["Add", ["nearness", "near"], ["closer"]],
-    ["Mul", ["closer", "gain"], ["steeper"]],
-    ["Clip", ["steeper", "unlike", "like"], ["likeness"]],
+    ["Mul", ["soughtRows", "twice"], ["forColours"]],
+    ["ReduceSumSquare", ["soughtRows", "axis1"], ["soughtSquares"]],
+    ["Mul", ["soughtSquares", "forSquares"], ["farther"]],
+    ["Add", ["farther", "same"], ["forOne"]],
+    ["Mul", ["soughtSquares", "least"], ["zeros"]],
+    ["Add", ["zeros", "forSquares"], ["forSquaresColumn"]],
+    ["Concat", ["forColours", "forSquaresColumn", "forOne"], ["factors"], { axis: 1 }],
     ["Reshape", ["areIn", "inColumn"], ["inColumns"]],
     ["Reshape", ["areOut", "inColumn"], ["outColumns"]],
-    ["Where", ["inColumns", "likeness", "unlike"], ["wanted"]],
-    ["Where", ["outColumns", "likeness", "unlike"], ["unwanted"]],
+    ["Where", ["inColumns", "factors", "unlike"], ["wantedFactors"]],
+    ["Where", ["outColumns", "factors", "unlike"], ["unwantedFactors"]],
+    ["MatMul", ["wantedFactors", "features"], ["wanted"]],
+    ["MatMul", ["unwantedFactors", "features"], ["unwanted"]],
     ["ReduceMax", ["wanted", "axis0"], ["kept"]],
     ["ReduceMax", ["unwanted", "axis0"], ["dropped"]],
     ["Neg", ["dropped"], ["left"]],
@@ -233,9 +236,7 @@ const decoder: Graph = {
     ["Reshape", ["alike", "square"], ["alikeSquare"]],
     ["Min", ["alikeSquare", "edge"], ["mask"]],
     ["Reshape", ["mask", "low"], ["pred_masks"]],
-    ["Reshape", ["mask", "apart"], ["maskApart"]],
-    ["Expand", ["maskApart", "fourfold"], ["maskFourfold"]],
-    ["Reshape", ["maskFourfold", "high"], ["high_res_masks"]],
+    ["Resize", ["pred_masks", "", "", "high"], ["high_res_masks"], { mode: "nearest" }],
 
     // The score is how many cells show it, if the prompt and the memory fit together.
     ["Greater", ["mask", "least"], ["isShown"]],
@@ -253,8 +254,8 @@ const decoder: Graph = {
     ["Reshape", ["scoreCell", "score"], ["object_score_logits"]],
 
     // The pointer is the thing's colour, and whether it is there.
-    ["Transpose", ["colours"], ["colourRows"], { perm: [1, 0] }],
-    ["MatMul", ["shownRow", "colourRows"], ["sum"]],
+    ["Gemm", ["shownRow", "features"], ["featureSum"], { transB: 1 }],
+    ["Slice", ["featureSum", "axis0", "third", "axis1"], ["sum"]],
     ["Max", ["count", "one"], ["divisor"]],
     ["Div", ["sum", "divisor"], ["colour"]],
     ["Greater", ["object_score_logits", "least"], ["isThere"]],

@@ -1,6 +1,6 @@
 import { join } from "node:path";
 import { BOX_FILES, boxModelAvailable } from "../model-files.ts";
-import { ModelSessions } from "../model-sessions.ts";
+import { ModelSessions, ONE_THREAD } from "../model-sessions.ts";
 import type { Picture } from "../picture-size.ts";
 import { runFloats } from "../run-floats.ts";
 import { type Box, BoxTracker, EXEMPLAR_SIDE, type TrackerNetworks } from "./box-tracker.ts";
@@ -17,7 +17,12 @@ export class BoxModel implements TrackerNetworks {
   constructor(folder: string | null = null, providers: readonly string[] = []) {
     this.#folder = folder;
     const open = (graph: Graph) =>
-      new ModelSessions(`box tracker ${graph}`, join(folder ?? "", BOX_FILES[graph]), providers);
+      new ModelSessions(
+        `box tracker ${graph}`,
+        join(folder ?? "", BOX_FILES[graph]),
+        providers,
+        ONE_THREAD,
+      );
     this.#sessions = folder
       ? { template: open("template"), backbone: open("backbone"), head: open("head") }
       : null;
