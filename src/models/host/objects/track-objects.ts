@@ -62,7 +62,7 @@ export async function trackObjects(
   async function follow(followed: Thing[], frame: number, rgba: Uint8Array, isBackwards: boolean) {
     signal.throwIfAborted();
     if (followed.length === 0) return;
-    const picture = await model.encode(rgba);
+    using picture = await model.encode(rgba);
     for (const thing of followed) {
       const found = await model.track(picture, thing.memory, frame, isBackwards, count);
       thing.memory.remember(frame, found.memory, isBackwards);
@@ -73,7 +73,7 @@ export async function trackObjects(
   const marked = new Set(conditions.flatMap((marks) => [...marks.keys()]));
   for (const frame of [...marked].sort((a, b) => a - b)) {
     await read(frame, frame + 1, async (_, rgba) => {
-      const picture = await model.encode(rgba);
+      using picture = await model.encode(rgba);
       for (const thing of things) {
         const prompt = thing.marks.get(frame);
         if (!prompt) continue;
