@@ -4,9 +4,9 @@ import { DESKTOP_APP_SCHEME, MEDIA_SCHEME, WORK_SCHEME } from "./core/schemes.ts
 import { registerSchemes } from "./platform/addresses.ts";
 import { app } from "./platform/app.ts";
 import { application } from "./platform/identity.ts";
-import { acquireSingleInstance } from "./shell/arrivals.ts";
 
-// What runs first. The browser takes the longest to start, so the features are loaded meanwhile.
+// What runs first. The browser takes the longest to start, so the features are loaded meanwhile, and
+// nothing is imported here that it doesn't need.
 setUpLogging();
 startCrashReports();
 registerSchemes([
@@ -28,7 +28,7 @@ async function failed(error: unknown) {
 }
 
 try {
-  if (await acquireSingleInstance()) await start();
+  if (await app.requestSingleInstance()) await start();
   else leaveToFirst();
 } catch (error) {
   await failed(error).catch(async (worse) => {

@@ -3,12 +3,10 @@ import { askInWindow } from "./box-window.ts";
 import { setFallbackBox } from "./dialogs.ts";
 import { pages } from "./pages.ts";
 import { defaultSession } from "./session.ts";
-import { type Claim, claimInstance } from "./single-instance.ts";
+import { type Arrival, type Claim, claimInstance } from "./single-instance.ts";
 import { allWindows } from "./windows.ts";
 
 type Events = {
-  /** Another copy was started, and has left its arguments here. */
-  "second-instance": [argv: string[], cwd: string];
   "all-windows-closed": [];
   /** The windows have closed. The application ends now, unless this quit is held. */
   "will-quit": [event: { hold(): void }];
@@ -17,6 +15,10 @@ type Events = {
 /** The life of the application. */
 class App extends EventEmitter<Events> {
   #claim?: Claim;
+  #arrivals: Arrival[] = [];
+  #onArrival: (arrival: Arrival) => void = (arrival) => {
+    this.#arrivals.push(arrival);
+  };
   #quitting?: Promise<void>;
 
   constructor() {
@@ -34,8 +36,14 @@ class App extends EventEmitter<Events> {
    * copy's arguments.
    */
   async requestSingleInstance(): Promise<boolean> {
-    this.#claim = await claimInstance(({ argv, cwd }) => this.emit("second-instance", argv, cwd));
+    this.#claim = await claimInstance((arrival) => this.#onArrival(arrival));
     return this.#claim !== undefined;
+  }
+
+  /** Hears of what other copies were started with, also before this was called. */
+  takeArrivals(take: (arrival: Arrival) => void) {
+    this.#onArrival = take;
+    for (const arrival of this.#arrivals.splice(0)) take(arrival);
   }
 
   /** Settles when windows can be made. They open when the browser has started. */

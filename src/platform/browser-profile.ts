@@ -1,5 +1,6 @@
 import { once } from "node:events";
-import { mkdir, readFile, readlink, rm, symlink } from "node:fs/promises";
+import { mkdirSync, symlinkSync } from "node:fs";
+import { mkdir, readFile, readlink, rm } from "node:fs/promises";
 import { connect } from "node:net";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
@@ -39,13 +40,15 @@ export async function prepareProfile(profile: string) {
  * The environment of a profile's browser. A page in a frame could start the mail program without a
  * question: the browser finds one that does nothing.
  */
-export async function browserEnv(profile: string): Promise<NodeJS.ProcessEnv> {
+export function browserEnv(profile: string): NodeJS.ProcessEnv {
   if (process.platform !== "linux") return process.env;
   const programs = join(profile, "programs");
-  await mkdir(programs, { recursive: true });
-  await symlink("/bin/true", join(programs, "xdg-email")).catch((error) => {
-    if (error.code !== "EEXIST") throw error;
-  });
+  mkdirSync(programs, { recursive: true });
+  try {
+    symlinkSync("/bin/true", join(programs, "xdg-email"));
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== "EEXIST") throw error;
+  }
   return { ...process.env, PATH: `${programs}:${process.env.PATH}` };
 }
 

@@ -1,7 +1,7 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { existsSync } from "node:fs";
-import { isAbsolute, join } from "node:path";
+import { isAbsolute } from "node:path";
 import type { Duplex } from "node:stream";
 import { setTimeout as wait } from "node:timers/promises";
 import { browserEnv } from "./browser-profile.ts";
@@ -41,12 +41,6 @@ const SWITCHES = [
 /** The user's own browser warns about the first of them in every window without the second. */
 export const AS_ROOT = process.getuid?.() === 0 ? ["--no-sandbox", "--test-type"] : [];
 
-/**
- * From when the browser holds its profile, a second start finds it. Whoever waits for that here may
- * be busy starting the rest of the application, so a shell does.
- */
-const WHEN_HELD = 'while [ ! -L "$0" ]; do sleep 0.01; done; exec "$@"';
-
 export type Browser = {
   version: string;
   userAgent: string;
@@ -62,20 +56,20 @@ export type Browser = {
 };
 
 /**
- * Starts a browser without any window, in a profile that is ready. It ends by itself soon after this
- * process does.
+ * Starts a browser in a profile that is ready; its process is there when this returns. It outlives its
+ * windows, and ends by itself soon after this process does.
  */
 export async function startBrowser(needs: {
   /** The folder in which it keeps cookies, page storage and caches. */
   profile: string;
   switches?: string[];
-  /** Opens with the browser, which is sooner than `openWindow` can be called. */
-  firstWindow?: { address: string; failed(error: Error): void };
+  /** The address of a window that opens with it, which is sooner than `openWindow` can be called. */
+  firstWindow?: string | undefined;
   /** What it is told before anything else, while it still starts. */
   greet?(root: DebuggerConnection, connection: Browser["connection"]): Promise<unknown>;
 }): Promise<Browser> {
   const program = findBrowser();
-  const env = await browserEnv(needs.profile);
+  const env = browserEnv(needs.profile);
   const common = [`--user-data-dir=${needs.profile}`, ...AS_ROOT];
   const args = [
     ...common,
@@ -83,7 +77,10 @@ export async function startBrowser(needs: {
     ...(needs.switches ?? []),
     `--class=${application.name}`, // by which a desktop finds the application's icon
     "--remote-debugging-pipe",
-    "--no-startup-window",
+    // With a window from the start, it would end with its last one.
+    ...(needs.firstWindow
+      ? [`--app=${needs.firstWindow}`, "--keep-alive-for-test"]
+      : ["--no-startup-window"]),
   ];
   // In a group of its own it does not get the terminal's Ctrl+C: its windows are closed in order.
   const child = spawn(program, args, {
@@ -103,11 +100,11 @@ export async function startBrowser(needs: {
       `the browser ${program} ended as it started (exit code ${exitCode})${onDisplay()}`,
     );
   });
-  async function openWindow(address: string, before: string[] = []) {
+  async function openWindow(address: string) {
     // A second start hands its window over to the running browser and ends. Should that browser
     // be gone by then, it would become one that nobody knows of.
-    const [first = program, ...args] = [...before, program, ...common, `--app=${address}`];
-    const second = spawn(...endingWithUs(first, args), { stdio: "ignore" });
+    const args = [...common, `--app=${address}`];
+    const second = spawn(...endingWithUs(program, args), { stdio: "ignore" });
     ended.then(() => second.kill("SIGKILL"));
     const [code] = await once(second, "exit");
     if (code !== 0) throw new Error(`the browser opened no window (exit code ${code})`);
@@ -117,14 +114,6 @@ export async function startBrowser(needs: {
   const answered = root.call("Browser.getVersion");
   const greeted = needs.greet?.(root, connection);
   greeted?.catch(() => {}); // a browser that ended says it below
-  if (needs.firstWindow) {
-    const { address, failed } = needs.firstWindow;
-    const opened =
-      process.platform === "linux"
-        ? openWindow(address, ["sh", "-c", WHEN_HELD, join(needs.profile, "SingletonSocket")])
-        : answered.then(() => openWindow(address));
-    opened.catch(failed);
-  }
   const { product, userAgent } = await Promise.race([answered.catch(() => failed), failed]);
   failed.catch(() => {});
   await greeted;

@@ -1,11 +1,6 @@
-import {
-  Agent,
-  type ClientRequestArgs,
-  type IncomingHttpHeaders,
-  type IncomingMessage,
-  request,
-} from "node:http";
+import type { ClientRequestArgs, IncomingHttpHeaders, IncomingMessage } from "node:http";
 import { constants, type ServerHttp2Stream } from "node:http2";
+import { Agent, request } from "./http.ts";
 import { leadsHome, MAX_HEAD_BYTES, reach, socketPath, unreachable } from "./proxy-ways.ts";
 
 /** The scheme server keeps its connections, however many there are. */

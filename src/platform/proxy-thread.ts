@@ -1,8 +1,8 @@
 import { once } from "node:events";
-import { createServer, STATUS_CODES } from "node:http";
 import { createSecureServer } from "node:http2";
 import type { AddressInfo, Server, Socket } from "node:net";
 import { type MessagePort, parentPort, workerData } from "node:worker_threads";
+import { createServer, STATUS_CODES } from "./http.ts";
 import type { Certificate } from "./proxy-certificate.ts";
 import { carry, say } from "./proxy-requests.ts";
 import { joinPort, joinTunnel } from "./proxy-tunnels.ts";

@@ -1,4 +1,4 @@
-import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
+import type { IncomingMessage, ServerResponse } from "node:http";
 import type { Socket } from "node:net";
 import type { Duplex } from "node:stream";
 import {
@@ -8,6 +8,7 @@ import {
   rewriteBody,
   toBrowserText,
 } from "./addresses.ts";
+import { createServer } from "./http.ts";
 import { logger } from "./log.ts";
 import { isSecret, newSecret } from "./secret.ts";
 

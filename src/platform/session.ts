@@ -75,8 +75,8 @@ export class Session extends EventEmitter<Events> {
   /** The folder in which its browser keeps what it knows. */
   readonly profile: string;
   #network?: Promise<Proxy>;
-  /** All that a browser needs before it starts. */
-  #prepared?: Promise<unknown>;
+  /** Settles when the browser's process is there. */
+  #launched?: Promise<unknown>;
   #running?: Promise<Running>;
   #awaited = new Map<string, PromiseWithResolvers<Target>>();
   #lastPage = 0;
@@ -142,7 +142,7 @@ export class Session extends EventEmitter<Events> {
   /** Settles when the browser and a first window are on their way, and requests can be taken. */
   async open(): Promise<void> {
     this.start({ withWindow: true }).catch(() => {}); // the first window says what is wrong
-    await this.#prepared;
+    await this.#launched;
   }
 
   async #openNetwork(): Promise<Proxy> {
@@ -160,19 +160,10 @@ export class Session extends EventEmitter<Events> {
 
   async #start(withWindow: boolean): Promise<Running> {
     if (this.#isClosing) throw new Error("the application is closing");
-    this.#network ??= this.#openNetwork();
-    const prepared = Promise.all([this.#network, ensureDisplay(), prepareProfile(this.profile)]);
-    this.#prepared = prepared;
-    const [proxy, display] = await prepared;
-    if (display) log.info(display);
-    const first = withWindow ? this.#expectPage(proxy) : undefined;
-    this.#firstWindow = first?.opened;
-    const browser = await startBrowser({
-      profile: this.profile,
-      switches: [...proxy.switches, ...(application.isPackaged ? [] : NO_KEYCHAIN)],
-      ...(first && { firstWindow: first }),
-      greet: (root, connectionOf) => this.#greet(root, connectionOf),
-    });
+    const launched = this.#launch(withWindow);
+    this.#launched = launched;
+    const { proxy, starting } = await launched;
+    const browser = await starting;
     this.userAgent = browser.userAgent;
     browser.ended.then((exitCode) => {
       if (this.#isClosing) return;
@@ -182,6 +173,25 @@ export class Session extends EventEmitter<Events> {
       processEnds.emit("gone", { type: "browser", name: "browser", ...how });
     });
     return { browser, proxy };
+  }
+
+  async #launch(withWindow: boolean): Promise<{ proxy: Proxy; starting: Promise<Browser> }> {
+    this.#network ??= this.#openNetwork();
+    const [proxy, display] = await Promise.all([
+      this.#network,
+      ensureDisplay(),
+      prepareProfile(this.profile),
+    ]);
+    if (display) log.info(display);
+    const first = withWindow ? this.#expectPage(proxy) : undefined;
+    this.#firstWindow = first?.opened;
+    const starting = startBrowser({
+      profile: this.profile,
+      switches: [...proxy.switches, ...(application.isPackaged ? [] : NO_KEYCHAIN)],
+      firstWindow: first?.address,
+      greet: (root, connectionOf) => this.#greet(root, connectionOf),
+    });
+    return { proxy, starting };
   }
 
   #greet(root: DebuggerConnection, connectionOf: Browser["connection"]): Promise<unknown> {

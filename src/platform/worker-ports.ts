@@ -1,6 +1,6 @@
-import { createServer } from "node:http";
 import { connect } from "node:net";
 import { WebSocketServer } from "ws";
+import { createServer } from "./http.ts";
 import { MAX_MESSAGE_BYTES, SocketPort } from "./socket-port.ts";
 
 const sockets = new WebSocketServer({

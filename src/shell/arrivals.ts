@@ -22,17 +22,12 @@ let pending: string | undefined;
 /** Files that the creator opened with the application, kept from the very start. */
 export const openFiles = new OpenFileQueue();
 
-/** Makes this the one running copy; false means that another one runs, and has been told. */
-export function acquireSingleInstance(): Promise<boolean> {
-  app.on("second-instance", (argv, cwd) => {
-    if (!takeArguments(argv, cwd)) deliver?.("");
-  });
-  return app.requestSingleInstance();
-}
-
 /** Takes what this copy was started with, and from now on what is opened with the application. */
 export function installArrivals() {
   takeArguments(process.argv, process.cwd());
+  app.takeArrivals(({ argv, cwd }) => {
+    if (!takeArguments(argv, cwd)) deliver?.("");
+  });
   if (!IS_PACKAGED) return;
   registerLinks(DEEP_LINK_SCHEME).catch((error) =>
     log.warn(`links to the app won't open it: ${faultMessage(error)}`),
