@@ -1,6 +1,7 @@
 import { personModelAvailable } from "./model-files.ts";
 import { ModelSessions } from "./model-sessions.ts";
 import { eachCell, spreadShares } from "./resample.ts";
+import { sharedFloats } from "./shared-floats.ts";
 
 const PERSON_SIZE = 256;
 const CELLS = PERSON_SIZE * PERSON_SIZE;
@@ -27,7 +28,7 @@ export class PersonModel {
   async matte(rgba: Uint8Array, width: number, height: number): Promise<Uint8Array | null> {
     if (!this.#sessions || !this.available) return null;
     return this.#sessions.run(async (ort, session) => {
-      this.#input ??= new Float32Array(new SharedArrayBuffer(CELLS * 3 * 4));
+      this.#input ??= sharedFloats(CELLS * 3);
       this.#shares ??= new Float32Array(CELLS);
       const input = this.#input;
       const shares = this.#shares;

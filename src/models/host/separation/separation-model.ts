@@ -1,12 +1,10 @@
 import { breather } from "../../runtime/breather.ts";
 import { separationModelAvailable } from "../../runtime/model-files.ts";
 import { ModelSessions } from "../../runtime/model-sessions.ts";
+import { sharedFloats } from "../../runtime/shared-floats.ts";
 import { BINS, DemucsSpectra, FRAMES, PLANE, SEGMENT } from "./demucs-spectra.ts";
 
 export type Stereo = [left: Float32Array, right: Float32Array];
-
-/** What the model is asked, in memory that its thread reads too. */
-const shared = (length: number) => new Float32Array(new SharedArrayBuffer(length * 4));
 
 /** Finds each of its sources in a segment of sound. */
 export class SeparationModel {
@@ -38,8 +36,8 @@ export class SeparationModel {
     }
     return this.#sessions.run(async (ort, session) => {
       this.#spectra ??= new DemucsSpectra();
-      this.#mix ??= shared(2 * SEGMENT);
-      this.#mag ??= shared(4 * PLANE);
+      this.#mix ??= sharedFloats(2 * SEGMENT);
+      this.#mag ??= sharedFloats(4 * PLANE);
       this.#mix.set(left);
       this.#mix.set(right, SEGMENT);
       this.#spectra.spectrum([left, right], this.#mag);
