@@ -1,4 +1,3 @@
-import assert from "node:assert/strict";
 import { readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { test } from "node:test";
@@ -63,9 +62,9 @@ test("a creator softens what lies behind somebody while the film plays", async (
   await studio.until(`${contrast} > 60`);
   await studio.until(`!(${isPlaying}) && ${contrast} < 25`);
   await type("blur", "0");
-  assert.ok(Number(await studio.run(contrast)) > 60);
+  await studio.until(`${contrast} > 60`);
   await type("blur", "0.6");
-  assert.ok(Number(await studio.run(contrast)) < 25);
+  await studio.until(`${contrast} < 25`);
   const look = `${isPlaying} ? ${contrast} < 25 : (${play}, false)`;
   await studio.until(look);
 

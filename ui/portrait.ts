@@ -9,8 +9,18 @@ const LONG_EDGE_PX = 480;
 const USUAL_FRAME_SEC = 1 / 24;
 /** The models may have to be fetched first. */
 const TRY_AGAIN_MS = 1000;
+/** After that, a frame is shown as it is. */
+const PATIENCE_MS = 200;
 
-type Frame = { image: ImageData; time: number; reading: PortraitReading | null };
+type Film = {
+  url: string;
+  /** What its readings are asked by. */
+  key: string | null;
+  mayAskAt: number;
+  /** How long a frame is shown. */
+  frameSec: number;
+};
+type Frame = { film: Film; image: ImageData; time: number; reading: PortraitReading | null };
 type Told = { reading?: PortraitReading; unknown?: true };
 
 /** Softens what lies behind somebody while a film plays. */
@@ -37,25 +47,20 @@ if (portrait && portraitTrack) {
     willReadFrequently: true,
   }) as OffscreenCanvasRenderingContext2D;
 
-  /** What the film's readings are asked by. */
-  let key: string | null = null;
-  let mayAskAt = 0;
+  let film = openFilm("");
   let lastTime = 0;
-  let frameSec = USUAL_FRAME_SEC;
   let next: Frame | null = null;
   let shown: Frame | null = null;
   let isDrawing = false;
 
   onSubmit(section, async () => {
-    const [film] = await pickLocalMedia({ kinds: ["video"] });
-    if (!film) return "No film was picked.";
-    key = null;
-    mayAskAt = 0;
-    frameSec = USUAL_FRAME_SEC;
+    const [picked] = await pickLocalMedia({ kinds: ["video"] });
+    if (!picked) return "No film was picked.";
+    film = openFilm(picked.url);
     video.src = film.url;
     screens.hidden = false;
     await video.play();
-    return film.name;
+    return picked.name;
   });
 
   /** Takes over each frame as it appears, also those of a film that stands still. */
@@ -66,10 +71,11 @@ if (portrait && portraitTrack) {
     Object.assign(copy.canvas, { width: w, height: h });
     copy.drawImage(video, 0, 0, w, h);
     const passed = mediaTime - lastTime;
-    if (passed > 0) frameSec = Math.min(frameSec, passed);
+    if (passed > 0) film.frameSec = Math.min(film.frameSec, passed);
     lastTime = mediaTime;
     // Its beginning is rounded and may seem to belong to the frame before.
-    next = { image: copy.getImageData(0, 0, w, h), time: mediaTime + frameSec / 2, reading: null };
+    const time = mediaTime + film.frameSec / 2;
+    next = { film, image: copy.getImageData(0, 0, w, h), time, reading: null };
     void drawNext();
   }
   video.requestVideoFrameCallback(take);
@@ -81,14 +87,15 @@ if (portrait && portraitTrack) {
     isDrawing = true;
     for (let frame = next; frame; frame = next) {
       next = null;
+      const tooLate = setTimeout(show, PATIENCE_MS, frame);
       try {
         frame.reading = await readingOf(frame);
         state.textContent = frame.reading ? "" : "Still without its look: this part is being read.";
       } catch (error) {
         state.textContent = `Without its look: ${(error as Error).message}`;
       }
-      shown = frame;
-      draw(frame);
+      clearTimeout(tooLate);
+      show(frame);
       if (!frame.reading && video.paused) setTimeout(again, TRY_AGAIN_MS, frame);
     }
     isDrawing = false;
@@ -102,22 +109,24 @@ if (portrait && portraitTrack) {
   }
 
   /** A film that stands still can wait until its frame is read by itself. */
-  async function readingOf({ image, time }: Frame): Promise<PortraitReading | null> {
-    let told = await ask(time);
-    if (told.unknown && performance.now() >= mayAskAt) {
-      mayAskAt = performance.now() + TRY_AGAIN_MS;
-      key = (await portraitTrack?.source(video.src)) ?? null;
-      told = await ask(time);
+  async function readingOf({ film, image, time }: Frame): Promise<PortraitReading | null> {
+    let told = await ask(film, time);
+    if (told.unknown && performance.now() >= film.mayAskAt) {
+      film.mayAskAt = performance.now() + TRY_AGAIN_MS;
+      film.key = (await portraitTrack?.source(film.url)) ?? null;
+      told = await ask(film, time);
     }
-    if (told.reading || !key || !video.paused) return told.reading ?? null;
+    if (told.reading || !film.key || !video.paused) return told.reading ?? null;
     const { data, width, height } = image;
     return portrait?.(new Uint8Array(data.buffer), width, height, true) as Promise<PortraitReading>;
   }
 
-  const ask = async (time: number): Promise<Told> =>
+  const ask = async ({ key }: Film, time: number): Promise<Told> =>
     key ? ((await portraitTrack?.at(key, time)) as Told) : { unknown: true };
 
-  function draw({ image, reading }: Frame) {
+  function show(frame: Frame) {
+    shown = frame;
+    const { image, reading } = frame;
     const { data, width, height } = image;
     const look = normalizePortrait(
       Object.fromEntries(sliders.map(({ name, valueAsNumber }) => [name, valueAsNumber])),
@@ -128,7 +137,11 @@ if (portrait && portraitTrack) {
     screen.putImageData(new ImageData(new Uint8ClampedArray(drawn.buffer), width, height), 0, 0);
   }
 
-  form.addEventListener("input", () => shown && draw(shown));
+  form.addEventListener("input", () => shown && show(shown));
+}
+
+function openFilm(url: string): Film {
+  return { url, key: null, mayAskAt: 0, frameSec: USUAL_FRAME_SEC };
 }
 
 type Sides = [width: number, height: number];

@@ -1,7 +1,7 @@
 import { closeSync, openSync, readFileSync, readSync, statSync } from "node:fs";
 import type { PortraitReading } from "../../runtime/portrait/look.ts";
 import { thousandths } from "../../runtime/rounded.ts";
-import { decodeReading, MAX_READING_BYTES } from "./portrait-reading.ts";
+import { decodeReading, MAX_FRAME_BYTES } from "./portrait-reading.ts";
 
 /** Gives a part of a file, as much of it as there is. */
 type ReadPart = (at: number, length: number) => Buffer;
@@ -9,8 +9,8 @@ type ReadPart = (at: number, length: number) => Buffer;
 /** Stands at the beginning of every stored file. */
 const MAGIC = "KVT1";
 const HEADER_BYTES = 16;
-const MAX_FRAMES = 6000;
-const MAX_CACHED_BYTES = 16 * 2 ** 20;
+const MAX_CHUNK_FRAMES = 6000;
+const MAX_CACHED_CHUNK_BYTES = 16 * 2 ** 20;
 
 /** Makes a file of the readings of a stretch of film that begins at `base`, in seconds. */
 export function encodeChunk(fps: number, base: number, readings: readonly Uint8Array[]): Buffer {
@@ -35,7 +35,7 @@ export class PortraitChunk {
   /** A large file stays on the disk. */
   static open(file: string, base: number): PortraitChunk {
     const { size } = statSync(file);
-    return size <= MAX_CACHED_BYTES
+    return size <= MAX_CACHED_CHUNK_BYTES
       ? PortraitChunk.in(readFileSync(file), base)
       : new PortraitChunk((at, length) => readPartOf(file, at, length), size, base);
   }
@@ -53,12 +53,12 @@ export class PortraitChunk {
     this.#fps = thousandths(header.readFloatLE(4));
     const count = header.readUInt32LE(8);
     check(Number.isFinite(this.#fps) && this.#fps > 0 && header.readFloatLE(12) === base);
-    check(count >= 1 && count <= MAX_FRAMES);
+    check(count >= 1 && count <= MAX_CHUNK_FRAMES);
     const lengths = readPart(HEADER_BYTES, 4 * count);
     check(lengths.length === 4 * count);
     for (let frame = 0, at = HEADER_BYTES + 4 * count; frame < count; frame++) {
       const length = lengths.readUInt32LE(4 * frame);
-      check(length >= 1 && length <= MAX_READING_BYTES && at + length <= sizeBytes);
+      check(length >= 1 && length <= MAX_FRAME_BYTES && at + length <= sizeBytes);
       this.#frames.push({ at, length });
       at += length;
     }

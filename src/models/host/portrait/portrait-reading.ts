@@ -11,7 +11,7 @@ const PARTS_BYTES = PORTRAIT_PARTS_SIZE ** 2 * 4;
 const POINTS = PORTRAIT_MESH_INDEX.length * 2;
 const FACE_BYTES = POINTS * 4;
 /** Of a reading, compressed or not. */
-export const MAX_READING_BYTES = 16 * 2 ** 20;
+export const MAX_FRAME_BYTES = 16 * 2 ** 20;
 
 const compress = promisify(deflateRaw) as (
   bytes: Uint8Array,
@@ -32,7 +32,7 @@ export function encodeReading(reading: PortraitReading): Promise<Buffer> {
 }
 
 export function decodeReading(stored: Uint8Array): PortraitReading {
-  const bytes = inflateRawSync(stored, { maxOutputLength: MAX_READING_BYTES });
+  const bytes = inflateRawSync(stored, { maxOutputLength: MAX_FRAME_BYTES });
   if (bytes.length < HEADER_BYTES) throw new Error("corrupt portrait reading: header too short");
   const depthWidth = bytes.readUInt16LE(0);
   const depthHeight = bytes.readUInt16LE(2);

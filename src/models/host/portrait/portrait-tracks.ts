@@ -20,7 +20,7 @@ const AHEAD = 2;
 const YIELD_MS = 15;
 const QUIET_MS = 250;
 const KEPT_CHUNKS = 12;
-const KEPT_READINGS = 64;
+const KEPT_FRAMES = 64;
 /** A disk that was away may be back. */
 const TRY_AGAIN_MS = 60_000;
 
@@ -34,7 +34,7 @@ export class PortraitTracks {
   /** Where each film is. */
   #sources = new Map<string, string>();
   #chunks = new RecentlyUsed<PortraitChunk>(KEPT_CHUNKS);
-  #readings = new RecentlyUsed<PortraitReading>(KEPT_READINGS);
+  #readings = new RecentlyUsed<PortraitReading>(KEPT_FRAMES);
   /** The latest wish comes first. */
   #wanted: Piece[] = [];
   #running: string | null = null;
@@ -86,7 +86,7 @@ export class PortraitTracks {
 
   #readingAt(piece: Piece, time: number): PortraitReading | null {
     try {
-      const chunk = this.#chunks.get(piece.id) ?? this.#open(piece);
+      const chunk = this.#chunks.get(piece.id) ?? this.#load(piece);
       if (!chunk) return null;
       const frame = chunk.frameAt(time);
       const name = `${piece.id}${frame}`;
@@ -97,7 +97,7 @@ export class PortraitTracks {
     }
   }
 
-  #open({ id, base, file }: Piece): PortraitChunk | null {
+  #load({ id, base, file }: Piece): PortraitChunk | null {
     if (this.#hasFailed(id) || !existsSync(file)) return null;
     const chunk = this.#chunks.keep(id, PortraitChunk.open(file, base));
     const now = new Date();
@@ -121,13 +121,13 @@ export class PortraitTracks {
     const isUnderWay = id === this.#running || this.#wanted.some((other) => other.id === id);
     if (isUnderWay || this.#hasFailed(id) || this.#chunks.has(id) || existsSync(file)) return;
     this.#wanted.unshift(piece);
-    if (!this.#running) void this.#readWanted();
+    if (!this.#running) void this.#next();
   }
 
-  async #readWanted() {
+  async #next() {
     for (let piece = this.#wanted.shift(); piece; piece = this.#wanted.shift()) {
       this.#running = piece.id;
-      const isRead = await this.#read(piece).catch((error) => {
+      const isRead = await this.#analyse(piece).catch((error) => {
         console.error(`portrait: could not read 10 s of a video ahead (${messageOf(error)})`);
       });
       if (!isRead) this.#failedAt.set(piece.id, performance.now());
@@ -135,7 +135,7 @@ export class PortraitTracks {
     this.#running = null;
   }
 
-  async #read({ id, key, base, file }: Piece): Promise<boolean> {
+  async #analyse({ id, key, base, file }: Piece): Promise<boolean> {
     const path = this.#sources.get(key) as string;
     const bytes = await readAhead(this.#tools(), path, base, () => this.#quiet());
     if (!bytes) return false;
