@@ -1,3 +1,4 @@
+import assert from "node:assert/strict";
 import { readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { test } from "node:test";
@@ -69,7 +70,9 @@ test("a creator softens what lies behind somebody while the film plays", async (
   await studio.until(look);
 
   const readers = () => [...processesFor(join(home, "Tavren", "portrait")).keys()];
-  const [reader = 0] = readers();
-  process.kill(reader, "SIGKILL");
-  await until(async () => readers().some((pid) => pid !== reader) && (await studio.run(look)));
+  const before = readers();
+  assert.ok(before.length > 0);
+  for (const pid of before) process.kill(pid, "SIGKILL");
+  const isNew = (pid: number) => !before.includes(pid);
+  await until(async () => readers().some(isNew) && (await studio.run(look)));
 });
