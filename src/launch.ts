@@ -10,9 +10,10 @@ import { application } from "./platform/identity.ts";
 setUpLogging();
 startCrashReports();
 registerSchemes([
+  // A new window begins on a host of the first, and the editor then goes on in the same process.
+  { scheme: DESKTOP_APP_SCHEME, codeCache: true },
   { scheme: MEDIA_SCHEME },
   { scheme: WORK_SCHEME },
-  { scheme: DESKTOP_APP_SCHEME, codeCache: true },
 ]);
 app.quitOnSignals();
 
