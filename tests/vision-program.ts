@@ -1,15 +1,21 @@
 /**
  * Stands in for the vision program of other systems, as a program of its own: mattes are one colour
- * of the frame, and photos become real JPEG files. Run with a folder, it writes itself there as a
- * program without arguments.
+ * of the frame, and photos become real JPEG files. Answers go out of turn and byte by byte, and who
+ * breaks the protocol is left alone. Run with a folder, it writes itself there as a program without
+ * arguments.
  */
 import { execFile } from "node:child_process";
 import { chmodSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { setImmediate as nextTurn } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 import { promisify } from "node:util";
+import { z } from "zod";
 
-const COLOURS = ["video", "photo", "subject"];
+/** In the order of the colours that stand for them. */
+const MODES = ["video", "photo", "subject"] as const;
+/** So long nothing more has to be asked until the last request is answered, and then those before. */
+const QUIET_MS = 20;
 
 /** Gives the path of the program. */
 export function installVisionProgram(folder: string): string {
@@ -20,46 +26,81 @@ export function installVisionProgram(folder: string): string {
   return program;
 }
 
-type Request = { id: number; op: string; mode: string; path: string; out: string };
+const id = z.int().min(1);
+const side = z.int().min(1);
+const Request = z.discriminatedUnion("op", [
+  z.strictObject({
+    ...{ id, op: z.literal("matte"), width: side, height: side },
+    mode: z.enum(MODES).default("video"),
+  }),
+  z.strictObject({ id, op: z.literal("still"), path: z.string(), out: z.string() }),
+]);
+type Asked = { request: z.infer<typeof Request>; payload: Buffer };
 
-async function answer({ id, op, mode, path, out }: Request, rgba: Buffer) {
-  if (op === "matte") {
-    const colour = COLOURS.indexOf(mode);
-    write({ id }, Buffer.from(rgba.filter((_value, at) => at % 4 === colour)));
-    return;
+function admit(header: Buffer, payload: Buffer, lastId: number): Asked {
+  const request = Request.parse(JSON.parse(header.toString()));
+  const length = request.op === "matte" ? request.width * request.height * 4 : 0;
+  if (payload.length !== length) throw new Error(`${payload.length} bytes in place of ${length}`);
+  if (request.id <= lastId) throw new Error(`the id ${request.id} came after ${lastId}`);
+  return { request, payload };
+}
+
+async function answer({ request, payload }: Asked) {
+  const { id } = request;
+  if (request.op === "matte") {
+    const colour = MODES.indexOf(request.mode);
+    return write({ id }, Buffer.from(payload.filter((_value, at) => at % 4 === colour)));
   }
   try {
-    const args = ["-v", "error", "-i", path, "-f", "mjpeg", out];
+    const args = ["-v", "error", "-i", request.path, "-f", "mjpeg", request.out];
     await promisify(execFile)("ffmpeg", args);
-    write({ id, width: 8, height: 6 });
+    await write({ id, width: 8, height: 6 });
   } catch (error) {
-    write({ id, error: (error as { stderr: string }).stderr.trim() });
+    await write({ id, error: (error as { stderr: string }).stderr.trim() });
   }
 }
 
-/** In small pieces, as a pipe may hand them on. */
-function write(header: object, payload = Buffer.alloc(0)) {
+/** The header, the sizes and a little more go byte by byte. */
+async function write(header: object, payload = Buffer.alloc(0)) {
   const text = Buffer.from(JSON.stringify(header));
-  const sizes = [text, payload].map(({ length }) => Buffer.from(new Uint32Array([length]).buffer));
-  const frame = Buffer.concat([sizes[0] as Buffer, text, sizes[1] as Buffer, payload]);
-  for (let at = 0; at < frame.length; at += 3) process.stdout.write(frame.subarray(at, at + 3));
+  const [headerSize, payloadSize] = [text, payload].map(({ length }) => {
+    const size = Buffer.alloc(4);
+    size.writeUInt32LE(length);
+    return size;
+  }) as [Buffer, Buffer];
+  const slowly = Buffer.concat([headerSize, text, payloadSize, payload.subarray(0, 8)]);
+  for (const byte of slowly) {
+    process.stdout.write(Buffer.from([byte]));
+    await nextTurn();
+  }
+  process.stdout.write(payload.subarray(8));
 }
 
-if (process.argv[1] === fileURLToPath(import.meta.url)) {
+function serve() {
   let held = Buffer.alloc(0);
+  let lastId = 0;
+  let asked: Asked[] = [];
+  let answering = Promise.resolve();
+  let quiet: NodeJS.Timeout | undefined;
+
+  function answerAll() {
+    for (const one of asked.reverse()) answering = answering.then(() => answer(one));
+    asked = [];
+  }
   process.stdin.on("data", (chunk) => {
     held = Buffer.concat([held, chunk]);
-    const asked: [Request, Buffer][] = [];
     while (held.length >= 4) {
       const payloadAt = 8 + held.readUInt32LE(0);
       const end = held.length < payloadAt ? Infinity : payloadAt + held.readUInt32LE(payloadAt - 4);
       if (held.length < end) break;
-      asked.push([
-        JSON.parse(held.toString("utf8", 4, payloadAt - 4)),
-        held.subarray(payloadAt, end),
-      ]);
+      const one = admit(held.subarray(4, payloadAt - 4), held.subarray(payloadAt, end), lastId);
+      lastId = one.request.id;
+      asked.push(one);
       held = held.subarray(end);
     }
-    for (const [request, payload] of asked.reverse()) void answer(request, payload); // the last first
+    clearTimeout(quiet);
+    quiet = setTimeout(answerAll, QUIET_MS);
   });
 }
+
+if (process.argv[1] === fileURLToPath(import.meta.url)) serve();

@@ -58,7 +58,10 @@ export class VisionHelper {
     const header = Buffer.from(JSON.stringify({ id, ...request }));
     stdin.write(Buffer.concat([sizeOf(header), header, sizeOf(payload)]));
     stdin.write(payload, (error) => {
-      if (error) answer.reject(new Error(`vision: helper write failed: ${error.message}`));
+      if (!error) return;
+      const { code, message } = error as NodeJS.ErrnoException;
+      const how = code === "ERR_STREAM_DESTROYED" ? "closed" : `write failed: ${message}`;
+      answer.reject(new Error(`vision: helper ${how}`));
     });
     try {
       const answered = await answer.promise;

@@ -62,6 +62,6 @@ export class SubjectModel {
 function showsSubject(matte: Uint8Array): boolean {
   const least = Math.max(1, Math.round(matte.length * LEAST_SHARE));
   let seen = 0;
-  for (const opacity of matte) if (opacity >= SEEN) seen++;
+  for (let at = 0; at < matte.length; at++) if ((matte[at] as number) >= SEEN) seen++;
   return seen >= least;
 }

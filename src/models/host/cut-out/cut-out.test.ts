@@ -9,6 +9,7 @@ import { programsFor, until } from "../../../../tests/processes.ts";
 import { smallDisk } from "../../../../tests/small-disk.ts";
 import { writeSubjectGraph } from "../../../../tests/subject-graph.ts";
 import { noteTurned } from "../../../../tests/turned-photo.ts";
+import { installVisionProgram } from "../../../../tests/vision-program.ts";
 import { run } from "../../../platform/run.ts";
 import { cutOutFile, type Mattes } from "./cut-out-file.ts";
 import { encoderArgs } from "./encoder-args.ts";
@@ -173,6 +174,32 @@ test("a photo is cut out as it is shown", async () => {
   await lane.cutOut({ ...photo, out, output: "matte" });
   const [matte] = await framesOf(80 * 160 * 4, png(out));
   assert.deepEqual([matte?.[80 * 40 * 4], matte?.[80 * 120 * 4]], [255, 0]);
+});
+
+test("the computer's own program cuts out, and where it fails a model does", async () => {
+  const thirds = "color=red:s=120x40,drawbox=x=40:w=40:h=ih:color=lime:t=fill";
+  const scene = `${thirds},drawbox=x=80:h=ih:w=40:color=blue:t=fill,format=yuv444p`;
+  const path = await media.make("thirds.mkv", "-f", "lavfi", "-i", scene, "-t", "0.2", "-qp", "4");
+  const visionHelper = installVisionProgram(media.path(""));
+  await using own = startLane({ visionHelper, personModel: models.personModel });
+  const out = media.path("thirds.out");
+  /** What of red, green and blue is kept: the program takes another one in each of its modes. */
+  async function kept(lane: typeof own, ...[part, input]: [part: object, input: string[]]) {
+    await lane.cutOut({ ...JOB, path, out, output: "matte", ...part });
+    const [matte] = await framesOf(120 * 40 * 4, [...input, "-i", out]);
+    return [20, 60, 100].map((x) => (matte?.[(20 * 120 + x) * 4] ?? 0) > 128);
+  }
+  const still = { still: true };
+  const png = ["-f", "png_pipe"];
+  assert.deepEqual(await kept(own, {}, []), [true, false, false]);
+  assert.deepEqual(await kept(own, still, png), [false, true, false]);
+  const subject = { ...still, people: false, subject: true };
+  assert.deepEqual(await kept(own, subject, png), [false, false, true]);
+
+  await writeFile(visionHelper, "#!/bin/sh\nexit 3\n");
+  await using broken = startLane({ visionHelper, personModel: models.personModel });
+  assert.deepEqual(await kept(broken, still, png), [true, false, false]);
+  await assert.rejects(kept(broken, subject, png), /^Error: vision: helper/);
 });
 
 test("what can't be read says so", async () => {
