@@ -27,7 +27,7 @@ export const kinds: KindsOf<"portrait" | "portraitSource" | "portraitAt"> = (hos
   const tracks = new PortraitTracks(portraitDir, () => ({ ffmpeg, ffprobe, read }));
   return {
     portrait: ({ rgba, width, height, face }) =>
-      tracks.first(() => model.read(rgba, width, height, face)),
+      tracks.first(() => read(rgba, width, height, face)),
     portraitSource({ key, path }) {
       tracks.source(key, path);
       return true;

@@ -14,8 +14,8 @@ const FPS = 30_000 / 1001;
 const CYCLE = 61;
 
 /** Arguments for a film whose frames tell their numbers. */
-function numberedFilm(seconds: number): string[] {
-  const frames = `color=s=32x32:r=30000/1001:d=${seconds},format=gray,geq=lum='4*mod(N,${CYCLE})'`;
+function numberedFilm(seconds: number, rate = "30000/1001"): string[] {
+  const frames = `color=s=32x32:r=${rate}:d=${seconds},format=gray,geq=lum='4*mod(N,${CYCLE})'`;
   return ["-f", "lavfi", "-i", frames, "-c:v", "libx264", "-qp", "0", "-pix_fmt", "yuv444p"];
 }
 
@@ -44,6 +44,7 @@ test("a playing film is read ahead once, and each frame's reading is found at it
   assert.deepEqual(tracks.at("film", 0), { unknown: true });
   tracks.source("film", film);
   assert.deepEqual(tracks.at("film", 0), { pending: true });
+  await until(() => seen.length >= 750);
   await until(() => numberAt(10) !== null);
   // The second piece came last.
   const numberOf = (second: number) => Math.floor(second * FPS) % CYCLE;
@@ -58,6 +59,19 @@ test("a playing film is read ahead once, and each frame's reading is found at it
     assert.equal(again.numberAt(frame / 29.97), frame % CYCLE, `where ${frame} begins`);
   }
   assert.deepEqual(again.seen, []);
+});
+
+test("what is looked at last is read next", async () => {
+  await using media = await mediaFolder();
+  const film = await media.make("film.mp4", ...numberedFilm(25, "5"));
+  const { tracks, seen, numberAt } = numberReader(media.path("portrait"));
+  tracks.source("film", film);
+  for (const second of [0, 20, 10]) assert.equal(numberAt(second), null);
+  await until(() => seen.length === 125);
+  assert.deepEqual(
+    [seen[0], seen[50], seen[100]],
+    [0, 50, 100].map((frame) => frame % CYCLE),
+  );
 });
 
 const damages: [name: string, damage: (file: Buffer) => Buffer][] = [

@@ -78,9 +78,10 @@ export class PortraitTracks {
     const pieces = Array.from({ length: 1 + AHEAD }, (_, ahead) =>
       pieceOf(this.#folder as string, key, index + ahead),
     );
-    const [piece] = pieces as [Piece];
+    const [piece, ...ahead] = pieces as [Piece, ...Piece[]];
     const reading = this.#readingAt(piece, time);
-    for (const wanted of reading ? pieces.slice(1) : pieces) this.#want(wanted);
+    for (const wanted of reading ? ahead : [...ahead, piece]) this.#want(wanted);
+    if (!this.#running) void this.#next();
     return reading ? { reading } : { pending: true };
   }
 
@@ -118,10 +119,9 @@ export class PortraitTracks {
 
   #want(piece: Piece) {
     const { id, file } = piece;
-    const isUnderWay = id === this.#running || this.#wanted.some((other) => other.id === id);
-    if (isUnderWay || this.#hasFailed(id) || this.#chunks.has(id) || existsSync(file)) return;
-    this.#wanted.unshift(piece);
-    if (!this.#running) void this.#next();
+    const isThere = this.#chunks.has(id) || existsSync(file);
+    if (isThere || id === this.#running || this.#hasFailed(id)) return;
+    this.#wanted = [piece, ...this.#wanted.filter((other) => other.id !== id)];
   }
 
   async #next() {
