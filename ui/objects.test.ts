@@ -1,0 +1,74 @@
+import { readFile, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { test } from "node:test";
+import { OBJECT_FILES } from "../src/models/runtime/model-files.ts";
+import { hands } from "../tests/hands.ts";
+import { filmHidingThing, placeOfThing, pointOnThing } from "../tests/hiding-thing.ts";
+import { writeObjectGraphs } from "../tests/object-graphs.ts";
+import { home } from "../tests/own-home.ts";
+import { ModelHost } from "../tests/site/model-host.ts";
+import { startSite } from "../tests/site/site.ts";
+import { Studio } from "../tests/studio.ts";
+
+const SECRET = "0123456789abcdef".repeat(4);
+
+/** A site that has the object model, and what a studio has to know of it. */
+async function siteWithObjectModel() {
+  const site = await startSite();
+  const folder = await writeObjectGraphs(join(home, "graphs"));
+  const read = async (name: string) => [name, await readFile(join(folder, name))] as const;
+  const files = Object.fromEntries(await Promise.all(Object.values(OBJECT_FILES).map(read)));
+  const pins = join(home, "pins.json");
+  const edgetam = new ModelHost(site, SECRET).offer("edgetam", "3", files);
+  await writeFile(pins, JSON.stringify({ edgetam }));
+  const env = {
+    ...{ TAVREN_SITE_URL: site.origin, TAVREN_MODEL_PINS: pins, TAVREN_MODEL_SECRET: SECRET },
+  };
+  return { env, [Symbol.asyncDispose]: () => site[Symbol.asyncDispose]() };
+}
+
+/** Whether the outline in the page goes around the thing as it is at a time. */
+function isOutlined(t: number): string {
+  const { x, w } = placeOfThing(t) ?? { x: 0, w: 0 };
+  return `(() => {
+    const canvas = document.querySelector(".objects canvas");
+    const { width, height } = canvas;
+    const { data } = canvas.getContext("2d").getImageData(0, 0, width, height);
+    const isLine = (at) => data[at] < 160 && data[at + 1] > 120 && data[at + 2] > 200;
+    const columns = [];
+    for (let at = 0; at < data.length; at += 4) if (isLine(at)) columns.push((at / 4) % width);
+    const sides = [Math.min(...columns) / width, Math.max(...columns) / width];
+    return Math.abs(sides[0] - ${x}) < 0.02 && Math.abs(sides[1] - ${x + w}) < 0.02;
+  })()`;
+}
+
+test("a creator clicks a thing and sees it outlined while it is still followed", async () => {
+  await using site = await siteWithObjectModel();
+  await using studio = new Studio(home, site.env);
+  studio.choose(filmHidingThing(join(home, "film.mp4"), { frames: 20 }));
+  const { click, shows } = hands(studio, ".objects");
+  const said = `document.querySelector(".objects output").textContent`;
+  const goTo = (t: number) =>
+    studio.run(`{
+      const slider = document.querySelector(".objects input");
+      slider.value = ${t};
+      slider.dispatchEvent(new Event("input"));
+    }`);
+
+  await click("[value=pick]");
+  await studio.until(`document.querySelector(".objects canvas").width === 320`);
+  await goTo(0.51);
+  await studio.until(`document.querySelector(".objects input").valueAsNumber === 0.5`);
+  const { x, y } = pointOnThing(0.51);
+  await studio.run(`{
+    const canvas = document.querySelector(".objects canvas");
+    const { left, top, width, height } = canvas.getBoundingClientRect();
+    const at = { clientX: left + ${x} * width, clientY: top + ${y} * height };
+    canvas.dispatchEvent(new MouseEvent("click", at));
+  }`);
+  await studio.until(`${said}.startsWith("Following") && ${isOutlined(0.51)}`);
+
+  await shows("output", "It is seen for 0.6 of 0.7 s.");
+  await goTo(0.11);
+  await studio.until(isOutlined(0.11));
+});

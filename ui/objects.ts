@@ -1,0 +1,100 @@
+import { canonicalMatteJob } from "../src/core/canonical-matte-job.ts";
+import { corner, onSubmit } from "./corner.ts";
+import { type Mask, OutlinedFilm } from "./outlined-film.ts";
+
+const { cancelScan, objectMatte, pickLocalMedia } = window.tavrenDesktop;
+const HINT = `Click a thing in the film. Where its outline is wrong, click again: with Shift on what
+  doesn't belong to it.`;
+const MOST_SEC = 24 * 60 * 60;
+const LOOK_AGAIN_MS = 200;
+
+type Job = Parameters<NonNullable<typeof objectMatte>["track"]>[1];
+type Prompt = Job["objects"][number]["prompts"][number];
+
+/** A thing that is clicked in a film is followed, and outlined as far as that has come. */
+if (objectMatte) {
+  const section = corner(
+    "Things in a film",
+    `<form><button value="pick">Pick a film</button>
+       <button value="forget" class="quiet">Forget the thing</button></form><div hidden></div>`,
+  );
+  section.className = "objects";
+  const place = section.querySelector("div") as HTMLDivElement;
+  const film = new OutlinedFilm(place, maskAt);
+  let sig = "";
+  let prompts: Prompt[] = [];
+  /** Of the thing's masks. */
+  let key = "";
+  /** While it is being followed. */
+  let ticket = "";
+
+  onSubmit(section, async (_text, button) => {
+    stop();
+    prompts = [];
+    key = "";
+    film.lookAgain();
+    if (button === "forget") return HINT;
+    const [picked] = await pickLocalMedia({ kinds: ["video"] });
+    if (!picked) return "No film was picked.";
+    sig = picked.contentSig;
+    film.open(picked.url);
+    place.hidden = false;
+    return HINT;
+  });
+  const said = section.querySelector("output") as HTMLOutputElement;
+
+  film.canvas.addEventListener("click", ({ offsetX, offsetY, shiftKey }) => {
+    const { clientWidth, clientHeight } = film.canvas;
+    const point = { x: offsetX / clientWidth, y: offsetY / clientHeight, keep: !shiftKey };
+    prompts.push({ t: film.shown, points: [point] });
+    void follow();
+  });
+
+  async function follow() {
+    stop();
+    const mine = crypto.randomUUID();
+    ticket = mine;
+    const job = { from: 0, to: Math.min(film.duration, MOST_SEC), objects: [{ prompts }] };
+    said.textContent = "Following it …";
+    key = await keyOf(sig, job);
+    film.lookAgain();
+    const how = await trackedHow(job, mine);
+    if (ticket !== mine) return;
+    ticket = "";
+    said.textContent = how;
+  }
+
+  async function trackedHow(job: Job, ticket: string): Promise<string> {
+    try {
+      const found = await objectMatte?.track(sig, job, ticket);
+      const seen = found?.objects[0]?.present;
+      if (!found || seen === undefined) return "It can't be followed now.";
+      const seconds = (frames: number) => (frames * found.step).toFixed(1);
+      return `It is seen for ${seconds(seen)} of ${seconds(found.count)} s.`;
+    } catch (error) {
+      return `That failed: ${(error as Error).message}`;
+    }
+  }
+
+  function stop() {
+    if (ticket) void cancelScan(ticket);
+    ticket = "";
+  }
+
+  async function maskAt(t: number): Promise<Mask | null> {
+    const mine = key;
+    while (mine && mine === key) {
+      const mask = (await objectMatte?.frame(mine, t)) as Mask | null;
+      if (mask || !ticket) return mask;
+      await new Promise((resolve) => setTimeout(resolve, LOOK_AGAIN_MS)); // it hasn't begun
+    }
+    return null;
+  }
+}
+
+/** The key that the masks will have: the studio tells it only when all are there. */
+async function keyOf(sig: string, job: Job): Promise<string> {
+  const text = new TextEncoder().encode(canonicalMatteJob(sig, job));
+  const digest = new Uint8Array(await crypto.subtle.digest("SHA-256", text));
+  return Array.from(digest.subarray(0, 16), (byte) => byte.toString(16).padStart(2, "0")).join("");
+}
