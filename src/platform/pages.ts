@@ -201,8 +201,8 @@ export class Page extends EventEmitter<Events> {
 
   /** Opens the window that the page begins in. */
   async open(): Promise<Target> {
-    const { session, background } = this.#options;
-    const opened = this.isHidden ? session.openHidden() : session.openWindow(background);
+    const { session } = this;
+    const opened = this.isHidden ? session.openHidden() : session.openWindow();
     try {
       // The scripts are bundled while the window opens.
       const [target, scripts] = await Promise.all([opened, scriptsFor(this.#options)]);
@@ -289,20 +289,16 @@ export class Page extends EventEmitter<Events> {
 
   async #prepare(target: Target, scripts: PageScript[]) {
     const { debugger: connection, info } = target;
+    const { background, hidden } = this.#options;
     this.#mainFrame = info.targetId;
     this.#emptyDocument = info.url;
     this.#listen(connection);
-    this.#navigation.listen(connection);
     await Promise.all([
       connection.call("Page.enable"),
       connection.call("Page.setLifecycleEventsEnabled", { enabled: true }),
       connection.call("Runtime.enable"),
       connection.call("Inspector.enable"),
       connection.call("Runtime.addBinding", { name: TELL, executionContextName: WORLD }),
-      connection.call("Fetch.enable", {
-        patterns: [{ urlPattern: "*", resourceType: "Document" }],
-        handleAuthRequests: true,
-      }),
       ...scripts.map(({ source, world }) =>
         connection.call("Page.addScriptToEvaluateOnNewDocument", {
           // The empty document may come only now, and has no credentials for the proxy yet.
@@ -311,8 +307,16 @@ export class Page extends EventEmitter<Events> {
         }),
       ),
       watchHealth(this, target),
-      this.#options.hidden && workUnseen(connection, this.#options.hidden),
+      hidden && workUnseen(connection, hidden),
+      this.session.logIn(target),
     ]);
+    const expression = `document.body.style.background = ${JSON.stringify(background)}`;
+    if (!hidden) connection.call("Runtime.evaluate", { expression }).catch(noteGone);
+    this.#navigation.listen(connection);
+    await connection.call("Fetch.enable", {
+      patterns: [{ urlPattern: "*", resourceType: "Document" }],
+      handleAuthRequests: true,
+    });
     resume(target);
   }
 
@@ -324,7 +328,9 @@ export class Page extends EventEmitter<Events> {
       if (frameId === this.#mainFrame) this.emit("did-navigate-in-page", this.getURL());
     });
     connection.on("Page.frameDetached", ({ frameId }) => this.#frames.delete(frameId));
-    connection.on("Page.domContentEventFired", () => this.emit("dom-ready"));
+    connection.on("Page.domContentEventFired", () => {
+      if (this.getURL()) this.emit("dom-ready");
+    });
     connection.on("Page.lifecycleEvent", ({ frameId, name }) => {
       const isPaint = name === "firstPaint" && frameId === this.#mainFrame;
       if (isPaint && this.getURL()) this.emit("first-paint");

@@ -81,9 +81,9 @@ export class Session extends EventEmitter<Events> {
   #awaited = new Map<string, PromiseWithResolvers<Target>>();
   #lastPage = 0;
   #firstWindow?: Promise<Target>;
-  /** A window that stays minimised and has the pages that nobody sees as its tabs. */
   /** When the browser knows the credentials for its tunnels. */
   #loggedIn?: Promise<void>;
+  /** A window that stays minimised and has the pages that nobody sees as its tabs. */
   #carrier?: Promise<Target>;
   #cookies: Protocol.Network.CookieParam[] = [];
   /** Targets that have a connection of this layer. */
@@ -244,43 +244,36 @@ export class Session extends EventEmitter<Events> {
   }
 
   /** Opens a window on an empty document of ours, where it can be prepared. */
-  async openWindow(background: string): Promise<Target> {
+  async openWindow(): Promise<Target> {
     const { browser, proxy } = await this.start({ withWindow: true });
-    const cookiesSet = this.#setCookies(browser);
-    let opened = this.#firstWindow;
+    const first = this.#firstWindow;
     this.#firstWindow = undefined;
-    if (!opened) {
-      const next = this.#expectPage(proxy);
-      browser.openWindow(next.address).catch(next.failed);
-      opened = next.opened;
-    }
-    const [target] = await Promise.all([opened, cookiesSet]);
-    await this.#logIn(target);
-    const expression = `document.body.style.background = ${JSON.stringify(background)}`;
-    target.debugger.call("Runtime.evaluate", { expression }).catch(() => {});
-    return target;
+    if (first) return first;
+    const { address, opened, failed } = this.#expectPage(proxy);
+    browser.openWindow(address).catch(failed);
+    return opened;
   }
 
   /** Opens a page on the same document that nobody sees. */
   async openHidden(): Promise<Target> {
-    const { browser } = await this.start();
     this.#carrier ??= this.#openCarrier();
-    const [target] = await Promise.all([
-      this.#carrier.then(() => this.#createPage({ background: true })),
-      this.#setCookies(browser),
-    ]);
-    await this.#logIn(target);
-    return target;
+    await this.#carrier;
+    return this.#createPage({ background: true });
   }
 
-  /** Once for each browser: all its pages share what it has learnt. */
-  async #logIn(target: Target) {
-    const { proxy } = await this.start();
+  /**
+   * Gives the browser all that its pages are known by, to sites of ours and to the proxy. Done on an
+   * empty document, with which nobody else may be busy over the debugger's "Fetch".
+   */
+  async logIn(target: Target) {
+    const { browser, proxy } = await this.start();
+    // Once for each browser: all its pages share what it has learnt.
     this.#loggedIn ??= logIn(target.debugger, proxy).catch((error) => {
       this.#loggedIn = undefined;
       throw error;
     });
-    await this.#loggedIn;
+    const cookies = this.#cookies;
+    await Promise.all([this.#loggedIn, browser.root.call("Storage.setCookies", { cookies })]);
   }
 
   /** The page that it opens on stays empty: the one in front is slowed down while it is minimised. */
@@ -307,10 +300,6 @@ export class Session extends EventEmitter<Events> {
     return opened;
   }
 
-  #setCookies({ root }: Browser): Promise<unknown> {
-    return root.call("Storage.setCookies", { cookies: this.#cookies });
-  }
-
   #expectPage(proxy: Proxy) {
     // By this host the desktop can tell the windows apart.
     const address = proxy.admit(`window${++this.#lastPage}${ownHostEnds()[0]}`, emptyDocument);
@@ -324,12 +313,11 @@ export class Session extends EventEmitter<Events> {
   async permit(origin: string): Promise<void> {
     if (this.#permitted.has(origin)) return;
     this.#permitted.add(origin);
-    const { browser } = await this.start();
-    for (const [name, permission] of Object.entries(PERMISSIONS)) {
-      if (!this.mayUse(fromBrowserText(origin), permission)) continue;
-      const granted = { permission: { name }, setting: "granted", origin } as const;
-      await browser.root.call("Browser.setPermission", granted);
-    }
+    const { root } = (await this.start()).browser;
+    const given = Object.entries(PERMISSIONS)
+      .filter(([, permission]) => this.mayUse(fromBrowserText(origin), permission))
+      .map(([name]) => ({ permission: { name }, setting: "granted", origin }) as const);
+    await Promise.all(given.map((one) => root.call("Browser.setPermission", one)));
   }
 
   /** A further connection to a page that is open already. */
