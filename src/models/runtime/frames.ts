@@ -10,6 +10,8 @@ export type TakeFrame = (index: number, rgba: Uint8Array) => unknown;
 type Options = {
   /** Used where the file doesn't state its own. */
   duration?: number;
+  /** How the colours are meant, if the file doesn't say it (see `implied-matrix.ts`). */
+  matrix?: "bt709" | undefined;
   signal?: AbortSignal;
 };
 type Crop = { x: number; y: number; width: number; height: number };
@@ -55,7 +57,7 @@ export async function framesEvery(
     `setpts=PTS-${plain(start - from)}/TB`,
     // Given a whole number of microseconds, a long film would run ahead of its frames.
     `fps=fps=${1 / step}:start_time=0:round=up`,
-    scaled(shape),
+    scaled(shape, options.matrix),
   ];
   const args = [...seek, "-i", path, "-an", "-sn", "-vf", filters.join()];
   return readFrames(ffmpeg, args, count, shape, take, options.signal);
@@ -215,8 +217,10 @@ function sidesOf(shape: Shape): { width: number; height: number } {
   return "size" in shape ? { width: shape.size, height: shape.size } : shape;
 }
 
-function scaled(shape: Shape): string {
-  if ("width" in shape) return `scale=${shape.width}:${shape.height}:flags=bilinear`;
+function scaled(shape: Shape, matrix = "auto"): string {
+  if ("width" in shape) {
+    return `scale=${shape.width}:${shape.height}:flags=bilinear:in_color_matrix=${matrix}`;
+  }
   const sides = `${shape.size}:${shape.size}`;
   return `scale=${sides}:force_original_aspect_ratio=increase:flags=bilinear,crop=${sides}`;
 }

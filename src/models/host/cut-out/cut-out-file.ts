@@ -1,6 +1,7 @@
 import { rename, rm, writeFile } from "node:fs/promises";
 import { framePipe } from "../../runtime/frame-pipe.ts";
 import { checkEnd, framesEvery } from "../../runtime/frames.ts";
+import { impliedMatrix } from "../../runtime/implied-matrix.ts";
 import { fitLongEdge } from "../../runtime/picture-size.ts";
 import { probeVideo } from "../../runtime/probe-video.ts";
 import { wholeOutput } from "../../runtime/program-output.ts";
@@ -110,6 +111,7 @@ async function cutOutFilm(
   if (!video || !(video.duration > 0)) throw new Error("the video could not be read");
   const { duration } = video;
   const fps = await videoRate(ffprobe, path);
+  const matrix = await impliedMatrix(ffprobe, path, signal);
   const from = Math.min(duration, Math.max(0, job.from));
   const to = Math.min(duration, job.to);
   const count = Math.max(1, Math.floor((to - from) * fps + 1e-6));
@@ -138,7 +140,7 @@ async function cutOutFilm(
     };
     try {
       const shape = { width, height };
-      const options = { duration, signal };
+      const options = { duration, matrix, signal };
       await framesEvery(ffmpeg, path, from + 0.5 / fps, 1 / fps, count, shape, cut, options);
       checkEnd(path, written, count);
       if (written === 0) throw new Error("no frame of the video could be read");

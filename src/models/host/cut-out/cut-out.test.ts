@@ -152,6 +152,21 @@ test("people and a followed thing stay, and the rest of the film is transparent"
   assert.deepEqual(seen, [...Array(9).fill(both), ...Array(2).fill(thing)]);
 });
 
+test("what is cut out of an HD film has the colours that a page shows there", async () => {
+  // Pages take HD colours for granted, in which this becomes a lighter red.
+  const red = "color=0xE63C28:s=1280x720:r=25,format=yuv420p";
+  const path = await media.make("hd.mp4", "-f", "lavfi", "-i", red, "-frames:v", "2");
+  const out = media.path("hd.webm");
+  const people: Mattes["people"] = async (_, width, height) =>
+    new Uint8Array(width * height).fill(255);
+  const { signal } = new AbortController();
+  await cutOutFile(tools(people), { ...JOB, path, out }, () => {}, signal);
+  const [frame] = await framesOf(1280 * 720 * 4, ["-c:v", "libvpx-vp9", "-i", out]);
+  const colour = [...(frame?.subarray(0, 4) ?? [])];
+  const isNear = [245, 75, 40, 255].every((value, at) => Math.abs(value - (colour[at] ?? 0)) < 8);
+  assert.ok(isNear, String(colour));
+});
+
 test("a photo is cut out as it is shown", async () => {
   const halves = "color=red:s=160x80,drawbox=x=iw/2:w=iw/2:h=ih:color=lime:t=fill";
   const path = await media.make("photo.jpg", "-f", "lavfi", "-i", halves, "-frames:v", "1");
