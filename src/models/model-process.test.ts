@@ -57,7 +57,10 @@ test("what a lane can't do is said before it is asked", async () => {
       /^Error: following chosen things is not available/,
     ],
     [lane.improveVideo({ ...film, op: "upscale" }), /^Error: upscale is not available/],
-    [lane.portraitFile(film), /^Error: portrait effects are not installed in this copy/],
+    [
+      lane.portraitFile({ ...film, out: "new.mp4", from: 0, to: 1, output: "depth" }),
+      /^Error: portrait effects are not installed in this copy/,
+    ],
   ];
   for (const [asked, fault] of refusals) await assert.rejects(asked, fault);
 

@@ -3,11 +3,10 @@ import {
   type PortraitReading,
   resizeRgb,
 } from "../../runtime/portrait/look.ts";
-import { Background } from "./background.ts";
+import { softenBackground } from "./background.ts";
 import type { PortraitPlan } from "./plan-look.ts";
-import { type Bytes, ResizedRows } from "./resized-rows.ts";
-import { Skin } from "./skin.ts";
-import { clamped } from "./smoothstep.ts";
+import type { Bytes } from "./resized-rows.ts";
+import { smoothSkin } from "./skin.ts";
 
 export { type PortraitPlan, planPortrait } from "./plan-look.ts";
 
@@ -17,37 +16,13 @@ export function renderPortraitCpu(
   plan: PortraitPlan,
   reading: PortraitReading,
 ): Uint8Array<ArrayBuffer> {
-  const { width, height } = plan;
+  const { width, height, blur, skin } = plan;
   const frame = { data: rgba, width, height };
-  const parts = partsOf(reading);
-  const skin = plan.skin && new Skin(frame, plan, plan.skin, parts);
-  const background = plan.blur && new Background(frame, plan, plan.blur, parts);
-
+  const side = PORTRAIT_PARTS_SIZE;
+  const parts = { data: reading.parts, width: side, height: side };
   const out = new Uint8Array(rgba);
-  const shares = new ResizedRows(parts, 4, width, height);
-  const depths = new ResizedRows(depthOf(reading), 1, width, height);
-  const colour = new Float64Array(3);
-  for (let y = 0; y < height; y++) {
-    shares.moveTo(y);
-    depths.moveTo(y);
-    skin?.moveTo(y);
-    background?.moveTo(y);
-    for (let x = 0; x < width; x++) {
-      const behind = plan.focus - depths.at(x, 0) / 255;
-      const onSkin = skin ? skin.shareAt(x, shares, behind) : 0;
-      const softness = background ? background.softnessAt(x, shares, behind) : 0;
-      if (onSkin === 0 && softness === 0) continue;
-      const at = (y * width + x) * 4;
-      for (let channel = 0; channel < 3; channel++) {
-        colour[channel] = (rgba[at + channel] as number) / 255;
-      }
-      if (onSkin > 0) skin?.smooth(colour, x, onSkin);
-      if (softness > 0) background?.soften(colour, x, softness);
-      for (let channel = 0; channel < 3; channel++) {
-        out[at + channel] = clamped(colour[channel] as number) * 255 + 0.5;
-      }
-    }
-  }
+  if (skin) smoothSkin(out, frame, parts, depthOf(reading), plan, skin);
+  if (blur) softenBackground(out, frame, parts, depthOf(reading), plan, blur);
   return out;
 }
 
@@ -67,11 +42,6 @@ export function depthFrame(
   return grey;
 }
 
-const partsOf = ({ parts }: PortraitReading): Bytes => ({
-  data: parts,
-  width: PORTRAIT_PARTS_SIZE,
-  height: PORTRAIT_PARTS_SIZE,
-});
 const depthOf = ({ depth, depthWidth, depthHeight }: PortraitReading): Bytes => ({
   data: depth,
   width: depthWidth,

@@ -1,49 +1,53 @@
-import { taps } from "../../runtime/resample.ts";
+import { type Taps, taps } from "../../runtime/resample.ts";
 
 /** Rows of bytes, from top to bottom. */
 export type Bytes = { data: Uint8Array; width: number; height: number };
 
-/** A picture in another size, row by row. Its values aren't rounded. */
+/**
+ * The rows that a picture has in another height. For the new width, `across` says between which two
+ * places a value lies: `between` mixes them.
+ */
 export class ResizedRows {
-  #data: Uint8Array;
-  #rowLength: number;
-  #across: ReturnType<typeof taps>;
-  #down: ReturnType<typeof taps>;
-  #channels: number;
-  /** What the wanted row is in the picture's own width. */
-  #row: Float64Array;
+  readonly across: Taps;
+  #picture: Bytes;
+  #down: Taps;
+  #row: Float32Array;
 
-  constructor(
-    { data, width, height }: Bytes,
-    channels: number,
-    newWidth: number,
-    newHeight: number,
-  ) {
-    this.#data = data;
-    this.#channels = channels;
-    this.#rowLength = width * channels;
-    this.#row = new Float64Array(this.#rowLength);
-    this.#across = taps(newWidth, width);
-    this.#down = taps(newHeight, height);
+  constructor(picture: Bytes, newWidth: number, newHeight: number) {
+    this.#picture = picture;
+    this.#row = new Float32Array(picture.data.length / picture.height);
+    this.across = taps(newWidth, picture.width);
+    this.#down = taps(newHeight, picture.height);
   }
 
-  moveTo(y: number) {
-    const row = this.#row;
-    const data = this.#data;
-    const top = (this.#down.a[y] as number) * this.#rowLength;
-    const bottom = (this.#down.b[y] as number) * this.#rowLength;
-    const share = this.#down.w[y] as number;
-    for (let at = 0; at < row.length; at++) {
-      const above = data[top + at] as number;
-      row[at] = above + ((data[bottom + at] as number) - above) * share;
-    }
+  /** It is the same array each time. */
+  at(y: number): Float32Array {
+    const { a, b, w } = this.#down;
+    const { length } = this.#row;
+    mixRows(
+      this.#picture.data,
+      (a[y] as number) * length,
+      (b[y] as number) * length,
+      w[y] as number,
+      this.#row,
+    );
+    return this.#row;
   }
+}
 
-  /** From 0 to 255. */
-  at(x: number, channel: number): number {
-    const { a, b, w } = this.#across;
-    const left = this.#row[(a[x] as number) * this.#channels + channel] as number;
-    const right = this.#row[(b[x] as number) * this.#channels + channel] as number;
-    return left + (right - left) * (w[x] as number);
+function mixRows(data: Uint8Array, top: number, bottom: number, share: number, row: Float32Array) {
+  for (let at = 0; at < row.length; at++) {
+    const above = data[top + at] as number;
+    row[at] = above + ((data[bottom + at] as number) - above) * share;
   }
+}
+
+export function between(
+  row: Float32Array | Uint8Array,
+  left: number,
+  right: number,
+  share: number,
+): number {
+  const value = row[left] as number;
+  return value + ((row[right] as number) - value) * share;
 }

@@ -1,103 +1,138 @@
 import { PORTRAIT_PARTS_SIZE } from "../../runtime/portrait/look.ts";
+import type { Taps } from "../../runtime/resample.ts";
 import { type Ellipse, ellipseBox, ellipseInside } from "./ellipse.ts";
 import type { PortraitPlan, SkinPlan } from "./plan-look.ts";
-import type { Bytes, ResizedRows } from "./resized-rows.ts";
-import { clamped, smoothstep } from "./smoothstep.ts";
-import { type Area, blurred, resized, WeightedRows, weighted } from "./soft-pictures.ts";
+import { type Bytes, between, ResizedRows } from "./resized-rows.ts";
+import { smoothstep } from "./smoothstep.ts";
+import { type Area, blurred, resized, UNKNOWN, weighted } from "./soft-pictures.ts";
 
 const [FACE, BODY] = [1, 2];
 
-/** Shading, soft bands and grain are damped apart from each other, and edges keep their contrast. */
-export class Skin {
-  #plan: SkinPlan;
-  #area: Area;
-  #fine: WeightedRows;
-  #mid: WeightedRows;
-  #base: WeightedRows;
-  #oval: Boxed;
-  #exclude: Boxed[];
-  #fineColour = new Float64Array(3);
-  #midColour = new Float64Array(3);
-  #baseColour = new Float64Array(3);
-  #y = 0;
+/** Smooths the skin in `out`: shading, soft bands and grain are damped apart, and edges stay. */
+export function smoothSkin(
+  out: Uint8Array,
+  frame: Bytes,
+  parts: Bytes,
+  depth: Bytes,
+  { width, height, half, quarter, focus }: PortraitPlan,
+  plan: SkinPlan,
+) {
+  const area = areaOf(parts.data);
+  const skinOnly = weighted(frame, half, parts, skinAt, area);
+  const rowsOf = (picture: Bytes, sigma: number) =>
+    new ResizedRows(blurred(picture, sigma, area), width, height);
+  const fineRows = rowsOf(skinOnly, plan.fine);
+  const midRows = rowsOf(skinOnly, plan.mid);
+  const baseRows = rowsOf(resized(skinOnly, quarter), plan.base);
+  const partRows = new ResizedRows(parts, width, height);
+  const depthRows = new ResizedRows(depth, width, height);
+  const oval = new Boxed(plan.oval, 0.85);
+  const exclude = plan.exclude.map((ellipse) => new Boxed(ellipse, 0.8));
 
-  constructor(
-    frame: Bytes,
-    { half, quarter, width, height }: PortraitPlan,
-    plan: SkinPlan,
-    parts: Bytes,
-  ) {
-    const area = areaOf(parts.data);
-    const skinAt = (at: ResizedRows, x: number) => Math.max(at.at(x, FACE), at.at(x, BODY)) / 255;
-    const skin = weighted(frame, half, parts, skinAt, area);
-    const rows = (picture: Bytes, sigma: number) =>
-      new WeightedRows(blurred(picture, sigma, area), width, height);
-    this.#plan = plan;
-    this.#area = {
-      left: area.left * width,
-      top: area.top * height,
-      right: area.right * width,
-      bottom: area.bottom * height,
-    };
-    this.#fine = rows(skin, plan.fine);
-    this.#mid = rows(skin, plan.mid);
-    this.#base = rows(resized(skin, quarter), plan.base);
-    this.#oval = new Boxed(plan.oval, 0.85);
-    this.#exclude = plan.exclude.map((ellipse) => new Boxed(ellipse, 0.8));
-  }
+  const fine = new Float64Array(3);
+  const mid = new Float64Array(3);
+  const base = new Float64Array(3);
+  const colour = new Float64Array(3);
+  const left = Math.max(0, Math.floor(area.left * width));
+  const right = Math.min(width, Math.ceil(area.right * width));
+  const bottom = Math.min(height, Math.ceil(area.bottom * height));
+  for (let y = Math.max(0, Math.floor(area.top * height)); y < bottom; y++) {
+    const partsHere = partRows.at(y);
+    const depths = depthRows.at(y);
+    const [fineRow, midRow, baseRow] = [fineRows.at(y), midRows.at(y), baseRows.at(y)];
+    const keeping = exclude.filter((ellipse) => ellipse.isAt(y + 0.5));
+    const inParts = partRows.across;
+    const inDepth = depthRows.across;
+    for (let x = left; x < right; x++) {
+      const partLeft = (inParts.a[x] as number) * 4;
+      const partRight = (inParts.b[x] as number) * 4;
+      const share = inParts.w[x] as number;
+      const face = between(partsHere, partLeft + FACE, partRight + FACE, share);
+      const body = between(partsHere, partLeft + BODY, partRight + BODY, share);
+      if (face === 0 && body === 0) continue;
+      let skin = Math.max(face * oval.at(x + 0.5, y + 0.5), body) / 255;
+      if (skin === 0) continue;
+      let kept = 0;
+      for (const ellipse of keeping) kept = Math.max(kept, ellipse.at(x + 0.5, y + 0.5));
+      const near = between(
+        depths,
+        inDepth.a[x] as number,
+        inDepth.b[x] as number,
+        inDepth.w[x] as number,
+      );
+      skin *= (1 - kept) * (1 - smoothstep(0.1, 0.22, focus - near / 255));
+      if (skin === 0) continue;
 
-  moveTo(y: number) {
-    this.#y = y + 0.5;
-    if (this.#y < this.#area.top || this.#y > this.#area.bottom) return;
-    this.#fine.moveTo(y);
-    this.#mid.moveTo(y);
-    this.#base.moveTo(y);
-  }
-
-  /** How much of a point is skin to work on, from 0 to 1. */
-  shareAt(column: number, parts: ResizedRows, behind: number): number {
-    const x = column + 0.5;
-    const y = this.#y;
-    const { left, top, right, bottom } = this.#area;
-    if (x < left || x > right || y < top || y > bottom) return 0;
-    const face = parts.at(column, FACE) * this.#oval.at(x, y);
-    const skin = Math.max(face, parts.at(column, BODY)) / 255;
-    if (skin === 0) return 0;
-    let kept = 0;
-    for (const ellipse of this.#exclude) kept = Math.max(kept, ellipse.at(x, y));
-    return skin * (1 - kept) * (1 - smoothstep(0.1, 0.22, behind));
-  }
-
-  smooth(colour: Float64Array, x: number, skin: number) {
-    const fine = this.#fineColour;
-    const mid = this.#midColour;
-    const base = this.#baseColour;
-    this.#fine.read(x, fine, colour);
-    this.#mid.read(x, mid, fine);
-    this.#base.read(x, base, mid);
-
-    const grainEdge = smoothstep(0.02, 0.06, Math.abs(lumaBetween(mid, fine)));
-    const bandEdge = smoothstep(0.02, 0.06, Math.abs(lumaBetween(base, mid)));
-    const amount = this.#plan.smooth * skin;
-    const dark = lumaBetween(colour, mid);
-    const isSpot = smoothstep(0.02, 0.06, dark) * (1 - smoothstep(0.15, 0.25, dark));
-    const spot = this.#plan.blemish * skin * isSpot;
-    const broad = 1 - 0.5 * amount * (1 - bandEdge);
-    const band = (1 - 0.6 * amount * (1 - grainEdge)) * (1 - spot);
-    const grain = (1 - 0.25 * amount) * (1 - 0.7 * spot);
-    for (let channel = 0; channel < 3; channel++) {
-      const [c, f] = [colour[channel] as number, fine[channel] as number];
-      const [m, b] = [mid[channel] as number, base[channel] as number];
-      colour[channel] = clamped(b + (m - b) * broad + (f - m) * band + (c - f) * grain);
+      const at = (y * width + x) * 4;
+      for (let channel = 0; channel < 3; channel++) colour[channel] = out[at + channel] as number;
+      readColour(fineRow, fineRows.across, x, fine, colour);
+      readColour(midRow, midRows.across, x, mid, fine);
+      readColour(baseRow, baseRows.across, x, base, mid);
+      smoothPoint(colour, fine, mid, base, plan.smooth * skin, plan.blemish * skin);
+      for (let channel = 0; channel < 3; channel++) {
+        out[at + channel] = Math.min(255, Math.max(0, colour[channel] as number)) + 0.5;
+      }
     }
   }
 }
 
-/** How much lighter the second colour is. */
-const lumaBetween = (from: Float64Array, to: Float64Array) =>
-  0.2126 * ((to[0] as number) - (from[0] as number)) +
-  0.7152 * ((to[1] as number) - (from[1] as number)) +
-  0.0722 * ((to[2] as number) - (from[2] as number));
+function smoothPoint(
+  colour: Float64Array,
+  fine: Float64Array,
+  mid: Float64Array,
+  base: Float64Array,
+  amount: number,
+  blemish: number,
+) {
+  const light = luma(mid);
+  const grainEdge = smoothstep(0.02, 0.06, Math.abs(luma(fine) - light));
+  const bandEdge = smoothstep(0.02, 0.06, Math.abs(light - luma(base)));
+  const dark = light - luma(colour);
+  const spot = blemish * smoothstep(0.02, 0.06, dark) * (1 - smoothstep(0.15, 0.25, dark));
+  const broad = 1 - 0.5 * amount * (1 - bandEdge);
+  const band = (1 - 0.6 * amount * (1 - grainEdge)) * (1 - spot);
+  const grain = (1 - 0.25 * amount) * (1 - 0.7 * spot);
+  for (let channel = 0; channel < 3; channel++) {
+    const f = fine[channel] as number;
+    const m = mid[channel] as number;
+    const b = base[channel] as number;
+    colour[channel] =
+      b + (m - b) * broad + (f - m) * band + ((colour[channel] as number) - f) * grain;
+  }
+}
+
+/** Reads a colour as it was before it was weighed, or another where too little is known of it. */
+function readColour(
+  row: Float32Array,
+  { a, b, w }: Taps,
+  x: number,
+  colour: Float64Array,
+  otherwise: Float64Array,
+) {
+  const left = (a[x] as number) * 4;
+  const right = (b[x] as number) * 4;
+  const share = w[x] as number;
+  const weight = between(row, left + 3, right + 3, share);
+  const scale = weight > UNKNOWN ? 255 / weight : 0;
+  for (let channel = 0; channel < 3; channel++) {
+    colour[channel] = scale
+      ? between(row, left + channel, right + channel, share) * scale
+      : (otherwise[channel] as number);
+  }
+}
+
+const skinAt = (parts: Float32Array, left: number, right: number, share: number) =>
+  Math.max(
+    between(parts, left + FACE, right + FACE, share),
+    between(parts, left + BODY, right + BODY, share),
+  ) / 255;
+
+/** From 0 to 1. */
+const luma = (colour: Float64Array) =>
+  (0.2126 * (colour[0] as number) +
+    0.7152 * (colour[1] as number) +
+    0.0722 * (colour[2] as number)) /
+  255;
 
 /** An ellipse that is only worked out near itself. */
 class Boxed {
@@ -109,6 +144,10 @@ class Boxed {
     this.#ellipse = ellipse;
     this.#inner = inner;
     this.#box = ellipseBox(ellipse);
+  }
+
+  isAt(y: number): boolean {
+    return y >= this.#box.top && y <= this.#box.bottom;
   }
 
   at(x: number, y: number): number {
