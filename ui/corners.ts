@@ -11,6 +11,7 @@ import "./sound.ts";
 import "./voices.ts";
 import "./people.ts";
 import "./portrait.ts";
+import "./cut-out.ts";
 import "./objects.ts";
 import "./models.ts";
 import "./menu.ts";

@@ -1,0 +1,75 @@
+import { corner, onSubmit } from "./corner.ts";
+
+const { personMatte, pickLocalMedia, subjectCutout } = window.tavrenDesktop;
+const LONG_EDGE_PX = 1920;
+
+type Shown = HTMLImageElement | HTMLVideoElement;
+
+/** Cuts people or the subject out of a photo, or of the frame that a film stands at. */
+if (personMatte || subjectCutout) {
+  const section = corner(
+    "Cut-out",
+    `<form><button value="pick">Pick a photo or film</button>
+       ${personMatte ? `<button value="people" class="quiet">Keep the people</button>` : ""}
+       ${subjectCutout ? `<button value="subject" class="quiet">Keep the subject</button>` : ""}
+     </form><div hidden><canvas></canvas></div>`,
+  );
+  section.className = "cut-out";
+  const screens = section.querySelector("div") as HTMLDivElement;
+  const canvas = section.querySelector("canvas") as HTMLCanvasElement;
+  const screen = canvas.getContext("2d", { willReadFrequently: true }) as CanvasRenderingContext2D;
+  let shown: Shown | null = null;
+
+  onSubmit(section, async (_text, button, tell) => {
+    if (button === "pick") {
+      const [picked] = await pickLocalMedia({ kinds: ["image", "video"] });
+      if (!picked) return "Nothing was picked.";
+      shown?.remove();
+      shown = picked.mime.startsWith("video/") ? document.createElement("video") : new Image();
+      screens.prepend(shown);
+      screens.hidden = false;
+      await load(shown, picked.url);
+      draw(shown);
+      return picked.name;
+    }
+    if (!shown) return "Pick a photo or film first.";
+    tell("Cutting it out …");
+    const { data, width, height } = draw(shown);
+    const frame = [new Uint8Array(data.buffer), width, height] as const;
+    const isStill = shown instanceof HTMLImageElement;
+    const matte = await (button === "people"
+      ? personMatte?.(...frame, isStill)
+      : subjectCutout?.(...frame));
+    if (!matte) {
+      return button === "people"
+        ? "The model for it is being fetched. Try again in a moment."
+        : "Nothing stands out here.";
+    }
+    for (const [at, opacity] of (matte as Uint8Array).entries()) data[at * 4 + 3] = opacity;
+    screen.putImageData(new ImageData(data, width, height), 0, 0);
+    return "Done.";
+  });
+
+  function draw(source: Shown): ImageData {
+    const [width, height] =
+      source instanceof HTMLImageElement
+        ? [source.naturalWidth, source.naturalHeight]
+        : [source.videoWidth, source.videoHeight];
+    const scale = Math.min(1, LONG_EDGE_PX / Math.max(width, height));
+    canvas.width = Math.max(1, Math.round(width * scale));
+    canvas.height = Math.max(1, Math.round(height * scale));
+    screen.drawImage(source, 0, 0, canvas.width, canvas.height);
+    return screen.getImageData(0, 0, canvas.width, canvas.height);
+  }
+}
+
+async function load(shown: Shown, url: string) {
+  shown.crossOrigin = "anonymous";
+  shown.src = url;
+  if (shown instanceof HTMLImageElement) return shown.decode();
+  shown.controls = true;
+  await new Promise((resolve, reject) => {
+    shown.requestVideoFrameCallback(resolve);
+    shown.addEventListener("error", () => reject(shown.error), { once: true });
+  });
+}
