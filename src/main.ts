@@ -19,6 +19,7 @@ import { scheduleMaintenance } from "./maintenance.ts";
 import { startBodies } from "./models/bodies/start-bodies.ts";
 import { startMediaEngine } from "./models/media-engine/start-media-engine.ts";
 import { startPeople } from "./models/people/start-people.ts";
+import { startQuality } from "./models/quality/start-quality.ts";
 import { startSeparations } from "./models/separations/start-separations.ts";
 import { startModels } from "./models/start-models.ts";
 import { createModelStore } from "./models/store/create-model-store.ts";
@@ -38,7 +39,7 @@ import { installWorkProtocol } from "./render/work-folders/work-scheme.ts";
 import { appFilesHandler } from "./shell/app-files.ts";
 import { installAppIdentity } from "./shell/app-identity.ts";
 import { installAppProtocol } from "./shell/app-scheme.ts";
-import { appToolsDir, ffmpegPath, visionHelperPath } from "./shell/app-tools.ts";
+import { appToolsDir, ffmpegPath, ffprobePath, visionHelperPath } from "./shell/app-tools.ts";
 import { firstPage, installArrivals, onDeepLink, openFiles, pageOf } from "./shell/arrivals.ts";
 import { lastDevPage } from "./shell/dev-page.ts";
 import { registerFontHandlers } from "./shell/fonts/computer-fonts.ts";
@@ -175,13 +176,13 @@ export async function main() {
     removed: async (id) => agentHost?.removeWorkspaces(id),
     turnActive: (id) => projectTurns.active(id),
   });
-  startSeparations({
-    lane: models.lanes.models,
-    store: storage.media,
+  const made = {
     findBySig: publicBySig,
-    register: async (path) => (await registerPaths(registry, [path]))[0] ?? null,
-    projectFolder: (id) => projects.folderOf(id),
-  });
+    register: async (path: string) => (await registerPaths(registry, [path]))[0] ?? null,
+    projectFolder: (id: string) => projects.folderOf(id),
+  };
+  startSeparations({ lane: models.lanes.models, store: storage.media, ...made });
+  startQuality({ lane: models.lanes.video, ffprobe: ffprobePath, ...made });
   startBeats(storage, models.lanes.models);
   startBodies(models.lanes.models);
   startPeople({

@@ -13,6 +13,7 @@ import "./people.ts";
 import "./portrait.ts";
 import "./cut-out.ts";
 import "./objects.ts";
+import "./quality.ts";
 import "./models.ts";
 import "./menu.ts";
 import "./notices.ts";

@@ -56,7 +56,10 @@ test("what a lane can't do is said before it is asked", async () => {
       lane.cutOut({ ...cutOut, people: false, objects: "0".repeat(32) }),
       /^Error: following chosen things is not available/,
     ],
-    [lane.improveVideo({ ...film, op: "upscale" }), /^Error: upscale is not available/],
+    [
+      lane.improveVideo({ ...film, out: "out.mp4", op: "upscale", from: 0, to: 1 }),
+      /^Error: upscale is not available/,
+    ],
     [
       lane.portraitFile({ ...film, out: "new.mp4", from: 0, to: 1, output: "depth" }),
       /^Error: portrait effects are not installed in this copy/,

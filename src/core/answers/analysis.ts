@@ -45,6 +45,7 @@ export type AnalysisAnswers = {
   [IPC.voiceSeparate]: Separated<{ voice: PublicMediaEntry; background: PublicMediaEntry }>;
   [IPC.stemsSeparate]: Separated<PublicMediaEntry>;
   [IPC.voiceSeparateCancel]: void;
+  [IPC.videoImprove]: { media: PublicMediaEntry; durationSec: number; sound: boolean } | null;
   [IPC.videoImproveCancel]: void;
   [IPC.peopleList]: PeoplePanel | null;
   [IPC.peopleScan]: PeoplePanel | null;

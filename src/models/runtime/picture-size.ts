@@ -1,4 +1,4 @@
-type Size = { width: number; height: number };
+export type Size = { width: number; height: number };
 /** Points as RGBA bytes, rows from top to bottom. */
 export type Picture = Size & { data: Uint8Array };
 

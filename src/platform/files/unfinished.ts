@@ -36,14 +36,15 @@ export async function claimName(path: string) {
 export async function removeUnfinished(folder: string, time: number, below = true) {
   for (const entry of await readdir(folder, { withFileTypes: true }).catch(() => [])) {
     const path = join(folder, entry.name);
-    if (entry.isDirectory()) {
+    const isPart = PART.test(entry.name);
+    if (entry.isDirectory() && !isPart) {
       if (below) await removeUnfinished(path, time);
       continue;
     }
     const isClaim = entry.isSymbolicLink() && (await readlink(path).catch(() => "")) === CLAIM;
-    if (!isClaim && !PART.test(entry.name)) continue;
+    if (!isClaim && !isPart) continue;
     const found = await lstat(path).catch(() => null);
     if (found && found.ctimeMs < time - CLOCK_SLACK_MS)
-      await rm(path, { force: true }).catch(() => {});
+      await rm(path, { recursive: true, force: true }).catch(() => {});
   }
 }

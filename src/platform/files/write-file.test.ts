@@ -34,12 +34,13 @@ test("what killed processes had begun is cleared, and nothing else", async () =>
   await mkdir(dirname(file));
   await killedAt(2, () => writeFileWhole(file, "killed before it is renamed"));
   await killedAt(2, () => moveToNew(temp.path, file));
+  await mkdir(join(dirname(file), ".work.0123abcd.tmp", "half"), { recursive: true });
   const others = [".hidden.tmp", "film.12345678.tmp", ".notes.md.tmp"];
   for (const name of others) await writeFile(join(temp.path, "docs", name), "");
-  assert.equal((await readdir(dirname(file))).length, 5);
+  assert.equal((await readdir(dirname(file))).length, 6);
   await removeUnfinished(temp.path, Date.now() + 1000, false);
   await removeUnfinished(temp.path, Date.now() - 60_000);
-  assert.equal((await readdir(dirname(file))).length, 5);
+  assert.equal((await readdir(dirname(file))).length, 6);
   await removeUnfinished(temp.path, Date.now() + 1000);
   assert.deepEqual((await readdir(dirname(file))).sort(), others.sort());
 });

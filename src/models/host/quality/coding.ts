@@ -1,0 +1,65 @@
+import type { Size } from "../../runtime/picture-size.ts";
+import type { SourceVideo } from "../../runtime/quality/probe-quality.ts";
+
+/** A stretch of a film, in seconds. */
+export type Stretch = { path: string; from: number; to: number };
+
+const SHORTEST_SEC = 0.001;
+
+/** Has ffmpeg print a stretch as points of 16 bits for red, green and blue each. */
+export function decodeArgs(
+  path: string,
+  source: SourceVideo,
+  from: number,
+  to: number,
+  width: number,
+  height: number,
+): string[] {
+  const flags = width < source.width ? "area" : "bicubic";
+  const colours = `in_color_matrix=${source.matrix}:in_range=${source.range}:out_range=pc`;
+  const scaled = `scale=${width}:${height}:flags=${flags}:${colours}`;
+  const filters = `fps=${plain(source.fps)},${scaled},format=rgb48le`;
+  const stretch = ["-ss", plain(from), "-i", path, "-t", lengthOf({ from, to })];
+  const picture = ["-map", "0:v:0", "-an", "-sn", "-vf", filters];
+  return ["-v", "error", ...stretch, ...picture, "-f", "rawvideo", "pipe:1"];
+}
+
+/** Has ffmpeg make a film of such pictures, with the sound of a stretch if there is to be any. */
+export function improvementEncodeArgs(
+  sound: Stretch | null,
+  { matrix, tag, hdr }: SourceVideo,
+  input: Size,
+  output: Size,
+  fps: number,
+  part: string,
+): string[] {
+  const { primaries, transfer, space } = tag;
+  const isSame = input.width === output.width && input.height === output.height;
+  const flags = output.width < input.width ? "area" : "lanczos";
+  const resized = isSame ? "" : `${output.width}:${output.height}:flags=${flags}:`;
+  const pixels = hdr ? "yuv420p10le" : "yuv420p";
+  const colours = `colorprim=${primaries}:transfer=${transfer}:colormatrix=${space}:range=limited`;
+  return [
+    ...["-hide_banner", "-loglevel", "error", "-y"],
+    ...["-f", "rawvideo", "-pix_fmt", "rgb48le", "-s", `${input.width}x${input.height}`],
+    ...["-framerate", plain(fps), "-i", "pipe:0"],
+    ...(sound ? ["-ss", plain(sound.from), "-t", lengthOf(sound), "-i", sound.path] : []),
+    ...["-map", "0:v", ...(sound ? ["-map", "1:a:0", "-c:a", "aac", "-b:a", "256k"] : [])],
+    ...["-vf", `scale=${resized}out_color_matrix=${matrix}:out_range=tv,format=${pixels}`],
+    ...(hdr
+      ? ["-c:v", "libx265", "-preset", "fast", "-crf", "16", "-tag:v", "hvc1"]
+      : ["-c:v", "libx264", "-preset", "medium", "-crf", "16", "-profile:v", "high"]),
+    ...(hdr ? ["-x265-params", `log-level=error:${colours}`] : []),
+    ...["-color_primaries", primaries, "-color_trc", transfer, "-colorspace", space],
+    ...["-color_range", "tv", "-movflags", "+faststart", "-f", "mp4", part],
+  ];
+}
+
+const lengthOf = ({ from, to }: { from: number; to: number }) =>
+  plain(Math.max(SHORTEST_SEC, to - from));
+
+/** ffmpeg doesn't read "1e-7". */
+function plain(value: number): string {
+  const text = String(value);
+  return text.includes("e") ? value.toFixed(9) : text;
+}

@@ -1,0 +1,160 @@
+import { rename, rm } from "node:fs/promises";
+import { framePipe } from "../../runtime/frame-pipe.ts";
+import { checkEnd } from "../../runtime/frames.ts";
+import { probeStream } from "../../runtime/probe-stream.ts";
+import {
+  clamped,
+  MAX_FPS,
+  MAX_UPSCALE_SIZE,
+  SLOWDOWN_RANGE,
+} from "../../runtime/quality/limits.ts";
+import { probeQuality, type SourceVideo } from "../../runtime/quality/probe-quality.ts";
+import type { QualityModels } from "../../runtime/quality/quality-models.ts";
+import { upscalePlan } from "../../runtime/quality/upscale-plan.ts";
+import { thousandths } from "../../runtime/rounded.ts";
+import { sharedFloats } from "../../runtime/shared-floats.ts";
+import { even } from "../../runtime/video-rate.ts";
+import { decodeArgs, improvementEncodeArgs } from "./coding.ts";
+import { denoise } from "./denoise.ts";
+import { FrameStream } from "./frame-stream.ts";
+import type { Making } from "./making.ts";
+import { packed, planar } from "./pixels.ts";
+import { retime } from "./retime.ts";
+
+export type ImproveJob = {
+  path: string;
+  /** The MP4 to make. */
+  out: string;
+  op: "denoise" | "upscale" | "frames";
+  /** The stretch, in seconds of the source. */
+  from: number;
+  to: number;
+  /** Denoise: how strong. Without it, the footage decides. */
+  noise?: number;
+  /** Upscale: the shorter side of the new film; usually twice the source's. */
+  size?: number;
+  /** Frames: how many times slower. */
+  slowdown?: number;
+  /** Frames: the new film's rate; usually the source's. */
+  fps?: number;
+};
+
+export type Improved = {
+  out: string;
+  width: number;
+  height: number;
+  fps: number;
+  frames: number;
+  durationSec: number;
+  /** How many pictures are new between frames of the source. */
+  made: number;
+  /** How strong the grain was that was taken away. */
+  noise?: number;
+  /** It has the sound of the source. */
+  sound: boolean;
+  hdr: boolean;
+};
+
+type Tools = { ffmpeg: string; ffprobe: string; nets: QualityModels };
+
+const GROWTH = 4;
+/** Keeps what computers can't divide exactly from missing a frame. */
+const SLACK = 1e-6;
+
+const framesIn = (seconds: number, fps: number) => Math.max(1, Math.floor(seconds * fps + SLACK));
+
+/** Makes a better copy of a stretch of a film: cleaner, larger, slower or with more frames. */
+export async function improveVideo(
+  { ffmpeg, ffprobe, nets }: Tools,
+  job: ImproveJob,
+  progress: (fraction: number) => void,
+  signal: AbortSignal,
+): Promise<Improved> {
+  const { path, out, op } = job;
+  const source = await probeQuality(ffprobe, path, signal);
+  if (!source) throw new Error("the video could not be read");
+  const from = clamped(job.from, [0, source.duration]);
+  const to = Math.min(job.to, source.duration);
+  if (!(to - from > 0)) {
+    throw new Error("empty_range: from must come before to, inside the video");
+  }
+  const { input, output, drawn } = sizesOf(job, source);
+  const slowdown = op === "frames" ? clamped(job.slowdown ?? 1, SLOWDOWN_RANGE) : 1;
+  const fps = op === "frames" ? clamped(job.fps ?? source.fps, [1, MAX_FPS]) : source.fps;
+
+  // The last picture of a slowed stretch lies before the frame behind it.
+  const end = op === "frames" ? Math.min(source.duration, to + 1 / source.fps) : to;
+  const decode = decodeArgs(path, source, from, end, input.width, input.height);
+  const stream = new FrameStream(ffmpeg, decode, input.width * input.height * 6, signal);
+  const part = `${out}.part`;
+  const heard = source.sound && slowdown === 1 ? { path, from, to } : null;
+  const encoder = framePipe(ffmpeg, improvementEncodeArgs(heard, source, drawn, output, fps, part));
+  let frames = 0;
+  let lastWrite = Promise.resolve();
+  const count = framesIn(to - from, source.fps);
+  const wanted = op === "frames" ? framesIn((to - from) * slowdown, fps) : count;
+  const making: Making = {
+    ...{ nets, stream, ...input, count, progress, signal },
+    async write(pixels) {
+      await lastWrite;
+      lastWrite = encoder.write(new Uint8Array(pixels.buffer));
+      lastWrite.catch(() => {}); // the next one hears of it
+      frames++;
+    },
+  };
+  try {
+    let made = 0;
+    let noise: number | null = null;
+    if (op === "denoise") noise = await denoise(making, job.noise);
+    else if (op === "upscale") await upscale(making);
+    else made = await retime(making, wanted, source.fps / (fps * slowdown));
+    await lastWrite;
+    checkEnd(path, frames, wanted);
+    if (frames === 0) throw new Error("no frame of the video could be read");
+    await encoder.finish();
+    // The source's may end before the stretch begins.
+    const sound = heard !== null && (await hasSound(ffprobe, part));
+    await rename(part, out);
+    progress(1);
+    const { width, height } = output;
+    const durationSec = thousandths(frames / fps);
+    const told = { out, width, height, fps, frames, durationSec, made, sound, hdr: source.hdr };
+    return noise === null ? told : { ...told, noise };
+  } catch (error) {
+    await encoder.kill();
+    await rm(part, { force: true }).catch(() => {});
+    throw error;
+  } finally {
+    await stream.stop();
+  }
+}
+
+async function hasSound(ffprobe: string, path: string): Promise<boolean> {
+  return (await probeStream(ffprobe, path, "a:0", "stream=codec_type")) !== null;
+}
+
+/** The sizes that frames are read at and pictures are drawn at, and that of the new film. */
+function sizesOf({ op, size }: ImproveJob, source: SourceVideo) {
+  if (op !== "upscale") {
+    const same = { width: even(source.width), height: even(source.height) };
+    return { input: same, drawn: same, output: same };
+  }
+  const usual = Math.min(MAX_UPSCALE_SIZE, 2 * Math.min(source.width, source.height));
+  const { input, output } = upscalePlan(source, size ?? usual);
+  const drawn = { width: GROWTH * input.width, height: GROWTH * input.height };
+  return { input, drawn, output };
+}
+
+async function upscale(making: Making) {
+  const { nets, stream, width, height, count, write, progress, signal } = making;
+  const planes = sharedFloats(3 * width * height);
+  for (let at = 0; at < count; at++) {
+    signal.throwIfAborted();
+    const frame = await stream.next();
+    if (!frame) break;
+    planar(new Uint16Array(frame.buffer), width, height, width, height, planes);
+    const [wide, high] = [GROWTH * width, GROWTH * height];
+    await write(packed(await nets.upscale(planes, height, width), wide, high, wide, high));
+    progress((at + 1) / count);
+  }
+}

@@ -1,0 +1,20 @@
+import type { QualityModels } from "../../runtime/quality/quality-models.ts";
+import type { FrameStream } from "./frame-stream.ts";
+
+/** What the ways to make a film better have in common. */
+export type Making = {
+  nets: QualityModels;
+  stream: FrameStream;
+  /** The size of the frames that the stream gives. */
+  width: number;
+  height: number;
+  /** How many of them are to be made better. */
+  count: number;
+  /** Takes the next picture of the new film as soon as the one before is gone. */
+  write(pixels: Uint16Array): Promise<void>;
+  progress(fraction: number): void;
+  signal: AbortSignal;
+};
+
+export const paddedTo = (multiple: number) => (side: number) =>
+  Math.ceil(side / multiple) * multiple;

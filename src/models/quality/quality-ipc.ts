@@ -1,0 +1,105 @@
+import { rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { PublicMediaEntry } from "../../core/answers/media.ts";
+import { type Call, handle } from "../../core/handle.ts";
+import { IPC } from "../../core/ipc-table.ts";
+import type { VideoImprove } from "../../core/payloads/analysis.ts";
+import { makeFolders, makeUnderFreeName, moveToNew } from "../../platform/files/new-files.ts";
+import { placeBeside } from "../../platform/files/unfinished.ts";
+import { send } from "../../platform/ipc.ts";
+import { GENERATED_DIR, makeFolder } from "../../storage/project/project-layout.ts";
+import type { ModelProcess } from "../model-process.ts";
+import { MAX_UPSCALE_SIZE } from "../runtime/quality/limits.ts";
+import { probeQuality } from "../runtime/quality/probe-quality.ts";
+import { OP_OF, qualityName, qualitySettings } from "./quality-settings.ts";
+
+export type QualityNeeds = {
+  lane: Pick<ModelProcess, "improveVideo">;
+  ffprobe: () => string;
+  findBySig(sig: string): Promise<PublicMediaEntry | null>;
+  /** Makes a file known to pages. */
+  register(path: string): Promise<PublicMediaEntry | null>;
+  projectFolder(id: string): Promise<string | null>;
+};
+
+/** Where better copies lie that belong to no project's folder. */
+export const LOOSE_DIR = join(tmpdir(), "tavren-quality");
+const PROGRESS_EVERY_MS = 250;
+
+/** Answers pages that want a better copy of a film. What it gives stops all that is running. */
+export function registerQualityIpc(needs: QualityNeeds): () => Promise<unknown> {
+  const running = new Map<string, AbortController>();
+  const work = new Set<Promise<unknown>>();
+  const keyOf = (ownerId: number, ticket: string) => `${ownerId}:${ticket}`;
+
+  handle(IPC.videoImprove, async ({ sender, ownerId }, request) => {
+    const key = keyOf(ownerId, request.ticket);
+    const stop = new AbortController();
+    running.set(key, stop);
+    const job = improve(needs, request, progressTo(sender, request.ticket), stop.signal);
+    work.add(job);
+    try {
+      return await job;
+    } finally {
+      work.delete(job);
+      if (running.get(key) === stop) running.delete(key);
+    }
+  });
+  handle(IPC.videoImproveCancel, ({ ownerId }, { ticket }) => {
+    running.get(keyOf(ownerId, ticket))?.abort();
+  });
+
+  return () => {
+    for (const stop of running.values()) stop.abort();
+    return Promise.allSettled(work);
+  };
+}
+
+async function improve(
+  { lane, ffprobe, findBySig, register, projectFolder }: QualityNeeds,
+  { sig, projectId, label, mode, from, to, ...asked }: VideoImprove,
+  progress: (fraction: number) => void,
+  signal: AbortSignal,
+) {
+  const film = await findBySig(sig);
+  const source = film && (await probeQuality(ffprobe(), film.path, signal));
+  if (!source) return null;
+  const settings = qualitySettings(mode, asked, source.fps);
+  const folder = await folderFor(await projectFolder(projectId));
+  const size = Math.min(MAX_UPSCALE_SIZE, 2 * Math.min(source.width, source.height));
+  const name = qualityName(label, mode, { size, ...settings });
+  // Its name is one that the next start removes when this process is killed.
+  const workFolder = placeBeside(join(folder, "improving-"));
+  try {
+    await makeFolders(workFolder);
+    const stretch = { from: Math.max(0, from), to: Math.min(to, source.duration) };
+    const job = { path: film.path, out: join(workFolder, name), op: OP_OF[mode], ...stretch };
+    const made = await lane.improveVideo({ ...job, ...settings }, progress, signal);
+    const path = await makeUnderFreeName(folder, name, async (free) => {
+      await moveToNew(made.out, free);
+      return free;
+    });
+    const media = await register(path);
+    return media && { media, durationSec: made.durationSec, sound: made.sound };
+  } finally {
+    await rm(workFolder, { recursive: true, force: true }).catch(() => {});
+  }
+}
+
+async function folderFor(project: string | null): Promise<string> {
+  if (project) return makeFolder(project, GENERATED_DIR);
+  await makeFolders(LOOSE_DIR);
+  return LOOSE_DIR;
+}
+
+/** Tells a page how far its work is, at a readable pace. */
+function progressTo(page: Call["sender"], ticket: string) {
+  let toldAt = Number.NEGATIVE_INFINITY;
+  return (fraction: number) => {
+    const now = performance.now();
+    if (page.isDestroyed || now - toldAt < PROGRESS_EVERY_MS) return;
+    toldAt = now;
+    send(page, IPC.videoImproveProgress, { ticket, fraction });
+  };
+}

@@ -1,0 +1,106 @@
+import type { PublicMediaEntry } from "../src/core/answers/media.ts";
+import { corner, onSubmit } from "./corner.ts";
+
+const { pickLocalMedia, projects, videoQuality } = window.tavrenDesktop;
+const MODES = {
+  denoise: "Clean it",
+  upscale: "Enlarge it",
+  slow_motion: "Slow it down",
+  frame_rate: "Give it more frames",
+};
+/** The numbers that each mode takes; an empty one leaves it to the studio. */
+const FIELDS = {
+  strength: { label: "Strength", of: ["denoise"] },
+  size: { label: "Shorter side", of: ["upscale"] },
+  slowdown: { label: "Times slower", of: ["slow_motion"] },
+  fps: { label: "Frames a second", of: ["slow_motion", "frame_rate"] },
+};
+
+/** A film is made cleaner, larger, slower or smoother, and plays beside the one it was. */
+if (videoQuality) {
+  const { improve, cancel, modes } = videoQuality;
+  const section = corner(
+    "Better films",
+    `<form>
+       <button value="pick">Pick a film to improve</button>
+       <select name="mode" aria-label="How">${modes.map((mode) => `<option value="${mode}">${MODES[mode]}</option>`).join("")}</select>
+       ${Object.entries(FIELDS)
+         .map(([name, { label }]) => `<label>${label} <input name="${name}" size="5" /></label>`)
+         .join("")}
+       <label>From <input name="from" size="5" /></label>
+       <label>to <input name="to" size="5" /> s</label>
+       <button value="improve">Improve</button>
+       <button value="stop" class="quiet">Stop</button>
+     </form>
+     <ul></ul>`,
+  );
+  section.className = "quality";
+  const form = section.querySelector("form") as HTMLFormElement;
+  const films = section.querySelector("ul") as HTMLUListElement;
+  const mode = form.elements.namedItem("mode") as HTMLSelectElement;
+  let film: PublicMediaEntry | undefined;
+  /** While a film is being made better. */
+  let ticket = "";
+
+  mode.addEventListener("change", showFields);
+  showFields();
+
+  onSubmit(section, async (_text, button, tell) => {
+    if (button === "pick") return pick();
+    if (button === "stop") return ticket ? void (await cancel(ticket)) : "Nothing is running.";
+    return film ? make(film, tell) : "Pick a film first.";
+  });
+
+  function showFields() {
+    for (const [name, { of }] of Object.entries(FIELDS)) {
+      const field = form.elements.namedItem(name) as HTMLInputElement;
+      (field.parentElement as HTMLElement).hidden = !of.includes(mode.value);
+    }
+  }
+
+  async function pick() {
+    const [picked] = await pickLocalMedia({ kinds: ["video"] });
+    if (!picked) return "No film was picked.";
+    film = picked;
+    films.replaceChildren();
+    play("As it was", picked);
+    return `${picked.name} is here.`;
+  }
+
+  async function make({ contentSig: sig, name }: PublicMediaEntry, tell: (how: string) => void) {
+    const [project] = await projects.list();
+    const asked = Object.keys(FIELDS).map((name) => [name, numberIn(name)]);
+    const settings = Object.fromEntries(asked.filter(([, value]) => value !== undefined));
+    const whole = (films.querySelector("video") as HTMLVideoElement).duration;
+    const request = {
+      ...{ ...settings, sig, label: name, projectId: project?.id ?? "none" },
+      ...{ mode: mode.value as (typeof modes)[number], from: numberIn("from") ?? 0 },
+      ...{ to: numberIn("to") ?? whole, ticket: crypto.randomUUID() },
+    };
+    ticket = request.ticket;
+    tell("Working …");
+    try {
+      const made = await improve(request, (fraction) =>
+        tell(`Working, ${Math.round(100 * fraction)} % …`),
+      );
+      if (!made) return "This film can't be read.";
+      play(made.media.name, made.media);
+      const sound = made.sound ? "with its sound" : "without sound";
+      return `${made.media.name} is there: ${made.durationSec} s, ${sound}.`;
+    } finally {
+      ticket = "";
+    }
+  }
+
+  function numberIn(name: string): number | undefined {
+    const { value, parentElement } = form.elements.namedItem(name) as HTMLInputElement;
+    return value.trim() && !parentElement?.hidden ? Number(value) : undefined;
+  }
+
+  function play(title: string, { url }: PublicMediaEntry) {
+    const item = document.createElement("li");
+    const video = Object.assign(document.createElement("video"), { controls: true, src: url });
+    item.append(video, title);
+    films.append(item);
+  }
+}
