@@ -151,7 +151,7 @@ export async function main() {
     frames: models.lanes.frames,
     vision,
     findBySig: (sig) => registry.resolveBySig(sig),
-    findByAddress: (address) => registry.peek(mediaHandleOf(address) ?? ""),
+    findByAddress: (address) => registry.resolve(mediaHandleOf(address) ?? ""),
     notes: {
       shots: (sig, cuts) => projects.noteShots(sig, cuts),
       sound: (sig, scan) => projects.noteSound(sig, scan),

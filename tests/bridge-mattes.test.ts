@@ -29,7 +29,7 @@ before(async () => {
     frames: lane,
     vision: new VisionHelper(null),
     findBySig: async () => null,
-    findByAddress: () => null,
+    findByAddress: async () => null,
     notes: { shots: async () => {}, sound: async () => {} },
   });
   const info: Partial<DesktopInfo> = {

@@ -43,7 +43,7 @@ before(async () => {
       const film = /^tavren2:(.)/.exec(sig)?.[1] ?? "";
       return film === "f" ? null : { path: pathOf(film), contentSig: sig };
     },
-    findByAddress: () => null,
+    findByAddress: async () => null,
     notes: {
       shots: async (sig, cuts) => noted.push([sig, cuts]),
       sound: async (sig, scan) => noted.push([sig, scan]),

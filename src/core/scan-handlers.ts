@@ -62,7 +62,7 @@ type Needs = {
   vision: { matte(...frame: [...Frame, mode: Mode]): Promise<Matte> };
   findBySig(sig: string): Promise<Medium | null>;
   /** The medium at an address that a page plays it from. */
-  findByAddress(address: string): Medium | null;
+  findByAddress(address: string): Promise<Medium | null>;
   /** What is found out about a medium goes into its notes. */
   notes: {
     shots(sig: string, cutsSec: number[]): Promise<unknown>;
@@ -128,7 +128,7 @@ export function registerScanHandlers(needs: Needs) {
   );
 
   handle(IPC.portraitSource, async (_call, { source, sig }) => {
-    const medium = sig ? await needs.findBySig(sig) : needs.findByAddress(source);
+    const medium = await (sig ? needs.findBySig(sig) : needs.findByAddress(source));
     if (!medium?.contentSig || !needs.frames.portraitAvailable) return null;
     const { contentSig, path } = medium;
     return (await needs.frames.portraitSource(contentSig, path)) ? contentSig : null;

@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { utimes } from "node:fs/promises";
 import { after, before, test } from "node:test";
 import { countingFilm, mediaFolder } from "../../../tests/made-media.ts";
-import { programsFor, until } from "../../../tests/processes.ts";
+import { processesFor, programsFor, until } from "../../../tests/processes.ts";
 import { everyStep, framesAt, framesEvery, type Shape } from "./frames.ts";
 import { packetDuration } from "./packet-duration.ts";
 import { cropScale, fitLongEdge } from "./picture-size.ts";
@@ -97,6 +97,13 @@ test("what can't be read says why, and who stops reading stops ffmpeg", async ()
   );
   await assert.rejects(endless, /^Error: enough$/);
   await until(() => programsFor(film).length === 0);
+});
+
+test("a film doesn't count as shorter because ffmpeg was killed", async () => {
+  const killed = framesEvery("ffmpeg", film, 0, 0.01, 1000, { size: 512 }, () => {
+    for (const pid of processesFor(film).keys()) process.kill(pid, "SIGKILL");
+  });
+  await assert.rejects(killed, /^Error: ffmpeg ended early \(SIGKILL\)$/);
 });
 
 test("a phone's upright video is as high as it is shown", async () => {

@@ -1,4 +1,5 @@
 import { spawn } from "node:child_process";
+import { basename } from "node:path";
 
 const MAX_LOG_CHARS = 4096;
 
@@ -37,6 +38,8 @@ export async function* programOutput(
     }
     const code = await closed;
     signal?.throwIfAborted();
+    // It was killed or crashed. What it had printed must not pass for all there is.
+    if (code === null) throw new Error(`${basename(program)} ended early (${child.signalCode})`);
     if (code === 0) return null;
     return log.trim().split("\n").at(-1) || String(code);
   } catch (error) {

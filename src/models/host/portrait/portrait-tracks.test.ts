@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { readdir, readFile, rename, truncate, writeFile } from "node:fs/promises";
+import { readdir, readFile, rename, rm, truncate, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import test from "node:test";
 import { setTimeout as wait } from "node:timers/promises";
@@ -68,10 +68,37 @@ test("what is looked at last is read next", async () => {
   tracks.source("film", film);
   for (const second of [0, 20, 10]) assert.equal(numberAt(second), null);
   await until(() => seen.length === 125);
+  await until(() => numberAt(10) !== null);
   assert.deepEqual(
     [seen[0], seen[50], seen[100]],
     [0, 50, 100].map((frame) => frame % CYCLE),
   );
+
+  // Where all but the first piece was tidied away, the next one is needed soonest.
+  const folder = media.path("portrait");
+  for (const name of await readdir(folder)) {
+    if (!name.endsWith("-0.portrait")) await rm(join(folder, name));
+  }
+  const again = numberReader(folder);
+  again.tracks.source("film", film);
+  assert.equal(again.numberAt(0), 0);
+  await until(() => again.seen.length === 75);
+  await until(() => again.numberAt(20) !== null);
+  assert.deepEqual([again.seen[0], again.seen[50]], [50, 100 % CYCLE]);
+});
+
+test("a film that takes another's place isn't read as that one", async () => {
+  await using media = await mediaFolder();
+  const film = await media.make("film.mp4", ...numberedFilm(1));
+  const { tracks, seen, numberAt } = numberReader(media.path("portrait"));
+  tracks.source("film", film);
+  await rename(await media.make("other.mp4", ...numberedFilm(2)), film);
+  assert.equal(numberAt(0), null);
+  await until(() => "unknown" in tracks.at("film", 0));
+  assert.equal(seen.length, 60);
+  tracks.source("other", film);
+  await until(() => "reading" in tracks.at("other", 0));
+  assert.equal((await readdir(media.path("portrait"))).length, 1);
 });
 
 const damages: [name: string, damage: (file: Buffer) => Buffer][] = [

@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { existsSync, rmSync } from "node:fs";
+import { existsSync, rmSync, statSync } from "node:fs";
 import { utimes } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
@@ -15,6 +15,8 @@ export type PortraitAt = { reading: PortraitReading } | { pending: true } | { un
 
 /** Ten seconds of a film from `base` on, and the file of their readings. */
 type Piece = { id: string; key: string; base: number; file: string };
+/** Where a film is, and what its file was like when that was said. */
+type Source = { path: string; state: string | null };
 
 const AHEAD = 2;
 const YIELD_MS = 15;
@@ -31,8 +33,7 @@ const TRY_AGAIN_MS = 60_000;
 export class PortraitTracks {
   #folder: string | null;
   #tools: () => PortraitTools;
-  /** Where each film is. */
-  #sources = new Map<string, string>();
+  #sources = new Map<string, Source>();
   #chunks = new RecentlyUsed<PortraitChunk>(KEPT_CHUNKS);
   #readings = new RecentlyUsed<PortraitReading>(KEPT_FRAMES);
   /** The latest wish comes first. */
@@ -61,8 +62,8 @@ export class PortraitTracks {
   /** Says where a film is. */
   source(key: string, path: string) {
     const known = this.#sources.get(key);
-    this.#sources.set(key, path);
-    if (known === undefined || known === path) return;
+    this.#sources.set(key, { path, state: stateOf(path) });
+    if (known?.path === path) return;
     const film = `${key}/`;
     this.#chunks.drop(film);
     this.#readings.drop(film);
@@ -80,7 +81,8 @@ export class PortraitTracks {
     );
     const [piece, ...ahead] = pieces as [Piece, ...Piece[]];
     const reading = this.#readingAt(piece, time);
-    for (const wanted of reading ? ahead : [...ahead, piece]) this.#want(wanted);
+    // What is wanted last is read first: the piece itself, or else the one that follows it.
+    for (const wanted of reading ? ahead.reverse() : [...ahead, piece]) this.#want(wanted);
     if (!this.#running) void this.#next();
     return reading ? { reading } : { pending: true };
   }
@@ -136,9 +138,15 @@ export class PortraitTracks {
   }
 
   async #analyse({ id, key, base, file }: Piece): Promise<boolean> {
-    const path = this.#sources.get(key) as string;
-    const bytes = await readAhead(this.#tools(), path, base, () => this.#quiet());
+    const source = this.#sources.get(key);
+    if (!source) return false;
+    const bytes = await readAhead(this.#tools(), source.path, base, () => this.#quiet());
     if (!bytes) return false;
+    if (stateOf(source.path) !== source.state) {
+      // It is another film by now. Whoever asks has to say anew where this one is.
+      if (this.#sources.get(key) === source) this.#sources.delete(key);
+      return false;
+    }
     try {
       await makeFolders(dirname(file));
       await writeFileWhole(file, bytes, { sync: false });
@@ -157,6 +165,16 @@ export class PortraitTracks {
   #hasFailed(id: string): boolean {
     const failedAt = this.#failedAt.get(id);
     return failedAt !== undefined && performance.now() - failedAt < TRY_AGAIN_MS;
+  }
+}
+
+/** Tells a file from another one that has taken its place. */
+function stateOf(path: string): string | null {
+  try {
+    const { size, mtimeMs } = statSync(path);
+    return `${size} ${mtimeMs}`;
+  } catch {
+    return null;
   }
 }
 
