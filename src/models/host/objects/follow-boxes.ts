@@ -76,6 +76,7 @@ export async function followBoxes(
     });
 
   await read(Math.min(...starts), count, async (frame, data) => {
+    if (lost !== null) return;
     const picture = { ...shape, data };
     for (const thing of things) {
       if (frame === thing.start) {

@@ -31,7 +31,16 @@ export function stretchFrames(
   let found: Promise<Uint8Array | null> | undefined;
   return async (first: number, end: number, take: Take) => {
     const wanted = end - first;
-    const count = await read(timeOf(first), wanted, (at, rgba) => take(first + at, rgba));
+    // The next frame is read while one is worked on.
+    let work: Promise<unknown> = Promise.resolve();
+    const takeInTurn = (at: number, rgba: Uint8Array) => {
+      const before = work;
+      work = before.then(() => take(first + at, rgba));
+      work.catch(() => {}); // it is waited for below
+      return before;
+    };
+    const count = await read(timeOf(first), wanted, takeInTurn).finally(() => work.catch(() => {}));
+    await work;
     if (count >= wanted) return;
     checkEnd(path, count, wanted);
     const isTail = from < duration && timeOf(first + count) > duration - MAX_TAIL_SEC;
