@@ -49,7 +49,7 @@ export async function portraitScene(width: number, height: number) {
     for (let px = 0; px < width; px++, at += 4) {
       const part = partAt(px, py);
       const isOdd = (Math.floor(px / square) + Math.floor(py / square)) % 2 === 1;
-      if (part === "wall") data.set(isOdd ? [210, 190, 90] : [40, 70, 110], at);
+      if (part === "wall") data.set(isOdd ? [255, 250, 170] : [40, 70, 110], at);
       if (part !== "face" && part !== "body") continue;
       const isSpot = Math.hypot((px % square) - square / 2, (py % square) - square / 2) < size / 90;
       const shade = ((px * 7919 + py * 104_729) % 13) - 6 - (isSpot ? 25 : 0);

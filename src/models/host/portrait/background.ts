@@ -1,7 +1,8 @@
+import type { Taps } from "../../runtime/resample.ts";
 import type { BlurPlan, PortraitPlan } from "./plan-look.ts";
 import { type Bytes, between, ResizedRows } from "./resized-rows.ts";
 import { smoothstep } from "./smoothstep.ts";
-import { blurred, EVERYWHERE, resized, UNKNOWN, weighted } from "./soft-pictures.ts";
+import { down, downWeighted, EVERYWHERE, gauss, UNKNOWN } from "./soft-pictures.ts";
 
 const PERSON = 3;
 
@@ -14,9 +15,9 @@ export function softenBackground(
   { width, height, half, quarter, focus }: PortraitPlan,
   blur: BlurPlan,
 ) {
-  const around = weighted(frame, half, parts, (...here) => 1 - personAt(...here), EVERYWHERE);
-  const near = blurred(around, blur.near, EVERYWHERE);
-  const far = blurred(resized(around, quarter), blur.far, EVERYWHERE);
+  const around = downWeighted(frame, half, parts, (...here) => 1 - personAt(...here), EVERYWHERE);
+  const near = gauss(around, blur.near, EVERYWHERE);
+  const far = gauss(down(around, quarter), blur.far, EVERYWHERE);
   const nearRows = new ResizedRows(near, width, height);
   const farRows = new ResizedRows(far, width, height);
   const partRows = new ResizedRows(parts, width, height);
@@ -59,13 +60,14 @@ function findSoftness(
   }
 }
 
+/** Mixes each colour with the near and, from half of the softness on, the far picture. */
 function softenRow(
   row: Uint8Array,
   softness: Float32Array,
   near: Float32Array,
-  inNear: ResizedRows["across"],
+  inNear: Taps,
   far: Float32Array,
-  inFar: ResizedRows["across"],
+  inFar: Taps,
 ) {
   for (let x = 0; x < softness.length; x++) {
     const soft = softness[x] as number;
@@ -78,34 +80,27 @@ function softenRow(
     const farShare = inFar.w[x] as number;
     const nearWeight = between(near, nearLeft + 3, nearRight + 3, nearShare);
     const farWeight = between(far, farLeft + 3, farRight + 3, farShare);
-    const toNear = nearWeight > UNKNOWN ? 255 / nearWeight : 0;
-    const toFar = farWeight > UNKNOWN ? 255 / farWeight : 0;
-    // How much of the softened colour is from the frame, the near and the far picture.
-    let ofNear = soft < 0.5 ? 2 * soft : 2 - 2 * soft;
-    let ofFar = soft < 0.5 ? 0 : 2 * soft - 1;
-    if (!toFar) {
+
+    const share = smoothstep(0, 0.05, soft);
+    let ofFar = soft < 0.5 ? 0 : share * (2 * soft - 1);
+    let ofNear = soft < 0.5 ? share * 2 * soft : share - ofFar;
+    // Where too little is known of a colour, the next sharper picture's stands for it.
+    if (farWeight <= UNKNOWN) {
       ofNear += ofFar;
       ofFar = 0;
     }
-    const share = smoothstep(0, 0.05, soft);
-    const n = toNear * ofNear * share;
-    const f = toFar * ofFar * share;
-    const s = 1 - (toNear ? ofNear : 0) * share - ofFar * share;
-    const at = x * 4;
-    row[at] =
-      (row[at] as number) * s +
-      between(near, nearLeft, nearRight, nearShare) * n +
-      between(far, farLeft, farRight, farShare) * f +
-      0.5;
-    row[at + 1] =
-      (row[at + 1] as number) * s +
-      between(near, nearLeft + 1, nearRight + 1, nearShare) * n +
-      between(far, farLeft + 1, farRight + 1, farShare) * f +
-      0.5;
-    row[at + 2] =
-      (row[at + 2] as number) * s +
-      between(near, nearLeft + 2, nearRight + 2, nearShare) * n +
-      between(far, farLeft + 2, farRight + 2, farShare) * f +
-      0.5;
+    if (nearWeight <= UNKNOWN) ofNear = 0;
+    const ofFrame = 1 - ofNear - ofFar;
+    const nearScale = ofNear && (ofNear * 255) / nearWeight;
+    const farScale = ofFar && (ofFar * 255) / farWeight;
+    // No colour is above its weight, so that none of these sums is above 255.
+    for (let channel = 0; channel < 3; channel++) {
+      const at = x * 4 + channel;
+      row[at] =
+        (row[at] as number) * ofFrame +
+        between(near, nearLeft + channel, nearRight + channel, nearShare) * nearScale +
+        between(far, farLeft + channel, farRight + channel, farShare) * farScale +
+        0.5;
+    }
   }
 }

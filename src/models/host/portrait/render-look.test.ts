@@ -85,7 +85,7 @@ function renderPlainly(rgba: Uint8Array, plan: PortraitPlan, reading: PortraitRe
   return out;
 }
 
-const q8 = (value: number) => Math.floor(value * 255 + 0.5 + 1e-9);
+const q8 = (value: number) => Math.min(255, Math.max(0, Math.floor(value * 255 + 0.5 + 1e-9)));
 const luma = ([r = 0, g = 0, b = 0]: Values) => 0.2126 * r + 0.7152 * g + 0.0722 * b;
 const blend = (all: Values[], how: (values: [number, number, number, number]) => number) =>
   [0, 1, 2].map((channel) =>

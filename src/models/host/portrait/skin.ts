@@ -4,9 +4,15 @@ import { type Ellipse, ellipseBox, ellipseInside } from "./ellipse.ts";
 import type { PortraitPlan, SkinPlan } from "./plan-look.ts";
 import { type Bytes, between, ResizedRows } from "./resized-rows.ts";
 import { smoothstep } from "./smoothstep.ts";
-import { type Area, blurred, resized, UNKNOWN, weighted } from "./soft-pictures.ts";
+import { type Area, down, downWeighted, gauss, UNKNOWN } from "./soft-pictures.ts";
 
 const [FACE, BODY] = [1, 2];
+const LUMA = [0.2126, 0.7152, 0.0722] as const;
+/** From which contrast on something is an edge or a spot, and how much of the rest is taken away. */
+const K = {
+  ...{ edgeLo: 0.02, edgeHi: 0.06, broad: 0.5, band: 0.6, grain: 0.25 },
+  ...{ spotLo: 0.02, spotHi: 0.06, spotTop: 0.15, spotEnd: 0.25 },
+};
 
 /** Smooths the skin in `out`: shading, soft bands and grain are damped apart, and edges stay. */
 export function smoothSkin(
@@ -18,12 +24,12 @@ export function smoothSkin(
   plan: SkinPlan,
 ) {
   const area = areaOf(parts.data);
-  const skinOnly = weighted(frame, half, parts, skinAt, area);
+  const skinOnly = downWeighted(frame, half, parts, skinAt, area);
   const rowsOf = (picture: Bytes, sigma: number) =>
-    new ResizedRows(blurred(picture, sigma, area), width, height);
+    new ResizedRows(gauss(picture, sigma, area), width, height);
   const fineRows = rowsOf(skinOnly, plan.fine);
   const midRows = rowsOf(skinOnly, plan.mid);
-  const baseRows = rowsOf(resized(skinOnly, quarter), plan.base);
+  const baseRows = rowsOf(down(skinOnly, quarter), plan.base);
   const partRows = new ResizedRows(parts, width, height);
   const depthRows = new ResizedRows(depth, width, height);
   const oval = new Boxed(plan.oval, 0.85);
@@ -85,13 +91,14 @@ function smoothPoint(
   blemish: number,
 ) {
   const light = luma(mid);
-  const grainEdge = smoothstep(0.02, 0.06, Math.abs(luma(fine) - light));
-  const bandEdge = smoothstep(0.02, 0.06, Math.abs(light - luma(base)));
+  const grainEdge = smoothstep(K.edgeLo, K.edgeHi, Math.abs(luma(fine) - light));
+  const bandEdge = smoothstep(K.edgeLo, K.edgeHi, Math.abs(light - luma(base)));
   const dark = light - luma(colour);
-  const spot = blemish * smoothstep(0.02, 0.06, dark) * (1 - smoothstep(0.15, 0.25, dark));
-  const broad = 1 - 0.5 * amount * (1 - bandEdge);
-  const band = (1 - 0.6 * amount * (1 - grainEdge)) * (1 - spot);
-  const grain = (1 - 0.25 * amount) * (1 - 0.7 * spot);
+  const spot =
+    blemish * smoothstep(K.spotLo, K.spotHi, dark) * (1 - smoothstep(K.spotTop, K.spotEnd, dark));
+  const broad = 1 - K.broad * amount * (1 - bandEdge);
+  const band = (1 - K.band * amount * (1 - grainEdge)) * (1 - spot);
+  const grain = (1 - K.grain * amount) * (1 - 0.7 * spot);
   for (let channel = 0; channel < 3; channel++) {
     const f = fine[channel] as number;
     const m = mid[channel] as number;
@@ -129,9 +136,9 @@ const skinAt = (parts: Float32Array, left: number, right: number, share: number)
 
 /** From 0 to 1. */
 const luma = (colour: Float64Array) =>
-  (0.2126 * (colour[0] as number) +
-    0.7152 * (colour[1] as number) +
-    0.0722 * (colour[2] as number)) /
+  (LUMA[0] * (colour[0] as number) +
+    LUMA[1] * (colour[1] as number) +
+    LUMA[2] * (colour[2] as number)) /
   255;
 
 /** An ellipse that is only worked out near itself. */

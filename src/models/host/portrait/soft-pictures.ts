@@ -6,7 +6,7 @@ import { type Bytes, between, ResizedRows } from "./resized-rows.ts";
  * its weight, which is the fourth value.
  */
 
-const MAX_RADIUS = 32;
+const PORTRAIT_MAX_RADIUS = 32;
 /** Two values go into one number: the second is multiplied by this. */
 const SECOND = 2 ** 26;
 /** Taps are whole numbers, so that the two stay apart. */
@@ -24,7 +24,7 @@ function placesOf(from: number, to: number, length: number): Stretch {
 }
 
 /** A frame in a smaller size, in which every point counts as much as `weigh` says of its parts. */
-export function weighted(
+export function downWeighted(
   { data: from, width: fullWidth, height: fullHeight }: Bytes,
   [width, height]: Sides,
   parts: Bytes,
@@ -34,15 +34,15 @@ export function weighted(
   const data = new Uint8Array(width * height * 4);
   const partRows = new ResizedRows(parts, width, height);
   const across = taps(width, fullWidth);
-  const down = taps(height, fullHeight);
+  const rows = taps(height, fullHeight);
   const [fromX, toX] = placesOf(left, right, width);
   const [fromY, toY] = placesOf(top, bottom, height);
   for (let y = fromY; y < toY; y++) {
     const row = partRows.at(y);
     const { a, b, w } = partRows.across;
-    const above = (down.a[y] as number) * fullWidth;
-    const below = (down.b[y] as number) * fullWidth;
-    const low = down.w[y] as number;
+    const above = (rows.a[y] as number) * fullWidth;
+    const below = (rows.b[y] as number) * fullWidth;
+    const low = rows.w[y] as number;
     for (let x = fromX; x < toX; x++) {
       const weight = weigh(row, (a[x] as number) * 4, (b[x] as number) * 4, w[x] as number);
       if (weight === 0) continue;
@@ -63,7 +63,8 @@ export function weighted(
   return { data, width, height };
 }
 
-export function resized(picture: Bytes, [width, height]: Sides): Bytes {
+/** A picture in a smaller size. */
+export function down(picture: Bytes, [width, height]: Sides): Bytes {
   const data = new Uint8Array(width * height * 4);
   const rows = new ResizedRows(picture, width, height);
   const { a, b, w } = rows.across;
@@ -82,7 +83,7 @@ export function resized(picture: Bytes, [width, height]: Sides): Bytes {
 }
 
 /** The picture blurred by `sigma` points. It is right in the area only, and may be the same one. */
-export function blurred(picture: Bytes, sigma: number, { left, top, right, bottom }: Area): Bytes {
+export function gauss(picture: Bytes, sigma: number, { left, top, right, bottom }: Area): Bytes {
   if (sigma < 0.3) return picture;
   const kernel = gaussianTaps(sigma);
   const columns = placesOf(left, right, picture.width);
@@ -92,7 +93,7 @@ export function blurred(picture: Bytes, sigma: number, { left, top, right, botto
 
 /** The middle one and those to one of its sides. */
 function gaussianTaps(sigma: number): Float64Array {
-  const radius = Math.min(MAX_RADIUS, Math.ceil(3 * sigma));
+  const radius = Math.min(PORTRAIT_MAX_RADIUS, Math.ceil(3 * sigma));
   const shares = Float64Array.from({ length: radius + 1 }, (_, at) =>
     Math.exp((-at * at) / (2 * sigma * sigma)),
   );
