@@ -29,10 +29,9 @@ export default async function portraitLook(): Promise<string[]> {
   const job = { path: film, out, from: 0, to: SECONDS, output: "video", look: LOOK } as const;
   const withLook = () => portraitFile(tools, job, () => {}, NEVER);
 
-  const source = { path: film, from: 0 };
-  const coded = { ...SIZE, fps: FPS, frames: SECONDS * FPS, source, part: out };
+  const coded = { ...SIZE, path: film, from: 0, fps: FPS, count: SECONDS * FPS };
   const decode = ["-v", "error", "-i", film, "-an", "-pix_fmt", "rgba", "-f", "rawvideo", "pipe:1"];
-  const encode = portraitEncodeArgs(coded, process.platform);
+  const encode = portraitEncodeArgs(coded, "video", out);
   const both = `ffmpeg ${decode.join(" ")} | ffmpeg "$@"`;
   const without = () => run("sh", ["-c", both, "sh", ...encode], NEVER);
 

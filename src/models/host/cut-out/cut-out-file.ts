@@ -1,19 +1,13 @@
-import { rename, rm, writeFile } from "node:fs/promises";
-import { framePipe } from "../../runtime/frame-pipe.ts";
-import { checkEnd, framesEvery } from "../../runtime/frames.ts";
-import { impliedMatrix } from "../../runtime/implied-matrix.ts";
-import { fitLongEdge } from "../../runtime/picture-size.ts";
-import { probeVideo } from "../../runtime/probe-video.ts";
+import { writeFile } from "node:fs/promises";
 import { wholeOutput } from "../../runtime/program-output.ts";
 import { thousandths } from "../../runtime/rounded.ts";
 import { readStill } from "../../runtime/still-picture.ts";
-import { even, videoRate } from "../../runtime/video-rate.ts";
+import { encodeFrames, planNewFilm, sourceFrames, writeBeside } from "../new-film.ts";
 import { MATTE_SIZE } from "../objects/masks.ts";
 import { encoderArgs } from "./encoder-args.ts";
 import { keepMost, share, upsampleMask, withAlpha } from "./masks.ts";
 
 const STILL_LONG_EDGE = 4096;
-const CUTOUT_LONG_EDGE = 1920;
 /** A frame of which less is kept shows nothing. */
 const EMPTY_SHARE = 0.001;
 
@@ -106,49 +100,28 @@ async function cutOutFilm(
   signal: AbortSignal,
 ): Promise<CutOutResult> {
   const { ffmpeg, ffprobe } = tools;
-  const { path, out, output } = job;
-  const video = await probeVideo(ffprobe, path, signal);
-  if (!video || !(video.duration > 0)) throw new Error("the video could not be read");
-  const { duration } = video;
-  const fps = await videoRate(ffprobe, path);
-  const matrix = await impliedMatrix(ffprobe, path, signal);
-  const from = Math.min(duration, Math.max(0, job.from));
-  const to = Math.min(duration, job.to);
-  const count = Math.max(1, Math.floor((to - from) * fps + 1e-6));
-  const fitted = fitLongEdge(video, CUTOUT_LONG_EDGE);
-  const width = even(fitted.width);
-  const height = even(fitted.height);
-
+  const { out, output } = job;
+  const film = await planNewFilm(ffprobe, job, signal);
+  const { width, height, fps, from, count } = film;
   let written = 0;
   let kept = 0;
   let emptyFrames = 0;
-  const encode = async (part: string) => {
-    const args = encoderArgs({ output, width, height, fps, out: part });
-    const encoder = framePipe(ffmpeg, args);
-    const stop = () => void encoder.kill();
-    signal.addEventListener("abort", stop);
+  const cutAll = async (write: (frame: Uint8Array) => Promise<void>) => {
     const cut = async (at: number, rgba: Uint8Array) => {
       signal.throwIfAborted();
-      // Each frame is the one in the middle of its time.
       const alpha = await mask(tools, job, rgba, width, height, from + (at + 0.5) / fps);
       const coverage = share(alpha);
       kept += coverage;
       if (coverage < EMPTY_SHARE) emptyFrames++;
-      await encoder.write(output === "matte" ? alpha : withAlpha(rgba, alpha));
+      await write(output === "matte" ? alpha : withAlpha(rgba, alpha));
       written = at + 1;
       progress(written / count);
     };
-    try {
-      const shape = { width, height };
-      const options = { duration, matrix, signal };
-      await framesEvery(ffmpeg, path, from + 0.5 / fps, 1 / fps, count, shape, cut, options);
-      checkEnd(path, written, count);
-      if (written === 0) throw new Error("no frame of the video could be read");
-      await encoder.finish();
-    } finally {
-      signal.removeEventListener("abort", stop);
-      await encoder.kill();
-    }
+    await sourceFrames(ffmpeg, film, cut, signal);
+  };
+  const encode = (part: string) => {
+    const args = encoderArgs({ output, width, height, fps, out: part });
+    return encodeFrames(ffmpeg, args, cutAll, signal);
   };
   await writeBeside(out, encode, signal);
   return {
@@ -156,24 +129,6 @@ async function cutOutFilm(
     kept: thousandths(kept / Math.max(1, written)),
     emptyFrames,
   };
-}
-
-/** Lets a file get its name when it is whole. */
-async function writeBeside(
-  out: string,
-  write: (part: string) => Promise<unknown>,
-  signal: AbortSignal,
-) {
-  const part = `${out}.part`;
-  try {
-    await write(part);
-    signal.throwIfAborted();
-    await rename(part, out);
-  } catch (error) {
-    await rm(part, { force: true }).catch(() => {});
-    signal.throwIfAborted(); // a program that was stopped only says that it failed
-    throw error;
-  }
 }
 
 /** What the job keeps of a picture: all that any of its mattes keeps. */

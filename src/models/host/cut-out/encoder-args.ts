@@ -11,11 +11,15 @@ export type CutOutFilm = {
 
 const LEAST_BITRATE = 4_000_000;
 
+/** In bits per second, for encoders that don't take a quality. */
+export const bitrateOf = ({ width, height, fps }: Pick<CutOutFilm, "width" | "height" | "fps">) =>
+  String(Math.max(LEAST_BITRATE, h264Bitrate(width, height, fps)));
+
 const ALPHA_ENCODE = [
   ...["-c:v", "libvpx-vp9", "-pix_fmt", "yuva420p", "-b:v", "0", "-crf", "24"],
   ...["-deadline", "good", "-cpu-used", "4", "-row-mt", "1", "-auto-alt-ref", "0"],
 ];
-const BT709 = ["-colorspace", "bt709", "-color_primaries", "bt709", "-color_trc", "bt709"];
+export const BT709 = ["-colorspace", "bt709", "-color_primaries", "bt709", "-color_trc", "bt709"];
 
 /** For ffmpeg, which gets a cut-out film's frames on its standard input. */
 export function encoderArgs(film: CutOutFilm, platform: string = process.platform): string[] {
@@ -25,7 +29,7 @@ export function encoderArgs(film: CutOutFilm, platform: string = process.platfor
     ...["-hide_banner", "-loglevel", "error", "-y"],
     ...["-f", "rawvideo", "-pix_fmt", pixels, "-s", `${width}x${height}`],
     ...["-framerate", String(fps), "-i", "pipe:0"],
-    ...(output === "matte" ? matteArgs(film, platform) : ALPHA_ARGS),
+    ...(output === "matte" ? greyArgs(film, platform) : ALPHA_ARGS),
     ...["-an", out],
   ];
 }
@@ -35,12 +39,12 @@ const ALPHA_ARGS = [
   ...[...ALPHA_ENCODE, ...BT709, "-f", "webm"],
 ];
 
-function matteArgs({ width, height, fps }: CutOutFilm, platform: string): string[] {
-  const bitrate = Math.max(LEAST_BITRATE, h264Bitrate(width, height, fps));
+/** A film in full range, so that what is white stays so. */
+export function greyArgs(film: Parameters<typeof bitrateOf>[0], platform: string): string[] {
   return [
     ...["-vf", "scale=out_range=pc,format=yuv420p", "-color_range", "pc"],
     ...(platform === "darwin"
-      ? ["-c:v", "h264_videotoolbox", "-b:v", String(bitrate)]
+      ? ["-c:v", "h264_videotoolbox", "-b:v", bitrateOf(film)]
       : ["-c:v", "libx264", "-preset", "veryfast", "-crf", "12"]),
     ...["-movflags", "+faststart", "-f", "mp4"],
   ];

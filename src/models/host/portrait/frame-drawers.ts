@@ -22,8 +22,8 @@ export class FrameDrawers implements AsyncDisposable {
   #added = 0;
   #drawn: Promise<Uint8Array>[] = [];
 
-  constructor({ width, height }: { width: number; height: number }) {
-    const worthwhile = Math.ceil((width * height) / POINTS_PER_THREAD);
+  constructor(pointsPerFrame: number) {
+    const worthwhile = Math.ceil(pointsPerFrame / POINTS_PER_THREAD);
     this.#most = Math.min(availableParallelism(), worthwhile);
   }
 

@@ -169,23 +169,21 @@ test("a lane gives a film its look, also after it was killed at work", async () 
 });
 
 test("on macOS the system's own encoders are used", () => {
-  const film = { width: 640, height: 360, fps: 29.97, frames: 60, part: "out.mp4.part" };
-  const source = { path: "film.mp4", from: 2 };
-  const video = portraitEncodeArgs({ ...film, source }, "darwin").join(" ");
+  const film = { path: "film.mp4", from: 2, fps: 29.97, count: 60, width: 640, height: 360 };
   assert.equal(
-    video,
+    portraitEncodeArgs(film, "video", "part", "darwin").join(" "),
     "-hide_banner -loglevel error -y -f rawvideo -pix_fmt rgba -s 640x360 -framerate 29.97 " +
       "-i pipe:0 -ss 2 -t 2.002002 -i film.mp4 -map 0:v -map 1:a? " +
       "-vf scale=out_color_matrix=bt709:out_range=tv,format=yuv420p " +
       "-c:v h264_videotoolbox -profile:v high -b:v 4000000 " +
       "-colorspace bt709 -color_primaries bt709 -color_trc bt709 " +
-      "-af apad -c:a aac_at -b:a 192k -shortest -movflags +faststart -f mp4 out.mp4.part",
+      "-af apad -c:a aac_at -b:a 192k -shortest -movflags +faststart -f mp4 part",
   );
-  const large = { ...film, width: 1920, height: 1080, source: null };
+  const large = { ...film, width: 1920, height: 1080 };
   assert.equal(
-    portraitEncodeArgs(large, "darwin").join(" "),
+    portraitEncodeArgs(large, "depth", "part", "darwin").join(" "),
     "-hide_banner -loglevel error -y -f rawvideo -pix_fmt gray -s 1920x1080 -framerate 29.97 " +
       "-i pipe:0 -vf scale=out_range=pc,format=yuv420p -color_range pc " +
-      "-c:v h264_videotoolbox -b:v 9900000 -an -movflags +faststart -f mp4 out.mp4.part",
+      "-c:v h264_videotoolbox -b:v 9900000 -movflags +faststart -f mp4 -an part",
   );
 });

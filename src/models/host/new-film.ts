@@ -1,0 +1,82 @@
+import { rename, rm } from "node:fs/promises";
+import { framePipe } from "../runtime/frame-pipe.ts";
+import { checkEnd, framesEvery } from "../runtime/frames.ts";
+import { impliedMatrix } from "../runtime/implied-matrix.ts";
+import { fitLongEdge } from "../runtime/picture-size.ts";
+import { probeVideo } from "../runtime/probe-video.ts";
+import { even, videoRate } from "../runtime/video-rate.ts";
+
+/** For jobs that make a stretch of a film anew, frame by frame. */
+
+export const CUTOUT_LONG_EDGE = 1920;
+
+type Stretch = { path: string; from: number; to: number };
+export type NewFilm = Awaited<ReturnType<typeof planNewFilm>>;
+
+/** How many frames there will be, how large, and what is needed to read them. */
+export async function planNewFilm(ffprobe: string, stretch: Stretch, signal: AbortSignal) {
+  const { path } = stretch;
+  const video = await probeVideo(ffprobe, path, signal);
+  if (!video || !(video.duration > 0)) throw new Error("the video could not be read");
+  const { duration } = video;
+  const fps = await videoRate(ffprobe, path);
+  const matrix = await impliedMatrix(ffprobe, path, signal);
+  const from = Math.min(duration, Math.max(0, stretch.from));
+  const to = Math.min(duration, stretch.to);
+  const count = Math.max(1, Math.floor((to - from) * fps + 1e-6));
+  const fitted = fitLongEdge(video, CUTOUT_LONG_EDGE);
+  const size = { width: even(fitted.width), height: even(fitted.height) };
+  return { path, from, fps, count, ...size, duration, matrix };
+}
+
+/** Gives each frame of the plan, taken in the middle of its time. */
+export async function sourceFrames(
+  ffmpeg: string,
+  { path, from, fps, count, width, height, duration, matrix }: NewFilm,
+  take: (at: number, rgba: Uint8Array) => Promise<unknown>,
+  signal: AbortSignal,
+) {
+  const start = from + 0.5 / fps;
+  const shape = { width, height };
+  const options = { duration, matrix, signal };
+  const taken = await framesEvery(ffmpeg, path, start, 1 / fps, count, shape, take, options);
+  checkEnd(path, taken, count);
+  if (taken === 0) throw new Error("no frame of the video could be read");
+}
+
+/** Has ffmpeg make a file of all the frames that `draw` writes. */
+export async function encodeFrames(
+  ffmpeg: string,
+  args: string[],
+  draw: (write: (frame: Uint8Array) => Promise<void>) => Promise<void>,
+  signal: AbortSignal,
+) {
+  const encoder = framePipe(ffmpeg, args);
+  const stop = () => void encoder.kill();
+  signal.addEventListener("abort", stop);
+  try {
+    await draw(encoder.write);
+    await encoder.finish();
+  } finally {
+    signal.removeEventListener("abort", stop);
+    await encoder.kill();
+  }
+}
+
+/** Lets a file get its name when it is whole. */
+export async function writeBeside(
+  out: string,
+  write: (part: string) => Promise<unknown>,
+  signal: AbortSignal,
+) {
+  const part = `${out}.part`;
+  try {
+    await write(part);
+    signal.throwIfAborted();
+    await rename(part, out);
+  } catch (error) {
+    await rm(part, { force: true }).catch(() => {});
+    signal.throwIfAborted(); // a program that was stopped only says that it failed
+    throw error;
+  }
+}
