@@ -76,7 +76,8 @@ export function decodeMattes(bytes: Buffer): MattePack {
 }
 
 export function packMask(mask: Uint8Array | null): Uint8Array {
-  return mask ? deflateRawSync(mask, COMPRESSION) : UNSEEN;
+  // What the compressor gives is a small part of a large buffer, which would be kept with it.
+  return mask ? new Uint8Array(deflateRawSync(mask, COMPRESSION)) : UNSEEN;
 }
 
 /** Null where the thing isn't seen. */

@@ -4,6 +4,7 @@ import type { MaskReading, ObjectTracks } from "../../../core/answers/scans.ts";
 import { messageOf } from "../../../platform/because.ts";
 import { makeFolders } from "../../../platform/files/new-files.ts";
 import { writeFileWhole } from "../../../platform/files/write-file.ts";
+import { breather } from "../../runtime/breather.ts";
 import { INSIDE, maskAt, readMask, unionMask } from "./masks.ts";
 import { decodeMattes, encodeMattes, frameIndex, type MattePack, maskOf } from "./matte-pack.ts";
 import type { TrackJob } from "./plan-track.ts";
@@ -90,10 +91,12 @@ export class MatteStore {
   /** Each thing's place at each time. */
   async readings(key: string, times: readonly number[]): Promise<MaskReading[][] | null> {
     const readings: MaskReading[][] = [];
+    const breathe = breather();
     for (const t of times) {
       const found = await this.#find(key, t);
       if (!found) return null;
       readings.push(this.#masksOf(key, found).map((mask) => readMask(mask)));
+      await breathe();
     }
     return readings;
   }
