@@ -1,5 +1,4 @@
 import { PORTRAIT_PARTS_SIZE } from "../../runtime/portrait/look.ts";
-import type { Taps } from "../../runtime/resample.ts";
 import { type Ellipse, ellipseBox, ellipseInside } from "./ellipse.ts";
 import type { PortraitPlan, SkinPlan } from "./plan-look.ts";
 import { type Bytes, between, ResizedRows } from "./resized-rows.ts";
@@ -20,66 +19,82 @@ export function smoothSkin(
   frame: Bytes,
   parts: Bytes,
   depth: Bytes,
-  { width, height, half, quarter, focus }: PortraitPlan,
-  plan: SkinPlan,
+  plan: PortraitPlan,
+  skin: SkinPlan,
 ) {
+  const { width, height, half, quarter } = plan;
   const area = areaOf(parts.data);
   const skinOnly = downWeighted(frame, half, parts, skinAt, area);
-  const rowsOf = (picture: Bytes, sigma: number) =>
-    new ResizedRows(gauss(picture, sigma, area), width, height);
-  const fineRows = rowsOf(skinOnly, plan.fine);
-  const midRows = rowsOf(skinOnly, plan.mid);
-  const baseRows = rowsOf(down(skinOnly, quarter), plan.base);
-  const partRows = new ResizedRows(parts, width, height);
-  const depthRows = new ResizedRows(depth, width, height);
-  const oval = new Boxed(plan.oval, 0.85);
-  const exclude = plan.exclude.map((ellipse) => new Boxed(ellipse, 0.8));
+  const layer = (picture: Bytes, sigma: number) =>
+    new Layer(gauss(picture, sigma, area), width, height);
+  const fine = layer(skinOnly, skin.fine);
+  const mid = layer(skinOnly, skin.mid);
+  const base = layer(down(skinOnly, quarter), skin.base);
 
-  const fine = new Float64Array(3);
-  const mid = new Float64Array(3);
-  const base = new Float64Array(3);
+  const shares = skinShares(parts, depth, plan, skin);
   const colour = new Float64Array(3);
   const left = Math.max(0, Math.floor(area.left * width));
   const right = Math.min(width, Math.ceil(area.right * width));
   const bottom = Math.min(height, Math.ceil(area.bottom * height));
   for (let y = Math.max(0, Math.floor(area.top * height)); y < bottom; y++) {
-    const partsHere = partRows.at(y);
-    const depths = depthRows.at(y);
-    const [fineRow, midRow, baseRow] = [fineRows.at(y), midRows.at(y), baseRows.at(y)];
-    const keeping = exclude.filter((ellipse) => ellipse.isAt(y + 0.5));
-    const inParts = partRows.across;
-    const inDepth = depthRows.across;
+    const row = shares(y, left, right);
+    for (const one of [fine, mid, base]) one.moveTo(y);
     for (let x = left; x < right; x++) {
-      const partLeft = (inParts.a[x] as number) * 4;
-      const partRight = (inParts.b[x] as number) * 4;
-      const share = inParts.w[x] as number;
-      const face = between(partsHere, partLeft + FACE, partRight + FACE, share);
-      const body = between(partsHere, partLeft + BODY, partRight + BODY, share);
-      if (face === 0 && body === 0) continue;
-      let skin = Math.max(face * oval.at(x + 0.5, y + 0.5), body) / 255;
-      if (skin === 0) continue;
-      let kept = 0;
-      for (const ellipse of keeping) kept = Math.max(kept, ellipse.at(x + 0.5, y + 0.5));
-      const near = between(
-        depths,
-        inDepth.a[x] as number,
-        inDepth.b[x] as number,
-        inDepth.w[x] as number,
-      );
-      skin *= (1 - kept) * (1 - smoothstep(0.1, 0.22, focus - near / 255));
-      if (skin === 0) continue;
-
+      const share = row[x] as number;
+      if (share === 0) continue;
       const at = (y * width + x) * 4;
       for (let channel = 0; channel < 3; channel++) colour[channel] = out[at + channel] as number;
-      readColour(fineRow, fineRows.across, x, fine, colour);
-      readColour(midRow, midRows.across, x, mid, fine);
-      readColour(baseRow, baseRows.across, x, base, mid);
-      smoothPoint(colour, fine, mid, base, plan.smooth * skin, plan.blemish * skin);
+      fine.read(x, colour);
+      mid.read(x, fine.colour);
+      base.read(x, mid.colour);
+      const [amount, blemish] = [skin.smooth * share, skin.blemish * share];
+      smoothPoint(colour, fine.colour, mid.colour, base.colour, amount, blemish);
       for (let channel = 0; channel < 3; channel++) {
         out[at + channel] = Math.min(255, Math.max(0, colour[channel] as number)) + 0.5;
       }
     }
   }
+}
+
+/** Says of a row's points how much of each is skin to work on, from 0 to 1. */
+function skinShares(
+  parts: Bytes,
+  depth: Bytes,
+  { width, height, focus }: PortraitPlan,
+  skin: SkinPlan,
+) {
+  const partRows = new ResizedRows(parts, width, height);
+  const depthRows = new ResizedRows(depth, width, height);
+  const oval = new Boxed(skin.oval, 0.85);
+  const exclude = skin.exclude.map((ellipse) => new Boxed(ellipse, 0.8));
+  const shares = new Float32Array(width);
+
+  return (y: number, left: number, right: number) => {
+    const partRow = partRows.at(y);
+    const depthRow = depthRows.at(y);
+    const { a, b, w } = partRows.across;
+    const inDepth = depthRows.across;
+    const keeping = exclude.filter((ellipse) => ellipse.isAt(y + 0.5));
+    for (let x = left; x < right; x++) {
+      const [first, second, share] = [(a[x] as number) * 4, (b[x] as number) * 4, w[x] as number];
+      const face = between(partRow, first + FACE, second + FACE, share);
+      const body = between(partRow, first + BODY, second + BODY, share);
+      shares[x] = 0;
+      if (face === 0 && body === 0) continue;
+      let kept = 0;
+      for (const ellipse of keeping) kept = Math.max(kept, ellipse.at(x + 0.5, y + 0.5));
+      const near = between(
+        depthRow,
+        inDepth.a[x] as number,
+        inDepth.b[x] as number,
+        inDepth.w[x] as number,
+      );
+      const inFocus = 1 - smoothstep(0.1, 0.22, focus - near / 255);
+      const onSkin = Math.max(face * oval.at(x + 0.5, y + 0.5), body) / 255;
+      shares[x] = onSkin * (1 - kept) * inFocus;
+    }
+    return shares;
+  };
 }
 
 function smoothPoint(
@@ -108,23 +123,34 @@ function smoothPoint(
   }
 }
 
-/** Reads a colour as it was before it was weighed, or another where too little is known of it. */
-function readColour(
-  row: Float32Array,
-  { a, b, w }: Taps,
-  x: number,
-  colour: Float64Array,
-  otherwise: Float64Array,
-) {
-  const left = (a[x] as number) * 4;
-  const right = (b[x] as number) * 4;
-  const share = w[x] as number;
-  const weight = between(row, left + 3, right + 3, share);
-  const scale = weight > UNKNOWN ? 255 / weight : 0;
-  for (let channel = 0; channel < 3; channel++) {
-    colour[channel] = scale
-      ? between(row, left + channel, right + channel, share) * scale
-      : (otherwise[channel] as number);
+/** A picture that has only the skin, in the frame's size. */
+class Layer {
+  readonly colour = new Float64Array(3);
+  #rows: ResizedRows;
+  #row: Float32Array = new Float32Array();
+
+  constructor(picture: Bytes, width: number, height: number) {
+    this.#rows = new ResizedRows(picture, width, height);
+  }
+
+  moveTo(y: number) {
+    this.#row = this.#rows.at(y);
+  }
+
+  /** Reads a colour as it was before it was weighed, or another's where too little is known of it. */
+  read(x: number, otherwise: Float64Array) {
+    const row = this.#row;
+    const { a, b, w } = this.#rows.across;
+    const left = (a[x] as number) * 4;
+    const right = (b[x] as number) * 4;
+    const share = w[x] as number;
+    const weight = between(row, left + 3, right + 3, share);
+    const scale = weight > UNKNOWN ? 255 / weight : 0;
+    for (let channel = 0; channel < 3; channel++) {
+      this.colour[channel] = scale
+        ? between(row, left + channel, right + channel, share) * scale
+        : (otherwise[channel] as number);
+    }
   }
 }
 

@@ -136,12 +136,13 @@ function blurAcross(
   return { data: new Uint8Array(turned.buffer), width: height, height: width };
 }
 
-/** The two values of a blurred number, rounded. */
+/** The two values of a blurred number. */
 function twoBytes(sums: number): number {
   const second = Math.floor(sums / SECOND);
-  const first = sums - second * SECOND;
-  return (first / TAP_SCALE + 0.5) | 0 | (((second / TAP_SCALE + 0.5) | 0) << 8);
+  return roundedByte(sums - second * SECOND) | (roundedByte(second) << 8);
 }
+
+const roundedByte = (sum: number) => Math.floor(sum / TAP_SCALE + 0.5);
 
 /** The weight, of 255, up to which next to nothing is known of a colour. */
 export const UNKNOWN = 0.02 * 255;
