@@ -17,14 +17,21 @@ export async function* decodedFrames(
     for (;;) {
       const next = await pieces.next();
       if (next.done) return next.value;
-      const bytes = rest.length > 0 ? Buffer.concat([rest, next.value]) : next.value;
+      const bytes = rest.length > 0 ? joined(rest, next.value) : next.value;
       const frames = Math.floor(bytes.length / frameBytes);
+      rest = new Uint8Array(bytes.subarray(frames * frameBytes));
       if (frames > 0) yield floatsOf(bytes, frames * channels);
-      rest = bytes.subarray(frames * frameBytes);
     }
   } finally {
     await pieces.return(null);
   }
+}
+
+function joined(first: Uint8Array, second: Uint8Array): Uint8Array {
+  const both = new Uint8Array(first.length + second.length);
+  both.set(first);
+  both.set(second, first.length);
+  return both;
 }
 
 /** A view of the bytes where they lie well for it, else a copy. */

@@ -1,4 +1,5 @@
 import assert from "node:assert/strict";
+import { writeFile } from "node:fs/promises";
 import { after, before, test } from "node:test";
 import { countingFilm, mediaFolder } from "../../../tests/made-media.ts";
 import { durationInPlace, probeSound, readSound, readSoundInPlace } from "./sound.ts";
@@ -37,6 +38,23 @@ test("every sample of each channel arrives at its place", async () => {
   assert.ok(right.every((sample, at) => Math.abs(sample + (left[at] ?? 0)) < 1e-6));
   const [mono] = await samples((take) => readSound("ffmpeg", file, 1, take, 8000));
   assert.ok(mono?.length === 12_000 && mono.every((sample) => Math.abs(sample) < 1e-6));
+});
+
+test("sound that comes in odd pieces is whole", async () => {
+  const sound = Float32Array.from({ length: 20_000 }, (_, at) => at);
+  await writeFile(media.path("odd.f32"), new Uint8Array(sound.buffer));
+  const file = `"${media.path("odd.f32")}"`;
+  const pieces = [
+    `head -c 13 ${file}`,
+    `tail -c +14 ${file} | head -c 30000`,
+    `tail -c +30014 ${file}`,
+  ];
+  const script = `#!/bin/sh\n${pieces.join("\nsleep 0.1\n")}`;
+  await writeFile(media.path("decoder"), script, { mode: 0o755 });
+  const [left, right] = await samples((take) => readSound(media.path("decoder"), "", 2, take));
+  assert.deepEqual([left?.length, right?.length], [10_000, 10_000]);
+  assert.ok(left?.every((sample, at) => sample === 2 * at));
+  assert.ok(right?.every((sample, at) => sample === 2 * at + 1));
 });
 
 for (const name of ["late.mp4", "late.mkv", "live.mkv"]) {

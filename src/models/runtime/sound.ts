@@ -1,4 +1,5 @@
 import { decodedFrames } from "./decoded-frames.ts";
+import { giveBack } from "./give-back.ts";
 import { type MediaAddon, mediaAddon, type SoundHandle } from "./media-engine.ts";
 import { withDuration } from "./packet-duration.ts";
 import { probeStream } from "./probe-stream.ts";
@@ -14,7 +15,7 @@ export type SoundFacts = {
   start: number;
 };
 
-/** Gets the samples of each channel, all of one length, and is waited for. */
+/** Gets the samples of each channel, all of one length, and is waited for. Then they may be gone. */
 export type TakeSound = (block: Float32Array[]) => unknown;
 
 const PIECE_SEC = 4;
@@ -145,6 +146,7 @@ async function decodedSound(
       if (!done) {
         count += value.length / channels;
         await take(channelsOf(value, channels));
+        giveBack(value);
       } else if (value === null || count > 0) return count;
       else throw new Error(`ffmpeg could not read the sound: ${value}`);
     }
