@@ -28,9 +28,10 @@ const ignore = () => {};
 const storeIn = (folder: string) =>
   new MatteStore(folder, { ffmpeg: "ffmpeg", ffprobe: "ffprobe", model });
 const onThing = (t: number) => ({ points: [pointOnThing(t)] });
-const marked = (t: number, from = 0, to = 60): TrackJob => ({
+/** The same thing counts as another for each time at which it is marked. */
+const marked = (times: number[], from = 0, to = 60): TrackJob => ({
   ...{ from, to },
-  objects: [{ prompts: [{ t, ...onThing(t) }] }],
+  objects: times.map((t) => ({ prompts: [{ t, ...onThing(t) }] })),
 });
 
 /** A cell of a mask is a 256th of the picture. */
@@ -42,7 +43,7 @@ function isAt({ box }: MaskReading, t: number): boolean {
 
 test("a thing that hides is found whenever one looks, also after the worker was killed", async () => {
   await using lane = startLane({ objectDir, mattesDir: media.path("mattes") });
-  const job = marked(0.4);
+  const job = marked([0.4, 0.1]);
   const kill = async () => {
     const { pid } = await lane.worker();
     const ended = new Promise((resolve) => lane.onExit(resolve));
@@ -52,8 +53,10 @@ test("a thing that hides is found whenever one looks, also after the worker was 
   const times = Array.from({ length: 30 }, () => Math.random() * 0.53);
   const look = async () => {
     const found = await Promise.all(times.map((time) => lane.objectReadings(key, [time])));
-    const wrong = times.filter((time, at) => !found[at]?.[0]?.[0] || !isAt(found[at][0][0], time));
-    assert.deepEqual(wrong, []);
+    const right = found.map((readings, at) =>
+      readings?.[0]?.map((reading) => isAt(reading, times[at] as number)),
+    );
+    assert.deepEqual(right, Array(times.length).fill([true, true]));
   };
 
   const isFollowed = () => until(async () => (await lane.objectState(key)) !== null);
@@ -70,8 +73,8 @@ test("a thing that hides is found whenever one looks, also after the worker was 
   await isFollowed();
   await look();
   const { from, count, objects } = (await tracked) ?? {};
-  assert.deepEqual([from, count, objects?.[0]?.present], [0, 16, 13]);
-  assert.deepEqual(objects?.[0]?.lost, [[0.2, 0.3]]);
+  assert.deepEqual([from, count, objects?.length], [0, 16, 2]);
+  assert.deepEqual([objects?.[0]?.present, objects?.[1]?.lost], [13, [[0.2, 0.3]]]);
   assert.ok(isAt(objects?.[0]?.prompts[0] as MaskReading, 0.4));
 
   await kill();
@@ -84,13 +87,13 @@ test("a stop ends it for all who wait, and who comes then begins anew", async ()
   const store = storeIn(media.path("stopped"));
   const first = new AbortController();
   const stopped = [first.signal, signal].map((one) =>
-    store.track(key, film, marked(0.4), ignore, one),
+    store.track(key, film, marked([0.4]), ignore, one),
   );
   const outcomes = Promise.allSettled(stopped);
   assert.ok(await store.frame(key, 0.4));
   const waits = store.frame(key, 0);
   first.abort();
-  const { count } = await store.track(key, film, marked(0.4, 0.4, 0.5), ignore, signal);
+  const { count } = await store.track(key, film, marked([0.4], 0.4, 0.5), ignore, signal);
   assert.equal(count, 3);
   assert.deepEqual(
     (await outcomes).map(({ status }) => status),
@@ -113,7 +116,7 @@ test("what can't be kept is there all the same, and what is damaged is made agai
   if (!disk) return t.skip("no disk can be mounted here");
   const file = join(disk.path, `${key}.matte`);
   const filler = join(disk.path, "filler");
-  const job = marked(0.4, 0.4, 0.46);
+  const job = marked([0.4], 0.4, 0.46);
   const isThere = async (store: MatteStore) => {
     const { x, y } = pointOnThing(0.45);
     const at = [await store.objectAt(key, 0.45, x, y), await store.objectAt(key, 0.45, x, 0)];
