@@ -16,11 +16,13 @@ export type NewFilm = Awaited<ReturnType<typeof planNewFilm>>;
 /** How many frames there will be, how large, and what is needed to read them. */
 export async function planNewFilm(ffprobe: string, stretch: Stretch, signal: AbortSignal) {
   const { path } = stretch;
-  const video = await probeVideo(ffprobe, path, signal);
+  const [video, matrix] = await Promise.all([
+    probeVideo(ffprobe, path, signal),
+    impliedMatrix(ffprobe, path, signal),
+  ]);
   if (!video || !(video.duration > 0)) throw new Error("the video could not be read");
   const { duration } = video;
   const fps = await videoRate(ffprobe, path);
-  const matrix = await impliedMatrix(ffprobe, path, signal);
   const from = Math.min(duration, Math.max(0, stretch.from));
   const to = Math.min(duration, stretch.to);
   const count = Math.max(1, Math.floor((to - from) * fps + 1e-6));

@@ -191,26 +191,32 @@ async function readFrames(
   let frame = new Uint8Array(frameBytes);
   let filled = 0;
   let count = 0;
-  const fault = await readOutput(
-    ffmpeg,
-    args,
-    async (piece) => {
-      for (let at = 0; at < piece.length; ) {
-        const part = piece.subarray(at, at + frameBytes - filled);
-        frame.set(part, filled);
-        filled += part.length;
-        at += part.length;
-        if (filled < frameBytes) return;
-        signal?.throwIfAborted();
-        await take(count++, frame);
-        frame = new Uint8Array(frameBytes);
-        filled = 0;
-      }
-    },
-    signal,
-  );
-  if (fault !== null && count === 0) throw new Error(`ffmpeg could not read the video: ${fault}`);
-  return count;
+  /** While one frame is being worked on, the next one is read. */
+  let taken: Promise<unknown> = Promise.resolve();
+  const hand = async (index: number, rgba: Uint8Array) => take(index, rgba);
+  const collect = async (piece: Buffer) => {
+    for (let at = 0; at < piece.length; ) {
+      const part = piece.subarray(at, at + frameBytes - filled);
+      frame.set(part, filled);
+      filled += part.length;
+      at += part.length;
+      if (filled < frameBytes) return;
+      await taken;
+      signal?.throwIfAborted();
+      taken = hand(count++, frame);
+      taken.catch(() => {}); // it is heard of where it is waited for
+      frame = new Uint8Array(frameBytes);
+      filled = 0;
+    }
+  };
+  try {
+    const fault = await readOutput(ffmpeg, args, collect, signal);
+    await taken;
+    if (fault !== null && count === 0) throw new Error(`ffmpeg could not read the video: ${fault}`);
+    return count;
+  } finally {
+    await taken.catch(() => {}); // nobody works on a frame after the end
+  }
 }
 
 function sidesOf(shape: Shape): { width: number; height: number } {

@@ -140,10 +140,13 @@ async function mask(
   height: number,
   time: number,
 ): Promise<Uint8Array> {
-  const alpha = new Uint8Array(width * height);
-  if (job.people) keepMost(alpha, await tools.people(rgba, width, height, job.still, time));
-  if (job.subject) keepMost(alpha, await tools.subject(rgba, width, height));
-  const objects = job.objects ? await tools.objects(job.objects, time) : null;
-  if (objects) keepMost(alpha, upsampleMask(objects, MATTE_SIZE, width, height));
+  const people = job.people ? await tools.people(rgba, width, height, job.still, time) : null;
+  const subject = job.subject ? await tools.subject(rgba, width, height) : null;
+  const small = job.objects ? await tools.objects(job.objects, time) : null;
+  const objects = small && upsampleMask(small, MATTE_SIZE, width, height);
+  const [first, ...others] = [people, subject, objects].filter((matte) => matte !== null);
+  if (!first) return new Uint8Array(width * height);
+  const alpha = new Uint8Array(first);
+  for (const other of others) keepMost(alpha, other);
   return alpha;
 }

@@ -3,8 +3,7 @@ import { taps } from "../../runtime/resample.ts";
 /** Planes of one byte a point: 255 is kept, 0 is cut away. */
 
 /** The larger of two planes, in the first one. */
-export function keepMost(into: Uint8Array, from: Uint8Array | null) {
-  if (!from) return;
+export function keepMost(into: Uint8Array, from: Uint8Array) {
   for (let at = 0; at < into.length; at++) {
     into[at] = Math.max(into[at] as number, from[at] as number);
   }
