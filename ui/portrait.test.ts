@@ -40,8 +40,19 @@ const contrast = `(({ width }) => {
   const reds = data.filter((_, at) => at % 4 === 0);
   return Math.max(...reds) - Math.min(...reds);
 })(document.querySelector(".portrait canvas"))`;
-const isPlaying = `!document.querySelector(".portrait video").paused`;
-const play = `document.querySelector(".portrait video").play().then(() => true)`;
+/** Whether the canvas shows the film's frame as it is. */
+const showsFrame = `((video, canvas) => {
+  const { width, height } = canvas;
+  const copy = new OffscreenCanvas(width, height).getContext("2d", { willReadFrequently: true });
+  copy.drawImage(video, 0, 0, width, height);
+  const [film, shown] = [copy, canvas.getContext("2d")].map(
+    (screen) => screen.getImageData(0, 0, width, height).data,
+  );
+  return !video.seeking && film.every((value, at) => Math.abs(value - shown[at]) < 9);
+})(document.querySelector(".portrait video"), document.querySelector(".portrait canvas"))`;
+const video = `document.querySelector(".portrait video")`;
+const isPlaying = `!${video}.paused`;
+const play = `${video}.play().then(() => true)`;
 
 test("a creator softens what lies behind somebody while the film plays", async () => {
   await using site = await startSite();
@@ -72,6 +83,12 @@ test("a creator softens what lies behind somebody while the film plays", async (
   const readers = () => [...processesFor(join(home, "Tavren", "portrait")).keys()];
   const before = readers();
   assert.ok(before.length > 0);
+  for (const pid of before) process.kill(pid, "SIGSTOP");
+  // While an answer is late, the creator still sees the frame that was gone to.
+  for (const second of [0.15, 2.75]) {
+    await studio.run(`{ ${video}.pause(); ${video}.currentTime = ${second}; }`);
+    await studio.until(showsFrame);
+  }
   for (const pid of before) process.kill(pid, "SIGKILL");
   const isNew = (pid: number) => !before.includes(pid);
   await until(async () => readers().some(isNew) && (await studio.run(look)));

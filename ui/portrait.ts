@@ -87,15 +87,16 @@ if (portrait && portraitTrack) {
     isDrawing = true;
     for (let frame = next; frame; frame = next) {
       next = null;
-      const tooLate = setTimeout(show, PATIENCE_MS, frame);
+      // Whoever goes elsewhere in a film that stands still doesn't wait for the place before.
+      const late = setInterval(() => show((video.paused && next) || frame), PATIENCE_MS);
       try {
         frame.reading = await readingOf(frame);
         state.textContent = frame.reading ? "" : "Still without its look: this part is being read.";
       } catch (error) {
         state.textContent = `Without its look: ${(error as Error).message}`;
       }
-      clearTimeout(tooLate);
-      show(frame);
+      clearInterval(late);
+      if (!next || shown !== next) show(frame);
       if (!frame.reading && video.paused) setTimeout(again, TRY_AGAIN_MS, frame);
     }
     isDrawing = false;
