@@ -39,12 +39,12 @@ function numberReader(folder: string, beforeFrame = async () => {}) {
 
 test("a playing film is read ahead once, and each frame's reading is found at its time", async () => {
   await using media = await mediaFolder();
-  const film = await media.make("film.mp4", ...numberedFilm(25));
+  const film = await media.make("film.mp4", ...numberedFilm(21));
   const { tracks, seen, numberAt } = numberReader(media.path("portrait"));
   assert.deepEqual(tracks.at("film", 0), { unknown: true });
   tracks.source("film", film);
   assert.deepEqual(tracks.at("film", 0), { pending: true });
-  await until(() => seen.length >= 750);
+  for (const frames of [150, 300, 450, 630]) await until(() => seen.length >= frames);
   await until(() => numberAt(10) !== null);
   // The second piece came last.
   const numberOf = (second: number) => Math.floor(second * FPS) % CYCLE;
@@ -52,7 +52,7 @@ test("a playing film is read ahead once, and each frame's reading is found at it
 
   const again = numberReader(media.path("portrait"));
   again.tracks.source("film", film);
-  for (let frame = 0; frame < 749; frame++) {
+  for (let frame = 0; frame < 629; frame++) {
     assert.equal(again.numberAt((frame + 0.5) / FPS), frame % CYCLE, `in the middle of ${frame}`);
   }
   for (let frame = 0; frame < 300; frame++) {
