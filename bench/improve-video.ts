@@ -17,14 +17,13 @@ const ROUNDS = 3;
 export default async function improveVideo(): Promise<string[]> {
   await using media = await mediaFolder();
   await using lane = startLane(await writeIdleQualityGraphs(media.path("models")));
-  const film = ["-f", "lavfi", "-i", `mandelbrot=s=1280x720:r=30`, "-t", String(SECONDS)];
+  const film = ["-f", "lavfi", "-i", "testsrc2=s=1280x720:r=30", "-t", String(SECONDS)];
   const path = await media.make("film.mp4", ...film, "-pix_fmt", "yuv420p");
   const source = (await probeQuality("ffprobe", path)) as SourceVideo;
   const plain = { ...source, path, out: media.path("plain.mp4") };
-  const jobs: [what: string, job: Pick<ImproveJob, "op" | "slowdown" | "size">, plain: Plain][] = [
+  const jobs: [what: string, job: Pick<ImproveJob, "op" | "slowdown">, plain: Plain][] = [
     ["cleaning", { op: "denoise" }, plain],
     ["slowing", { op: "frames", slowdown: 2 }, { ...plain, fps: 2 * source.fps }],
-    ["enlarging", { op: "upscale", size: 1440 }, { ...plain, width: 2560, height: 1440 }],
   ];
   const lines: string[] = [];
   for (const [what, job, plain] of jobs) {

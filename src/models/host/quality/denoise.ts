@@ -3,7 +3,7 @@ import { estimateNoise, noiseFor } from "../../runtime/quality/noise.ts";
 import { sharedFloats } from "../../runtime/shared-floats.ts";
 import { Decoded } from "./decoded.ts";
 import { type Making, paddedTo } from "./making.ts";
-import { packed, planar } from "./pixels.ts";
+import { planar } from "./pixels.ts";
 
 const padded = paddedTo(4);
 
@@ -12,7 +12,7 @@ const padded = paddedTo(4);
  * and then three of its results. Answers how strong it was.
  */
 export async function denoise(making: Making, strength?: number): Promise<number | null> {
-  const { nets, stream, width, height, count, write, progress, signal } = making;
+  const { nets, stream, width, height, count, writeDrawn, progress, signal } = making;
   const [wide, high] = [padded(width), padded(height)];
   const frames = new Decoded(
     stream,
@@ -24,30 +24,35 @@ export async function denoise(making: Making, strength?: number): Promise<number
   const wanted = strength ?? noiseFor(estimateNoise(first, wide, high));
   const noise = clamped(Math.round(wanted), NOISE_RANGE);
 
-  const three = sharedFloats(3 * first.length);
+  const inputs = { 1: sharedFloats(3 * first.length), 2: sharedFloats(3 * first.length) };
   const clean = (stage: 1 | 2, pictures: Float32Array[]) => {
+    const three = inputs[stage];
     for (const [at, picture] of pictures.entries()) three.set(picture, at * picture.length);
     return nets.denoiseStage(stage, three, noise, high, wide);
   };
-  const halfClean = new Map<number, Float32Array>();
-  async function halfCleanAt(centre: number): Promise<Float32Array> {
-    const known = halfClean.get(centre);
-    if (known) return known;
+  async function halfClean(centre: number): Promise<Float32Array> {
     await frames.at(centre + 2);
     const length = Math.min(count, frames.count);
-    const around = [centre - 1, centre, centre + 1].map((at) => frames.kept(mirrored(at, length)));
-    const made = await clean(1, around);
-    halfClean.set(centre, made);
-    return made;
+    const places = [centre - 1, centre, centre + 1].map((at) => mirrored(at, length));
+    return clean(
+      1,
+      places.map((at) => frames.kept(at)),
+    );
   }
 
-  for (let at = 0; at < count; at++) {
+  const around = [await halfClean(-1), await halfClean(0), await halfClean(1)];
+  // Three frames more than have been cleaned are read by now, if the film has them.
+  const isThere = (index: number) => index < Math.min(count, frames.count);
+  for (let at = 0; isThere(at); at++) {
     signal.throwIfAborted();
-    if (!(await frames.at(at))) break;
-    const around = [await halfCleanAt(at - 1), await halfCleanAt(at), await halfCleanAt(at + 1)];
-    await write(packed(await clean(2, around), wide, high, width, height));
-    halfClean.delete(at - 1);
-    frames.forgetBelow(at - 1);
+    const made = clean(2, around);
+    // The stages work side by side.
+    const next = isThere(at + 1) ? halfClean(at + 2) : null;
+    next?.catch(() => {});
+    await writeDrawn(await made, wide, high);
+    around.shift();
+    if (next) around.push(await next);
+    frames.forgetBelow(at);
     progress((at + 1) / count);
   }
   return noise;

@@ -93,13 +93,20 @@ export async function improveVideo(
   let lastWrite = Promise.resolve();
   const count = framesIn(to - from, source.fps);
   const wanted = op === "frames" ? framesIn((to - from) * slowdown, fps) : count;
+  async function write(pixels: Uint16Array) {
+    await lastWrite;
+    lastWrite = encoder.write(new Uint8Array(pixels.buffer));
+    lastWrite.catch(() => {}); // the next one hears of it
+    frames++;
+  }
+  // While one is on its way to the encoder, the next picture is put into the other.
+  const canvases = [0, 1].map(() => new Uint16Array(3 * drawn.width * drawn.height));
   const making: Making = {
-    ...{ nets, stream, ...input, count, progress, signal },
-    async write(pixels) {
-      await lastWrite;
-      lastWrite = encoder.write(new Uint8Array(pixels.buffer));
-      lastWrite.catch(() => {}); // the next one hears of it
-      frames++;
+    ...{ nets, stream, ...input, count, progress, signal, write },
+    writeDrawn(planes, paddedWidth, paddedHeight) {
+      const pixels = canvases.reverse()[0] as Uint16Array;
+      packed(planes, paddedWidth, paddedHeight, drawn.width, drawn.height, pixels);
+      return write(pixels);
     },
   };
   try {
@@ -146,15 +153,14 @@ function sizesOf({ op, size }: ImproveJob, source: SourceVideo) {
 }
 
 async function upscale(making: Making) {
-  const { nets, stream, width, height, count, write, progress, signal } = making;
+  const { nets, stream, width, height, count, writeDrawn, progress, signal } = making;
   const planes = sharedFloats(3 * width * height);
   for (let at = 0; at < count; at++) {
     signal.throwIfAborted();
     const frame = await stream.next();
     if (!frame) break;
     planar(new Uint16Array(frame.buffer), width, height, width, height, planes);
-    const [wide, high] = [GROWTH * width, GROWTH * height];
-    await write(packed(await nets.upscale(planes, height, width), wide, high, wide, high));
+    await writeDrawn(await nets.upscale(planes, height, width), GROWTH * width, GROWTH * height);
     progress((at + 1) / count);
   }
 }

@@ -12,6 +12,8 @@ export type Making = {
   count: number;
   /** Takes the next picture of the new film as soon as the one before is gone. */
   write(pixels: Uint16Array): Promise<void>;
+  /** The same for one that a model has drawn: the upper left part of its planes. */
+  writeDrawn(planes: Float32Array, paddedWidth: number, paddedHeight: number): Promise<void>;
   progress(fraction: number): void;
   signal: AbortSignal;
 };

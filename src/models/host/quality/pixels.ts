@@ -44,9 +44,9 @@ export function packed(
   paddedHeight: number,
   width: number,
   height: number,
+  pixels: Uint16Array,
 ): Uint16Array {
   const cells = paddedWidth * paddedHeight;
-  const pixels = new Uint16Array(3 * width * height);
   for (let y = 0; y < height; y++) {
     const row = y * paddedWidth;
     for (let x = 0, to = y * width * 3; x < width; x++, to += 3) {

@@ -1,7 +1,7 @@
 import { sharedFloats } from "../../runtime/shared-floats.ts";
 import { Decoded } from "./decoded.ts";
 import { type Making, paddedTo } from "./making.ts";
-import { packed, planar } from "./pixels.ts";
+import { planar } from "./pixels.ts";
 import { similarity } from "./similarity.ts";
 
 /** A picture this near to a frame of the source, in frames, is that frame. */
@@ -18,7 +18,7 @@ const padded = paddedTo(64);
  * of a shot. Answers how many pictures are new.
  */
 export async function retime(making: Making, total: number, step: number): Promise<number> {
-  const { nets, stream, width, height, count, write, progress, signal } = making;
+  const { nets, stream, width, height, count, write, writeDrawn, progress, signal } = making;
   const [wide, high] = [padded(width), padded(height)];
   const frames = new Decoded(stream, (pixels) => pixels);
   let left = sharedFloats(3 * wide * high);
@@ -58,7 +58,7 @@ export async function retime(making: Making, total: number, step: number): Promi
         await write(share < 0.5 ? frame : next);
       } else {
         const between = await nets.between(left, right, share, high, wide);
-        await write(packed(between, wide, high, width, height));
+        await writeDrawn(between, wide, high);
         made++;
       }
     }
