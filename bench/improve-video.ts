@@ -7,7 +7,7 @@ import { mediaFolder } from "../tests/made-media.ts";
 import { mediansMs } from "../tests/medians.ts";
 import { writeIdleQualityGraphs } from "../tests/quality-graphs.ts";
 
-const SECONDS = 1;
+const SECONDS = 2;
 const ROUNDS = 3;
 
 /**

@@ -1,6 +1,6 @@
 import { parentPort, workerData } from "node:worker_threads";
 import { InferenceSession, listSupportedBackends, Tensor } from "onnxruntime-node";
-import type { Ask, Opening, Told } from "./ort.ts";
+import type { Ask, Opening, Tensors, Told } from "./ort.ts";
 
 /** One session in a thread: opening it and running it hold up whoever does it. */
 
@@ -30,22 +30,26 @@ async function open() {
       return;
     }
     try {
-      const feeds = Object.entries(ask.feeds).map(([name, { type, data, dims }]) => [
-        name,
-        new Tensor(type, data as Float32Array, dims),
-      ]);
-      const given = await session.run(Object.fromEntries(feeds), ask.outputs);
-      const outputs = Object.entries(given).map(([name, { type, data, dims }]) => [
-        name,
-        { type, data, dims },
-      ]);
-      const buffers = new Set(Object.values(given).map(({ data }) => (data as Uint8Array).buffer));
+      const places = ask.outputs.map((name) => [name, null]);
+      const fetches = { ...Object.fromEntries(places), ...tensorsOf(ask.into) };
+      const made = Object.entries(await session.run(tensorsOf(ask.feeds), fetches));
+      const given = made.filter(([name]) => !Object.hasOwn(ask.into, name));
+      const outputs = given.map(([name, { type, data, dims }]) => [name, { type, data, dims }]);
+      const buffers = new Set(given.map(([, { data }]) => (data as Uint8Array).buffer));
       tell({ id: ask.id, outputs: Object.fromEntries(outputs) }, [...buffers] as ArrayBuffer[]);
     } catch (error) {
       tell({ id: ask.id, error: messageOf(error) });
     }
   });
   tell({ opened: { inputNames: session.inputNames, outputNames: session.outputNames } });
+}
+
+function tensorsOf(tensors: Tensors): Record<string, Tensor> {
+  const own = Object.entries(tensors).map(([name, { type, data, dims }]) => [
+    name,
+    new Tensor(type, data as Float32Array, dims),
+  ]);
+  return Object.fromEntries(own);
 }
 
 /** The runtime's messages have several lines. */

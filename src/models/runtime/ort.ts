@@ -7,7 +7,8 @@ export type Numbers = Exclude<NativeTensor["data"], string[]>;
 
 /** What a session's thread is told and tells. */
 export type Opening = { path: string; options: SessionOptions };
-export type Ask = { id: number; feeds: Tensors; outputs: string[] } | { release: true };
+export type Ask =
+  { id: number; feeds: Tensors; outputs: string[]; into: Tensors } | { release: true };
 export type Told =
   | { opened: { inputNames: readonly string[]; outputNames: readonly string[] } }
   | { failed: string }
@@ -69,14 +70,21 @@ export class InferenceSession {
     throw new Error("failed" in told ? told.failed : "the session did not open");
   }
 
-  /** Gives all outputs by name, or only those asked for. */
-  run(feeds: Tensors, outputs: readonly string[] = this.outputNames): Promise<Tensors> {
+  /**
+   * Gives all outputs by name, or only those asked for. What is given for an output `into` which it is
+   * to be written lies in a `SharedArrayBuffer`: large ones cost much less if they use it again.
+   */
+  async run(
+    feeds: Tensors,
+    outputs: readonly string[] = this.outputNames,
+    into: Tensors = {},
+  ): Promise<Tensors> {
     const id = ++this.#lastId;
     const run = Promise.withResolvers<Tensors>();
     this.#running.set(id, run);
     this.#thread.ref();
-    this.#thread.postMessage({ id, feeds, outputs: [...outputs] } satisfies Ask);
-    return run.promise;
+    this.#thread.postMessage({ id, feeds, outputs: [...outputs], into } satisfies Ask);
+    return { ...into, ...(await run.promise) };
   }
 
   async release() {

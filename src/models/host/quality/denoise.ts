@@ -25,32 +25,32 @@ export async function denoise(making: Making, strength?: number): Promise<number
   const noise = clamped(Math.round(wanted), NOISE_RANGE);
 
   const inputs = { 1: sharedFloats(3 * first.length), 2: sharedFloats(3 * first.length) };
-  const clean = (stage: 1 | 2, pictures: Float32Array[]) => {
+  const clean = (stage: 1 | 2, pictures: Float32Array[], into?: Float32Array) => {
     const three = inputs[stage];
     for (const [at, picture] of pictures.entries()) three.set(picture, at * picture.length);
-    return nets.denoiseStage(stage, three, noise, high, wide);
+    return nets.denoiseStage(stage, three, noise, high, wide, into);
   };
-  async function halfClean(centre: number): Promise<Float32Array> {
+  async function halfClean(centre: number, into?: Float32Array): Promise<Float32Array> {
     await frames.at(centre + 2);
     const length = Math.min(count, frames.count);
     const places = [centre - 1, centre, centre + 1].map((at) => mirrored(at, length));
-    return clean(
-      1,
-      places.map((at) => frames.kept(at)),
-    );
+    const pictures = places.map((at) => frames.kept(at));
+    return clean(1, pictures, into);
   }
 
   const around = [await halfClean(-1), await halfClean(0), await halfClean(1)];
+  let spare: Float32Array | undefined;
+  const drawn = sharedFloats(first.length);
   // Three frames more than have been cleaned are read by now, if the film has them.
   const isThere = (index: number) => index < Math.min(count, frames.count);
   for (let at = 0; isThere(at); at++) {
     signal.throwIfAborted();
-    const made = clean(2, around);
+    const made = clean(2, around, drawn);
     // The stages work side by side.
-    const next = isThere(at + 1) ? halfClean(at + 2) : null;
+    const next = isThere(at + 1) ? halfClean(at + 2, spare) : null;
     next?.catch(() => {});
     await writeDrawn(await made, wide, high);
-    around.shift();
+    spare = around.shift();
     if (next) around.push(await next);
     frames.forgetBelow(at);
     progress((at + 1) / count);

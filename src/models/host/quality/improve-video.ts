@@ -9,7 +9,7 @@ import {
   SLOWDOWN_RANGE,
 } from "../../runtime/quality/limits.ts";
 import { probeQuality, type SourceVideo } from "../../runtime/quality/probe-quality.ts";
-import type { QualityModels } from "../../runtime/quality/quality-models.ts";
+import { GROWTH, type QualityModels } from "../../runtime/quality/quality-models.ts";
 import { upscalePlan } from "../../runtime/quality/upscale-plan.ts";
 import { thousandths } from "../../runtime/rounded.ts";
 import { sharedFloats } from "../../runtime/shared-floats.ts";
@@ -57,7 +57,6 @@ export type Improved = {
 
 type Tools = { ffmpeg: string; ffprobe: string; nets: QualityModels };
 
-const GROWTH = 4;
 /** Keeps what computers can't divide exactly from missing a frame. */
 const SLACK = 1e-6;
 
@@ -155,12 +154,14 @@ function sizesOf({ op, size }: ImproveJob, source: SourceVideo) {
 async function upscale(making: Making) {
   const { nets, stream, width, height, count, writeDrawn, progress, signal } = making;
   const planes = sharedFloats(3 * width * height);
+  const larger = sharedFloats(GROWTH ** 2 * planes.length);
   for (let at = 0; at < count; at++) {
     signal.throwIfAborted();
     const frame = await stream.next();
     if (!frame) break;
     planar(new Uint16Array(frame.buffer), width, height, width, height, planes);
-    await writeDrawn(await nets.upscale(planes, height, width), GROWTH * width, GROWTH * height);
+    await nets.upscale(planes, height, width, larger);
+    await writeDrawn(larger, GROWTH * width, GROWTH * height);
     progress((at + 1) / count);
   }
 }

@@ -23,6 +23,7 @@ export async function retime(making: Making, total: number, step: number): Promi
   const frames = new Decoded(stream, (pixels) => pixels);
   let left = sharedFloats(3 * wide * high);
   let right = sharedFloats(3 * wide * high);
+  const between = sharedFloats(3 * wide * high);
   /** The frame that `left` shows. */
   let shown = -1;
   let isCut = false;
@@ -57,7 +58,7 @@ export async function retime(making: Making, total: number, step: number): Promi
       if (isCut) {
         await write(share < 0.5 ? frame : next);
       } else {
-        const between = await nets.between(left, right, share, high, wide);
+        await nets.between(left, right, share, high, wide, between);
         await writeDrawn(between, wide, high);
         made++;
       }

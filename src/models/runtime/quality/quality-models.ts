@@ -4,11 +4,16 @@ import { ModelSessions } from "../model-sessions.ts";
 import type { Ort, Tensors } from "../ort.ts";
 import { sharedFloats } from "../shared-floats.ts";
 
+/** How many times wider and higher the model for that makes pictures. */
+export const GROWTH = 4;
+
+type Result = { name: string; height: number; width: number; into?: Float32Array | undefined };
+
 export type QualityKind = "denoise" | "upscale" | "frames";
 
 /**
  * The models that make videos better. They take and give pictures as planes of red, green and blue
- * from 0 to 1.
+ * from 0 to 1, which lie in shared memory. A result is written `into` older planes where some are given.
  */
 export class QualityModels {
   #places: Record<QualityKind, string | null>;
@@ -32,18 +37,26 @@ export class QualityModels {
     sigma: number,
     height: number,
     width: number,
+    into?: Float32Array,
   ): Promise<Float32Array> {
     const file = VIDEO_DENOISE_FILES[stage - 1] as string;
     const noise = this.#noiseMap(sigma, height * width);
-    return this.#run("denoise", file, "clean", ({ Tensor }) => ({
+    const result = { name: "clean", height, width, into };
+    return this.#run("denoise", file, result, ({ Tensor }) => ({
       frames: new Tensor("float32", frames, [1, 9, height, width]),
       noise: new Tensor("float32", noise, [1, 1, height, width]),
     }));
   }
 
   /** Gives the picture four times as wide and high. */
-  upscale(image: Float32Array, height: number, width: number): Promise<Float32Array> {
-    return this.#run("upscale", "", "image_x4", ({ Tensor }) => ({
+  upscale(
+    image: Float32Array,
+    height: number,
+    width: number,
+    into?: Float32Array,
+  ): Promise<Float32Array> {
+    const result = { name: "image_x4", height: GROWTH * height, width: GROWTH * width, into };
+    return this.#run("upscale", "", result, ({ Tensor }) => ({
       image: new Tensor("float32", image, [1, 3, height, width]),
     }));
   }
@@ -55,8 +68,10 @@ export class QualityModels {
     time: number,
     height: number,
     width: number,
+    into?: Float32Array,
   ): Promise<Float32Array> {
-    return this.#run("frames", "", "frame", ({ Tensor }) => ({
+    const result = { name: "frame", height, width, into };
+    return this.#run("frames", "", result, ({ Tensor }) => ({
       img0: new Tensor("float32", first, [1, 3, height, width]),
       img1: new Tensor("float32", second, [1, 3, height, width]),
       timestep: new Tensor("float32", Float32Array.of(time), [1, 1, 1, 1]),
@@ -71,7 +86,7 @@ export class QualityModels {
   async #run(
     kind: QualityKind,
     file: string,
-    output: string,
+    { name, height, width, into = sharedFloats(3 * height * width) }: Result,
     feeds: (ort: Ort) => Tensors,
   ): Promise<Float32Array> {
     const place = this.#places[kind];
@@ -84,8 +99,11 @@ export class QualityModels {
       sessions = new ModelSessions(`video ${kind}`, path, this.#providers);
       this.#sessions.set(path, sessions);
     }
-    const made = await sessions.run((ort, session) => session.run(feeds(ort), [output]));
-    return made[output]?.data as Float32Array;
+    await sessions.run((ort, session) => {
+      const picture = new ort.Tensor("float32", into, [1, 3, height, width]);
+      return session.run(feeds(ort), [name], { [name]: picture });
+    });
+    return into;
   }
 
   #noiseMap(sigma: number, cells: number): Float32Array {
