@@ -15,7 +15,7 @@ import { APP_UI_ORIGIN } from "./core/schemes.ts";
 import { onShutdown, quitAfterShutdown, SHUTDOWN_DEADLINE_MS } from "./core/shutdown.ts";
 import { registerNotices } from "./core/third-party-notices.ts";
 import { startAgents } from "./desktop-agents.ts";
-import { scheduleMaintenance } from "./maintenance.ts";
+import { startMaintenance } from "./maintenance.ts";
 import { startBodies } from "./models/bodies/start-bodies.ts";
 import { startMediaEngine } from "./models/media-engine/start-media-engine.ts";
 import { startPeople } from "./models/people/start-people.ts";
@@ -51,6 +51,7 @@ import {
   reopenMainWindow,
   showMainWindow,
   type WindowDeps,
+  whenPainted,
 } from "./shell/main-window.ts";
 import { installMediaProtocol } from "./shell/media-scheme.ts";
 import { expandOpenPaths } from "./shell/open-paths.ts";
@@ -224,12 +225,15 @@ export async function main() {
   });
   handle(IPC.openFilesTake, () => openFiles.drain());
   const mainWindow = createMainWindow(windowDeps, firstPage() ?? lastDevPage());
-  mainWindow.once("ready-to-show", () => {
-    telemetry.launch(performance.now());
-    // Looking for agents starts large programs, which the browser's start would wait for.
+  mainWindow.once("ready-to-show", () => telemetry.launch(performance.now()));
+  // What the first page can do without would only make it late.
+  const painted = whenPainted(mainWindow);
+  painted.then(() => {
+    if (quitting) return;
+    void account.ask();
     agentHost?.agents.listAgents().catch(() => {});
+    startMaintenance({ storage, models }, () => quitting);
   });
-  scheduleMaintenance(mainWindow, { storage, models }, () => quitting);
 
   openFiles.attach({
     expand: (paths) => expandOpenPaths(paths, (name) => kindFor(name) !== null),
@@ -254,6 +258,11 @@ export async function main() {
     if (process.platform !== "darwin") app.quit();
   });
   updater.start();
-  startAppRule(appRule, { updater, reopenMainWindow, onPolicy: ({ pack }) => uiPacks.offer(pack) });
+  startAppRule(appRule, {
+    painted,
+    updater,
+    reopenMainWindow,
+    onPolicy: ({ pack }) => uiPacks.offer(pack),
+  });
   if (!IS_PACKAGED) log.info("dev mode: updates off, devtools on");
 }

@@ -7,12 +7,10 @@ import type { Models } from "./models/start-models.ts";
 import { DAY_MS, GIB_BYTES, pruneFiles } from "./platform/files/prune-files.ts";
 import { removeUnfinished } from "./platform/files/unfinished.ts";
 import { folder } from "./platform/identity.ts";
-import type { Window } from "./platform/windows.ts";
 import { sweepOverlays } from "./render/capture/overlay-scratch.ts";
 import { sweepExports } from "./render/exports/left-exports.ts";
 import type { Storage } from "./storage/storage.ts";
 
-const MAINTENANCE_FALLBACK_MS = 3000;
 const STALE_MEDIA_MS = 90 * DAY_MS;
 
 /** Kept results that are made again when they are missed. */
@@ -24,41 +22,33 @@ const READINGS = [
 const READING_MAX_AGE_MS = 30 * DAY_MS;
 const SEPARATED_LIMITS = { maxBytes: 4 * GIB_BYTES, maxAgeMs: 30 * DAY_MS };
 
-/** Tidies the user-data folder once per launch, when the first window has painted. */
-export function scheduleMaintenance(
-  window: Window,
+/** Tidies the user-data folder, which is done once per launch. */
+export function startMaintenance(
   { storage, models }: { storage: Storage; models: Models },
   isQuitting: () => boolean,
 ) {
-  let hasStarted = false;
-  const start = () => {
-    if (hasStarted || isQuitting()) return;
-    hasStarted = true;
-    pruneMediaHandles(storage, isQuitting).catch((error) =>
-      log.warn(`stale media handle prune skipped: ${faultMessage(error)}`),
-    );
-    for (const reading of READINGS) void pruneReadings(reading);
-    storage.media
-      .prune(({ sig }) => isSeparationKey(sig), SEPARATED_LIMITS)
-      .then((removed) => {
-        if (removed) log.info(`removed ${removed} separated sound file(s) not used lately`);
-      });
-    sweepModelScratch().then((removed) => {
-      if (removed) log.info(`removed ${removed} folder(s) a model process left behind`);
+  pruneMediaHandles(storage, isQuitting).catch((error) =>
+    log.warn(`stale media handle prune skipped: ${faultMessage(error)}`),
+  );
+  for (const reading of READINGS) void pruneReadings(reading);
+  storage.media
+    .prune(({ sig }) => isSeparationKey(sig), SEPARATED_LIMITS)
+    .then((removed) => {
+      if (removed) log.info(`removed ${removed} separated sound file(s) not used lately`);
     });
-    sweepExports().then((removed) => {
-      if (removed) log.info(`removed ${removed} film(s) left unfinished`);
-    });
-    sweepOverlays().then((removed) => {
-      if (removed) log.info(`removed ${removed} overlay(s) left undrawn`);
-    });
-    models.prefetch.start();
-    rm(join(folder("userData"), "site-asset-cache"), { recursive: true, force: true }).catch(
-      () => {}, // the next launch tries again
-    );
-  };
-  window.once("ready-to-show", () => setImmediate(start));
-  setTimeout(start, MAINTENANCE_FALLBACK_MS).unref();
+  sweepModelScratch().then((removed) => {
+    if (removed) log.info(`removed ${removed} folder(s) a model process left behind`);
+  });
+  sweepExports().then((removed) => {
+    if (removed) log.info(`removed ${removed} film(s) left unfinished`);
+  });
+  sweepOverlays().then((removed) => {
+    if (removed) log.info(`removed ${removed} overlay(s) left undrawn`);
+  });
+  models.prefetch.start();
+  rm(join(folder("userData"), "site-asset-cache"), { recursive: true, force: true }).catch(
+    () => {}, // the next launch tries again
+  );
 }
 
 async function pruneMediaHandles({ projects, registry }: Storage, isQuitting: () => boolean) {

@@ -191,6 +191,8 @@ export class Session extends EventEmitter<Events> {
       firstWindow: first?.address,
       greet: (root, connectionOf) => this.#greet(root, connectionOf),
     });
+    // Until the application has loaded what makes windows, the browser can learn this.
+    first?.opened.then((target) => this.#introduce(target)).catch(() => {}); // the window tries again
     return { proxy, starting };
   }
 
@@ -266,14 +268,19 @@ export class Session extends EventEmitter<Events> {
    * empty document, with which nobody else may be busy over the debugger's "Fetch".
    */
   async logIn(target: Target) {
-    const { browser, proxy } = await this.start();
-    // Once for each browser: all its pages share what it has learnt.
+    const { root } = (await this.start()).browser;
+    const cookies = this.#cookies;
+    await Promise.all([this.#introduce(target), root.call("Storage.setCookies", { cookies })]);
+  }
+
+  /** Once for each browser: all its pages share what it has learnt. */
+  async #introduce(target: Target) {
+    const { proxy } = await this.start();
     this.#loggedIn ??= logIn(target.debugger, proxy).catch((error) => {
       this.#loggedIn = undefined;
       throw error;
     });
-    const cookies = this.#cookies;
-    await Promise.all([this.#loggedIn, browser.root.call("Storage.setCookies", { cookies })]);
+    await this.#loggedIn;
   }
 
   /** The page that it opens on stays empty: the one in front is slowed down while it is minimised. */

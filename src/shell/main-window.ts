@@ -21,6 +21,7 @@ const log = scoped("window");
 const MINIMUM_WINDOW_SIZE = { width: 1024, height: 640 };
 const BACKGROUND = "#0c0c0e";
 const SHOW_ANYWAY_MS = 10_000;
+const PAINTS_WITHIN_MS = 3000;
 
 export type WindowDeps = {
   workToLose: typeof workToLose;
@@ -116,6 +117,14 @@ function warnWhenLate(window: Window) {
   for (const event of ["ready-to-show", "closed"] as const) {
     window.once(event, () => clearTimeout(late));
   }
+}
+
+/** Settles when a window has painted, or takes so long that nothing should wait for it. */
+export function whenPainted(window: Window): Promise<void> {
+  return new Promise((resolve) => {
+    window.once("ready-to-show", () => setImmediate(resolve));
+    setTimeout(resolve, PAINTS_WITHIN_MS).unref();
+  });
 }
 
 export function getMainWindow(): Window | undefined {

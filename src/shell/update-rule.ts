@@ -230,10 +230,11 @@ export function createAppRule(fetch: Fetch): AppRule {
   return rule;
 }
 
-/** Asks for the site's policy now and every hour, and does what it says. */
+/** Asks for the site's policy once the page is there and then every hour, and does what it says. */
 export function startAppRule(
   rule: AppRule,
   needs: {
+    painted: Promise<void>;
     updater: { check(): unknown };
     /** Shows the start page: the editor, or the update page in its place. */
     reopenMainWindow(): void;
@@ -251,6 +252,6 @@ export function startAppRule(
     onPolicy(policy);
   });
   if (rule.mustUpdate()) updater.check();
-  rule.checkPolicy();
+  needs.painted.then(() => rule.checkPolicy());
   setInterval(() => rule.checkPolicy(), POLICY_EVERY_MS).unref();
 }

@@ -1,6 +1,5 @@
 import { mkdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
-import { transform } from "esbuild";
 import { faultMessage } from "../../core/log.ts";
 import { writeFresh } from "../host/write-fresh.ts";
 import type { AgentPaths } from "./agent-env.ts";
@@ -15,6 +14,7 @@ export type ClaudeGuard = { nodeBin: string; hookScript: string; userData?: stri
 
 export async function installClaudeGuardHook(folder: string): Promise<string> {
   await mkdir(folder, { recursive: true, mode: 0o700 });
+  const { transform } = await import("esbuild");
   const source = await readFile(SOURCE, "utf8");
   const { code } = await transform(source, { loader: "ts", format: "esm", target: "node18" });
   const path = join(folder, CLAUDE_GUARD_HOOK_FILE);

@@ -42,14 +42,14 @@ export function reportAccount({ siteOrigin, fetch, onProfile }: Needs): () => Pr
   };
 }
 
-/** Asks now, and again whenever somebody signs in or out. */
+/** Asks whenever somebody signs in or out. Gives what asks now. */
 export function watchReportAccount(needs: Needs & { cookies: Pick<SessionCookies, "onChanged"> }) {
   const ask = reportAccount(needs);
   let timer: NodeJS.Timeout | undefined;
-  void ask();
   needs.cookies.onChanged((cookie) => {
     if (!isSignInCookie(needs.siteOrigin, cookie)) return;
     clearTimeout(timer);
     timer = setTimeout(ask, SETTLE_MS).unref();
   });
+  return ask;
 }

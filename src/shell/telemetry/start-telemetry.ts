@@ -59,10 +59,10 @@ export function watchAccount(needs: {
   cookies: Pick<SessionCookies, "onChanged">;
   telemetry: TelemetryManager;
   signedIn(): void;
-}): { isSignedIn(): boolean } {
+}): { isSignedIn(): boolean; ask(): Promise<void> } {
   const { siteFetch, cookies, telemetry, signedIn } = needs;
   let isSignedIn = false;
-  watchReportAccount({
+  const ask = watchReportAccount({
     siteOrigin: SITE_ORIGIN,
     fetch: siteFetch,
     cookies,
@@ -74,5 +74,5 @@ export function watchAccount(needs: {
       if (!telemetry.state.lockedByEnv) telemetry.setAccount(profile);
     },
   });
-  return { isSignedIn: () => isSignedIn };
+  return { isSignedIn: () => isSignedIn, ask };
 }
