@@ -1,3 +1,4 @@
+import "./own-home.ts"; // first: the browser's profile lies there
 import assert from "node:assert/strict";
 import { mkdir, readdir } from "node:fs/promises";
 import { join } from "node:path";
