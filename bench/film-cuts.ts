@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { cuts } from "../src/models/host/measure/shot-cuts.ts";
+import { shotCuts } from "../src/models/host/measure/shot-cuts.ts";
 import { mediaFolder } from "../tests/made-media.ts";
 import { mediansMs } from "../tests/medians.ts";
 
@@ -7,11 +7,10 @@ import { mediansMs } from "../tests/medians.ts";
 export default async function filmCuts(): Promise<string[]> {
   await using media = await mediaFolder();
   const part = ["-f", "lavfi", "-i", "testsrc2=s=1280x720:r=25:d=60", "-preset", "veryfast"];
-  const minute = await media.make("minute.mp4", ...part);
-  const film = await media.make("film.mp4", "-stream_loop", "2", "-i", minute, "-c", "copy");
+  const film = await media.make("film.mp4", ...part);
   const found = async () => {
-    const times = await cuts(film, 600_000, new AbortController().signal);
-    if (times.length > 0) throw new Error(`cuts at ${times} where there are none`);
+    const times = await shotCuts(film, 600_000, new AbortController().signal);
+    if (times?.length !== 0) throw new Error(`cuts at ${times} where there are none`);
   };
   const filters = "fps=5,scale=64:64:flags=area,showinfo";
   const output = "-fps_mode passthrough -pix_fmt rgba -f rawvideo pipe:1";
@@ -21,7 +20,7 @@ export default async function filmCuts(): Promise<string[]> {
   };
   const [ours = 0, plain = 0] = await mediansMs(7, found, plainly);
   return [
-    `the cuts of three minutes: ${ours.toFixed(0)} ms, ffmpeg alone ${plain.toFixed(0)} ms`,
+    `the cuts of a minute: ${ours.toFixed(0)} ms, ffmpeg alone ${plain.toFixed(0)} ms`,
     `ratio: ${(ours / plain).toFixed(2)} (at most 1.3)`,
   ];
 }

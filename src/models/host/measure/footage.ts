@@ -4,7 +4,7 @@ import type { FootageShot } from "../../../core/answers/scans.ts";
 import type { FootageAsset } from "../../../core/payloads/scans.ts";
 import { footageWindows } from "./footage-windows.ts";
 import { run, timeLeft } from "./run-program.ts";
-import { probeVideo, scansKeyframesOnly, sceneCuts } from "./shot-cuts.ts";
+import { shotCuts } from "./shot-cuts.ts";
 
 type Shot = Omit<FootageShot, "id" | "assetId">;
 type Frame = Shot["frames"][number];
@@ -26,11 +26,8 @@ export async function footage(
 ): Promise<FootageShot[]> {
   const left = timeLeft(timeoutMs);
   if (asset.kind === "image") return photo(path, asset, folder, left(), signal);
-  const video = await probeVideo(path, left(), signal);
-  if (!video) return [];
-  const durationSec = video.durationSec || asset.durationSec;
-  const keyframesOnly = scansKeyframesOnly({ ...video, durationSec });
-  const cuts = await sceneCuts(path, keyframesOnly, left(), signal);
+  const cuts = await shotCuts(path, left(), signal, asset.durationSec);
+  if (!cuts) return [];
   const shots: Shot[] = [];
   for (const { start, end, frames: times } of footageWindows(cuts, asset.durationSec, perVideo)) {
     const frames = await shotFrames(path, times, folder, left(), signal);

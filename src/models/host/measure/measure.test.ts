@@ -11,6 +11,7 @@ import type { SpeechRange } from "../../../core/payloads/scans.ts";
 import { run } from "../../../platform/run.ts";
 import { scratchFolder } from "../../model-scratch.ts";
 import { footageWindows } from "./footage-windows.ts";
+import { shotCuts } from "./shot-cuts.ts";
 
 /** Cuts at 2, 4 and 8 s; a flash at 3 s, and from 5 to 7 s one colour slowly becomes another. */
 const FILM = [
@@ -51,6 +52,16 @@ test("a film's cuts, and pictures of its shots", async () => {
   assert.ok((await pixelOf(picture?.frames[0]?.base64)).red > 200);
   const broken = lane.measure(media.path("gone.mp4"), { op: "cuts" });
   await assert.rejects(broken, /^Error: ffprobe 1: .*No such file/);
+});
+
+test("of a film that lasts for days only the frames are looked at that stand for themselves", async () => {
+  await using media = await mediaFolder();
+  const change = "color=red:s=64x36:r=25:d=3[a];color=blue:s=64x36:r=25:d=3[b];[a][b]concat";
+  const sparse = ["-g", "50", "-sc_threshold", "0"]; // a frame every two seconds
+  const live = ["-live", "1"]; // it doesn't state its length
+  const film = await media.make("live.mkv", "-filter_complex", change, ...sparse, ...live);
+  const cuts = (toldSec: number) => shotCuts(film, 60_000, AbortSignal.timeout(60_000), toldSec);
+  assert.deepEqual([await cuts(6), await cuts(200_000)], [[3], [4]]);
 });
 
 test("the speech of a film whose sound begins late lies where it is heard", async () => {

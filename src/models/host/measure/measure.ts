@@ -3,7 +3,7 @@ import { join } from "node:path";
 import type { FootageShot, SpeechExtract } from "../../../core/answers/scans.ts";
 import type { MeasureRequest } from "../../../core/payloads/scans.ts";
 import { footage } from "./footage.ts";
-import { cuts } from "./shot-cuts.ts";
+import { shotCuts } from "./shot-cuts.ts";
 import { speech } from "./speech.ts";
 
 const TIMEOUT_MS = 30 * 60_000;
@@ -16,7 +16,7 @@ export async function measure(
   scratch: string,
 ): Promise<number[] | FootageShot[] | SpeechExtract | null> {
   signal.throwIfAborted();
-  if (request.op === "cuts") return cuts(path, TIMEOUT_MS, signal);
+  if (request.op === "cuts") return (await shotCuts(path, TIMEOUT_MS, signal)) ?? [];
   if (request.op !== "footage" && request.op !== "speech") return null;
   await mkdir(scratch, { recursive: true });
   const name = request.op === "footage" ? "footage-" : "tavren-speech-";

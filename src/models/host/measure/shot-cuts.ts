@@ -1,7 +1,7 @@
 import { run, timeLeft } from "./run-program.ts";
 import { sceneCutDetector } from "./scene-cut-detector.ts";
 
-export type VideoFacts = {
+type VideoFacts = {
   /** As stored, in points. */
   width: number;
   height: number;
@@ -15,19 +15,36 @@ const FRAME_BYTES = SCENE_SAMPLE.size ** 2 * 4;
 /** Two minutes of an ordinary film. */
 const FULL_SCAN_PIXEL_FRAMES = 1920 * 1080 * 30 * 120;
 
-/** The times at which a film changes from one shot to the next, in seconds. */
-export async function cuts(
+/**
+ * The times at which a film changes from one shot to the next, in seconds; null for a file without a
+ * video. `toldSec` is its length where the file doesn't say it.
+ */
+export async function shotCuts(
   path: string,
   timeoutMs: number,
   signal: AbortSignal,
-): Promise<number[]> {
+  toldSec = 0,
+): Promise<number[] | null> {
   const left = timeLeft(timeoutMs);
-  const video = await probeVideo(path, timeoutMs, signal);
-  return video ? sceneCuts(path, scansKeyframesOnly(video), left(), signal) : [];
+  // Most films are looked at whole. That begins before anybody knows how long this one is.
+  const stop = new AbortController();
+  const whole = sceneCuts(path, false, timeoutMs, AbortSignal.any([signal, stop.signal]));
+  whole.catch(() => {}); // whoever waits for it hears of it
+  try {
+    const video = await probeVideo(path, timeoutMs, signal);
+    if (!video) return null;
+    if (!scansKeyframesOnly({ ...video, durationSec: video.durationSec || toldSec })) {
+      return await whole;
+    }
+  } finally {
+    stop.abort();
+    await whole.catch(() => {}); // until then its program may hold the file
+  }
+  return sceneCuts(path, true, left(), signal);
 }
 
 /** Null for a file without a video. */
-export async function probeVideo(
+async function probeVideo(
   path: string,
   timeoutMs: number,
   signal: AbortSignal,
@@ -44,11 +61,11 @@ export async function probeVideo(
 }
 
 /** Of a long or large film only the frames are looked at that stand for themselves. */
-export function scansKeyframesOnly({ width, height, fps, durationSec }: VideoFacts): boolean {
+function scansKeyframesOnly({ width, height, fps, durationSec }: VideoFacts): boolean {
   return width * height * fps * durationSec > FULL_SCAN_PIXEL_FRAMES;
 }
 
-export async function sceneCuts(
+async function sceneCuts(
   path: string,
   keyframesOnly: boolean,
   timeoutMs: number,
