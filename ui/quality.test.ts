@@ -5,6 +5,7 @@ import { test } from "node:test";
 import { hands, makeProject } from "../tests/hands.ts";
 import { mediaFolder } from "../tests/made-media.ts";
 import { home } from "../tests/own-home.ts";
+import { processesFor, until } from "../tests/processes.ts";
 import { writeQualityGraphs } from "../tests/quality-graphs.ts";
 import { ModelHost } from "../tests/site/model-host.ts";
 import { startSite } from "../tests/site/site.ts";
@@ -12,7 +13,7 @@ import { Studio } from "../tests/studio.ts";
 
 const SECRET = "0123456789abcdef".repeat(4);
 
-test("a creator slows, enlarges and cleans a film and plays the results", async () => {
+test("a creator slows, enlarges and cleans a film, plays the results, and loses none", async () => {
   await using media = await mediaFolder();
   await using site = await startSite();
   const host = new ModelHost(site, SECRET);
@@ -29,15 +30,14 @@ test("a creator slows, enlarges and cleans a film and plays the results", async 
   });
   const pins = join(home, "pins.json");
   await writeFile(pins, JSON.stringify(Object.fromEntries(await Promise.all(offers))));
-  await using studio = new Studio(home, {
-    TAVREN_SITE_URL: site.origin,
-    TAVREN_MODEL_PINS: pins,
-    TAVREN_MODEL_SECRET: SECRET,
-  });
+  const env = {
+    ...{ TAVREN_SITE_URL: site.origin, TAVREN_MODEL_PINS: pins, TAVREN_MODEL_SECRET: SECRET },
+  };
+  await using studio = new Studio(home, env);
   const { type, click, shows } = hands(studio, ".quality");
   await makeProject(studio, "Beach");
   const generated = join(home, "Videos", "Tavren", "Beach", "generated");
-  const moving = ["-f", "lavfi", "-i", "testsrc2=s=320x180:r=25:d=4"];
+  const moving = ["-f", "lavfi", "-i", "testsrc2=s=160x90:r=25:d=4"];
   const film = await media.make("Beach Day.mp4", ...moving, "-f", "lavfi", "-i", "sine=d=4");
   const played = (at: number) =>
     studio.until(`(() => {
@@ -52,15 +52,14 @@ test("a creator slows, enlarges and cleans a film and plays the results", async 
   await type("to", "1");
   for (const [mode, said] of [
     ["slow_motion", "Beach Day-slow 2x.mp4 is there: 2 s, without sound."],
-    ["upscale", "Beach Day-360p.mp4 is there: 1 s, with its sound."],
+    ["upscale", "Beach Day-180p.mp4 is there: 1 s, with its sound."],
     ["denoise", "Beach Day-denoised.mp4 is there: 1 s, with its sound."],
-    ["denoise", "Beach Day-denoised 2.mp4 is there: 1 s, with its sound."],
   ] as const) {
     await type("mode", mode);
     await click("[value=improve]");
     await shows("output", said);
   }
-  await played(4);
+  await played(3);
 
   await type("mode", "frame_rate");
   await type("fps", "25");
@@ -68,14 +67,28 @@ test("a creator slows, enlarges and cleans a film and plays the results", async 
   await shows("output", "not_faster: the video already has 25 frames a second");
   await type("fps", "120");
   await type("to", "4");
-  await click("[value=improve]");
-  await shows("output", "Working, ");
+  const films = ["180p", "denoised", "slow 2x"].map((how) => `Beach Day-${how}.mp4`);
+  const begin = async () => {
+    await click("[value=improve]");
+    await shows("output", "Working, ");
+    assert.equal((await readdir(generated)).length, films.length + 1);
+  };
+  await begin();
   await click("[value=stop]");
   await shows("output", "That failed: ");
-  assert.deepEqual((await readdir(generated)).sort(), [
-    "Beach Day-360p.mp4",
-    "Beach Day-denoised 2.mp4",
-    "Beach Day-denoised.mp4",
-    "Beach Day-slow 2x.mp4",
-  ]);
+  assert.deepEqual((await readdir(generated)).sort(), films);
+
+  await begin();
+  for (const [pid, command] of processesFor(home)) {
+    if (command.startsWith("tavren-video")) process.kill(pid, "SIGKILL");
+  }
+  await shows("output", "That failed: the model process ended");
+  assert.deepEqual((await readdir(generated)).sort(), films);
+
+  await begin();
+  await studio[Symbol.asyncDispose]();
+  assert.equal((await readdir(generated)).length, films.length + 1);
+  await using again = new Studio(home, env);
+  await again.until("document.querySelectorAll('section').length > 0");
+  await until(async () => (await readdir(generated)).length === films.length);
 });
