@@ -238,7 +238,7 @@ test("a full disk loses nothing", async (t) => {
   for (const freeBytes of [100_000, 400_000]) {
     const { bavail, bsize } = await statfs(disk.path);
     await writeFile(at.state("filler"), Buffer.alloc(bavail * bsize - freeBytes));
-    await assert.rejects(save("new"), /the disk is full: free some space/);
+    await assert.rejects(save("new"), { code: "ENOSPC" });
     await rm(at.state("filler"));
     assert.ok([text("old"), text("new")].includes(await saved()));
   }

@@ -5,7 +5,6 @@ import type { BeatAnalysis } from "../core/answers/analysis.ts";
 import type { GroupsView, ListedAsset } from "../core/answers/panel.ts";
 import { isRecord } from "../core/payloads/fields.ts";
 import { ProjectPartRef } from "../core/payloads/projects.ts";
-import { isDiskFull } from "../platform/files/disk-faults.ts";
 import { folderSegment } from "../platform/files/file-names.ts";
 import { namesIn } from "../platform/files/read-files.ts";
 import { writeFileWhole } from "../platform/files/write-file.ts";
@@ -160,7 +159,7 @@ export class ProjectFolders {
       } else if (project) {
         await writeFileWhole(join(project.stateFolder, LISTING_FILE), text);
       }
-    }).catch(explainFullDisk);
+    });
   }
 
   /** Moves a project's folder to the trash and forgets what the system kept about it. */
@@ -480,11 +479,4 @@ async function hasNewTitle(project: Project, title: unknown): Promise<boolean> {
   if (typeof title !== "string" || !title.trim()) return false;
   if (folderSegment(title, "project") === project.manifest.folder) return false;
   return (await storedTimeline(project))?.title !== title;
-}
-
-function explainFullDisk(error: Error): never {
-  if (!isDiskFull(error)) throw error;
-  throw new Error("the disk is full: free some space, then save the project again", {
-    cause: error,
-  });
 }

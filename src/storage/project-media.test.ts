@@ -232,7 +232,7 @@ test("a full disk keeps away what doesn't fit, and nothing else", async (t) => {
   const red = await at.film("red");
   const [small, large] = [await at.keep("gen:small"), await at.keep("gen:large", 3_000_000)];
   for (const round of [1, 2]) {
-    await assert.rejects(at.save([red, small, large], { round }), /the disk is full/);
+    await assert.rejects(at.save([red, small, large], { round }), { code: "ENOSPC" });
     const { comp } = JSON.parse(String(await at.projects.read("trip", "project")));
     assert.deepEqual(comp, { round });
     assert.deepEqual(at.files(), ["red.mp4"]);
@@ -252,7 +252,7 @@ test("media that can't be noted in the book don't stay behind", async (t) => {
   const red = await at.film("red");
   const filler = join(disk.path, "filler");
   assert.throws(() => writeFileSync(filler, Buffer.alloc(2 ** 20)), { code: "ENOSPC" });
-  for (const _ of [1, 2]) await assert.rejects(at.save([red]), /the disk is full/);
+  for (const _ of [1, 2]) await assert.rejects(at.save([red]), { code: "ENOSPC" });
   assert.deepEqual(at.files(), []);
   assert.deepEqual(await at.open(), []);
   rmSync(filler);
@@ -261,7 +261,7 @@ test("media that can't be noted in the book don't stay behind", async (t) => {
   await at.noted("media/red.mp4");
 
   assert.throws(() => writeFileSync(filler, Buffer.alloc(2 ** 20)), { code: "ENOSPC" });
-  await assert.rejects(at.save([]), /the disk is full/);
+  await assert.rejects(at.save([]), { code: "ENOSPC" });
   rmSync(filler);
   await at.save([red]); // as after an undo
   assert.deepEqual(await at.open(), [red]);

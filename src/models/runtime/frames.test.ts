@@ -3,18 +3,27 @@ import { utimes } from "node:fs/promises";
 import { after, before, test } from "node:test";
 import { countingFilm, mediaFolder } from "../../../tests/made-media.ts";
 import { processesFor, programsFor, until } from "../../../tests/processes.ts";
-import { everyStep, framesAt, framesEvery, type Shape } from "./frames.ts";
+import { consecutiveFrames, everyStep, framesAt, framesEvery } from "./frames.ts";
 import { packetDuration } from "./packet-duration.ts";
 import { cropScale, fitLongEdge } from "./picture-size.ts";
 import { probeVideo } from "./probe-video.ts";
 
-const POINT: Shape = { width: 1, height: 1 };
+const POINT = { width: 1, height: 1 };
+const RATE = 25;
 let media: Awaited<ReturnType<typeof mediaFolder>>;
 let film: string;
+/** The same film with few whole pictures, each of which the seven before it need as well. */
+let sparse: string;
+/** The numbers of its frames, as they are read. */
+let all: number[];
 
 before(async () => {
   media = await mediaFolder();
   film = await media.make("film.mp4", ...countingFilm(12));
+  const few = "keyint=134:min-keyint=134:scenecut=0:open-gop=1:bframes=7:b-adapt=0";
+  const again = ["-c:v", "libx265", "-x265-params", `log-level=none:lossless=1:${few}`];
+  sparse = await media.make("sparse.mp4", "-i", film, "-an", ...again);
+  all = await numbers((take) => framesEvery("ffmpeg", film, 0.01, 1 / RATE, 300, POINT, take));
 });
 after(() => media[Symbol.asyncDispose]());
 
@@ -28,20 +37,36 @@ async function numbers(read: (take: (index: number, rgba: Uint8Array) => void) =
   return found;
 }
 
-const containers = ["film.mkv", "late.mkv", "film.ts"];
-for (const name of containers) {
-  test(`frames of ${name} are the same, in one go or looked for one by one`, async () => {
-    const late = name.startsWith("late") ? ["-itsoffset", "0.5"] : [];
-    const streams = ["-map", "0:v", "-map", "1:a", "-c", "copy"];
-    const file = await media.make(name, ...late, "-i", film, "-i", film, ...streams);
+const containers: [name: string, lateSec: number, ...args: string[]][] = [
+  ["whole.mp4", 0],
+  ["film.mkv", 0],
+  ["late.mkv", 0.48],
+  ["film.ts", 0],
+  ["film.m2ts", 0],
+  ["far.ts", 0, "-output_ts_offset", "5000"],
+];
+for (const [name, lateSec, ...offset] of containers) {
+  test(`frames of ${name} are found, in one go or one by one`, async () => {
+    const inputs = ["-itsoffset", `${lateSec}`, "-i", sparse, "-i", film];
+    const streams = ["-map", "0:v", "-map", "1:a", "-c", "copy", ...offset];
+    const file = await media.make(name, ...inputs, ...streams);
     // Between two frames, so that a rounding can't decide which one is shown.
-    const times = Array.from({ length: 4 }, (_, at) => 6.51 + at * 0.4);
-    const sought = await numbers((take) => framesAt("ffmpeg", file, times, POINT, take));
-    const read = await numbers((take) => framesEvery("ffmpeg", file, 6.51, 0.4, 4, POINT, take));
-    // Looked for in a transport stream, a frame may come late by up to a whole picture.
-    if (name !== "film.ts") assert.deepEqual(read, sought);
-    const first = await numbers((take) => framesEvery("ffmpeg", file, 0.51, 0.4, 19, POINT, take));
-    assert.deepEqual(read, first.slice(15));
+    const times = Array.from({ length: 5 }, (_, at) => 0.51 + at * 2.4);
+    const shown = times.map((time) => all[Math.floor((time - lateSec) * RATE)]);
+    const sought = await numbers((take) => framesAt("ffmpeg", file, [0, ...times], POINT, take));
+    assert.deepEqual(sought, [all[0], ...shown]);
+    for (const first of [0, 4]) {
+      const [start = 0] = times.slice(first);
+      const read = await numbers((take) =>
+        framesEvery("ffmpeg", file, start, 2.4, times.length - first, POINT, take),
+      );
+      assert.deepEqual(read, shown.slice(first));
+    }
+    const next: number[] = [];
+    const whole = { x: 0, y: 0, width: 32, height: 32 };
+    const take = ([red = -1]: Uint8Array) => next.push(red);
+    await consecutiveFrames("ffmpeg", file, 8.51 + lateSec, 3, whole, POINT, take);
+    assert.deepEqual(next, all.slice(213, 216));
   });
 }
 

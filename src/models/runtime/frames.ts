@@ -1,5 +1,6 @@
 import { existsSync } from "node:fs";
 import { basename } from "node:path";
+import { entriesOf, plain } from "./film-entry.ts";
 import { mediaAddon, type VideoHandle } from "./media-engine.ts";
 import { readOutput } from "./program-output.ts";
 
@@ -18,8 +19,8 @@ type Crop = { x: number; y: number; width: number; height: number };
 
 /** From this step on, looking for each frame is quicker than decoding all. */
 const SEEK_STEP_SEC = 8;
-/** Some files are entered behind the wanted place, up to the next whole picture. */
-const EARLIER_SEC = 2;
+/** What is shown at time 0, or first when the film begins later. */
+const FIRST_SHOWN = "fps=fps=1/100000:start_time=0:round=up";
 
 /** Reads the frame shown at each time, in seconds. Gives the number of frames there were. */
 export async function framesAt(
@@ -51,10 +52,10 @@ export async function framesEvery(
   if (step >= SEEK_STEP_SEC) {
     return soughtFrames(ffmpeg, path, times, shape, take, options.signal);
   }
-  const from = Math.max(0, start - EARLIER_SEC);
-  const seek = from > 0 ? ["-noaccurate_seek", "-ss", plain(from)] : [];
+  const enter = await entriesOf(ffmpeg, path, options.signal);
+  const { seek, stamp } = await enter(start);
   const filters = [
-    `setpts=PTS-${plain(start - from)}/TB`,
+    `setpts=PTS-${plain(stamp)}/TB`,
     // Given a whole number of microseconds, a long film would run ahead of its frames.
     `fps=fps=${1 / step}:start_time=0:round=up`,
     scaled(shape, options.matrix),
@@ -88,7 +89,7 @@ export function squareFramesEvery(
 }
 
 /** Reads every frame from `start` on, cut to a part of the picture and made smaller by averaging. */
-export function consecutiveFrames(
+export async function consecutiveFrames(
   ffmpeg: string,
   path: string,
   start: number,
@@ -98,9 +99,14 @@ export function consecutiveFrames(
   take: (rgba: Uint8Array) => unknown,
   signal?: AbortSignal,
 ): Promise<number> {
-  const cut = `crop=${crop.width}:${crop.height}:${crop.x}:${crop.y}:exact=1`;
-  const filters = `${cut},scale=${shape.width}:${shape.height}:flags=area`;
-  const args = ["-nostdin", "-ss", plain(start), "-i", path, "-map", "0:v:0", "-vf", filters];
+  const enter = await entriesOf(ffmpeg, path, signal);
+  const { seek, stamp } = await enter(start);
+  const filters = [
+    `trim=start=${plain(stamp)}`,
+    `crop=${crop.width}:${crop.height}:${crop.x}:${crop.y}:exact=1`,
+    `scale=${shape.width}:${shape.height}:flags=area`,
+  ];
+  const args = ["-nostdin", ...seek, "-i", path, "-map", "0:v:0", "-vf", filters.join()];
   return readFrames(ffmpeg, args, count, shape, (_, rgba) => take(rgba), signal);
 }
 
@@ -167,10 +173,11 @@ async function soughtFrames(
   signal?: AbortSignal,
 ): Promise<number> {
   let count = 0;
-  const firstShown = `fps=fps=1/100000:round=up,${scaled(shape)}`;
+  const enter = await entriesOf(ffmpeg, path, signal);
   for (const [index, time] of times.entries()) {
-    const seek = ["-noaccurate_seek", "-ss", plain(Math.max(0, time)), "-i", path];
-    const args = [...seek, "-an", "-sn", "-vf", firstShown];
+    const { seek, stamp } = await enter(Math.max(0, time));
+    const filters = `setpts=PTS-${plain(stamp)}/TB,${FIRST_SHOWN},${scaled(shape)}`;
+    const args = [...seek, "-i", path, "-an", "-sn", "-vf", filters];
     count += await readFrames(ffmpeg, args, 1, shape, (_, rgba) => take(index, rgba), signal);
   }
   return count;
@@ -230,6 +237,3 @@ function scaled(shape: Shape, matrix = "auto"): string {
   const sides = `${shape.size}:${shape.size}`;
   return `scale=${sides}:force_original_aspect_ratio=increase:flags=bilinear,crop=${sides}`;
 }
-
-/** ffmpeg doesn't read "1e-7". */
-const plain = (seconds: number) => seconds.toFixed(6);

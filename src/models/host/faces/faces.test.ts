@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { writeFile } from "node:fs/promises";
+import { rm, writeFile } from "node:fs/promises";
 import { after, test } from "node:test";
 import { type Drawn, drawPeople, writeDrawnFilm } from "../../../../tests/drawn-people.ts";
 import { writeFaceGraphs } from "../../../../tests/face-graphs.ts";
@@ -7,6 +7,7 @@ import { startLane } from "../../../../tests/lanes.ts";
 import { mediaFolder } from "../../../../tests/made-media.ts";
 import type { GeometryScan, PeopleFrame } from "../../../core/answers/scans.ts";
 import { GRID_W } from "../../../studio/safe-zone.ts";
+import { FaceModel, MASK_SIZE } from "../../runtime/faces/face-model.ts";
 import { stampsOf } from "../../runtime/read-frames.ts";
 import { expandedSquareCrop } from "./face-adapter.ts";
 import {
@@ -17,7 +18,7 @@ import {
 } from "./frame-quality.ts";
 import { isMouthVisiblyOpen, readingFromMesh } from "./mesh-reading.ts";
 import { prominentAmong } from "./prominent-faces.ts";
-import { geometryStamps } from "./scan-geometry.ts";
+import { geometryStamps, scanGeometry } from "./scan-geometry.ts";
 
 const media = await mediaFolder();
 const lane = startLane(await writeFaceGraphs(media.path("models")));
@@ -104,6 +105,20 @@ test("a whole film is walked through for geometry", async () => {
   assert.deepEqual([last?.subjectPresence, last?.subjectCenteredness], [0, undefined]);
   assert.ok((quality[3]?.stability ?? 0) > 0.95, "nothing moves");
   assert.equal(await lane.scan(film, { kind: "scanGeometry", duration: 0 }), null);
+});
+
+test("a film whose disk is pulled out isn't walked through as a shorter one", async () => {
+  const away = await media.make("away.mp4", "-f", "lavfi", "-i", "testsrc2=s=64x36:r=10:d=1");
+  const faces = Object.assign(new FaceModel(), {
+    async detect() {
+      await rm(away, { force: true });
+      return [];
+    },
+    segment: async () => new Float32Array(MASK_SIZE ** 2),
+  });
+  const tools = { ffmpeg: "ffmpeg", ffprobe: "ffprobe", faces };
+  const { signal } = new AbortController();
+  await assert.rejects(scanGeometry(tools, away, 4, signal), /away\.mp4 went away/);
 });
 
 test("without a picture or a model there is nothing to say", async () => {

@@ -1,5 +1,5 @@
 import type { GeometryReading, GeometryScan } from "../../../core/answers/scans.ts";
-import { framesEvery } from "../../runtime/frames.ts";
+import { checkEnd, framesEvery } from "../../runtime/frames.ts";
 import { cropScale, fitLongEdge, type Picture } from "../../runtime/picture-size.ts";
 import { probeVideo } from "../../runtime/probe-video.ts";
 import { type FaceAdapter, models } from "./face-adapter.ts";
@@ -40,6 +40,7 @@ export async function scanGeometry(
   const step = (stamps[1] ?? 1) - (stamps[0] ?? 0);
   const options = { duration: video.duration, signal };
   await framesEvery(tools.ffmpeg, path, 0, step, stamps.length, shape, take, options);
+  checkEnd(path, scan.frames.length, stamps.length);
   return scan.frames.length > 0 ? scan : null;
 }
 

@@ -1,10 +1,11 @@
 import assert from "node:assert/strict";
-import { writeFile } from "node:fs/promises";
+import { rm, stat, truncate, writeFile } from "node:fs/promises";
 import { test } from "node:test";
 import { TOKENS, writeFrameSearchGraphs } from "../../../../tests/frame-search-graphs.ts";
 import { startLane } from "../../../../tests/lanes.ts";
 import { mediaFolder } from "../../../../tests/made-media.ts";
 import { cosine } from "../../runtime/cosine.ts";
+import { indexVideo } from "./index-frames.ts";
 
 const COLOURS =
   "color=blue:s=64x36:r=10:d=2[a];color=red:s=64x36:r=10:d=1[b];color=green:s=64x36:r=10:d=2[c];" +
@@ -37,4 +38,26 @@ test("a word finds the frames that show it", async () => {
   assert.deepEqual([still?.times, still?.dim], [Float32Array.of(0), 3]);
   assert.ok((still?.vectors[0] ?? 0) > 0.9);
   assert.deepEqual([await lane.indexStill(text), await lane.indexFrames(text, 1)], [null, null]);
+});
+
+test("a film whose disk is pulled out isn't taken for a shorter one", async () => {
+  await using media = await mediaFolder();
+  const made = ["-f", "lavfi", "-i", "testsrc2=s=64x36:r=10:d=4", "-g", "10"];
+  const film = await media.make("away.mp4", ...made, "-movflags", "+faststart");
+  await truncate(film, (await stat(film)).size / 2);
+  const { signal } = new AbortController();
+  const index = (seen: () => unknown) => {
+    const embed = async () => {
+      await seen();
+      return Float32Array.of(1);
+    };
+    const clip = { imageSize: 8, embed };
+    return indexVideo({ ffmpeg: "ffmpeg", ffprobe: "ffprobe", clip }, film, 0.5, undefined, signal);
+  };
+  const found = (await index(() => {}))?.times.length ?? 0;
+  assert.ok(found > 1 && found < 8, `${found}`);
+  await assert.rejects(
+    index(() => rm(film, { force: true })),
+    /away\.mp4 went away/,
+  );
 });

@@ -1,10 +1,14 @@
 import type { FrameEmbeddings } from "../../../core/answers/scans.ts";
 import type { ClipImageModel } from "../../runtime/clip-image-model.ts";
-import { everyStep, squareFramesEvery } from "../../runtime/frames.ts";
+import { checkEnd, everyStep, squareFramesEvery } from "../../runtime/frames.ts";
 import { probeVideo } from "../../runtime/probe-video.ts";
 import { wholeOutput } from "../../runtime/program-output.ts";
 
-type Tools = { ffmpeg: string; ffprobe: string; clip: ClipImageModel };
+type Tools = {
+  ffmpeg: string;
+  ffprobe: string;
+  clip: Pick<ClipImageModel, "imageSize" | "embed">;
+};
 
 /** The vectors of a film's frames; null unless every frame has one. */
 export async function indexVideo(
@@ -38,6 +42,7 @@ export async function indexVideo(
     embed,
     options,
   );
+  checkEnd(path, count, stamps.length);
   return found.length === count ? indexOf(stamps.slice(0, count), found) : null;
 }
 

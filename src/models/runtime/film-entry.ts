@@ -1,0 +1,92 @@
+import { open } from "node:fs/promises";
+import { run } from "../../platform/run.ts";
+import { readOutput } from "./program-output.ts";
+
+/** How ffmpeg is led to a moment of a film. */
+export type Entry = {
+  /** What stands before "-i". */
+  seek: string[];
+  /** The moment as filters count it, in seconds. */
+  stamp: number;
+};
+
+/** Pictures shown just before a whole one may need it and those before it: then an earlier one helps. */
+const LEADING_SEC = 0.4;
+/** Most films have a whole picture every two seconds, and nearly all every ten. */
+const EARLIER_SEC = [2, 10, 60];
+
+const HEAD_BYTES = 1024;
+const PROGRAM_STREAM = "\x00\x00\x01\xba";
+/** Each packet of a transport stream begins with a "G". */
+const TRANSPORT_STREAMS = [188, 192, 204].map(
+  (size) => new RegExp(`^.{0,${size - 1}}(G.{${size - 1}}){4}`, "s"),
+);
+
+/**
+ * Gives the function that finds the way to what is shown at a moment. Mostly ffmpeg goes back to a
+ * whole picture by itself. But transport and program streams have no index: there it goes on to the
+ * next one, and begins to count where it likes.
+ */
+export async function entriesOf(
+  ffmpeg: string,
+  path: string,
+  signal?: AbortSignal,
+): Promise<(time: number) => Promise<Entry>> {
+  if (!(await isStream(path))) {
+    return async (time) => ({
+      seek: seekTo(time - LEADING_SEC),
+      stamp: Math.min(time, LEADING_SEC),
+    });
+  }
+  const begin = await beginOf(ffmpeg, path, signal);
+  return async (time) => {
+    const stamp = begin + time;
+    for (const earlier of EARLIER_SEC) {
+      const seek = ["-copyts", ...seekTo(time - earlier)];
+      if (time <= earlier || (await showsAnything(ffmpeg, path, seek, stamp, signal))) {
+        return { seek, stamp };
+      }
+    }
+    return { seek: ["-copyts"], stamp };
+  };
+}
+
+function seekTo(time: number): string[] {
+  return time > 0 ? ["-noaccurate_seek", "-ss", plain(time)] : [];
+}
+
+/** ffmpeg doesn't read "1e-7". */
+export const plain = (seconds: number) => seconds.toFixed(6);
+
+/** Whether there is a whole picture between ffmpeg's entry and a moment. */
+async function showsAnything(
+  ffmpeg: string,
+  path: string,
+  seek: string[],
+  stamp: number,
+  signal?: AbortSignal,
+): Promise<boolean> {
+  let isFound = false;
+  const input = ["-v", "error", "-skip_frame", "nokey", ...seek, "-i", path, "-an", "-sn"];
+  const one = ["-vf", `trim=end=${plain(stamp)},scale=1:1`, "-frames:v", "1"];
+  const found = () => {
+    isFound = true;
+  };
+  await readOutput(ffmpeg, [...input, ...one, "-f", "rawvideo", "pipe:1"], found, signal);
+  return isFound;
+}
+
+/** A film's first time stamp, which ffmpeg tells while it complains that there is nothing to do. */
+async function beginOf(ffmpeg: string, path: string, signal = new AbortController().signal) {
+  const told = await run(ffmpeg, ["-i", path], signal).catch(String);
+  signal.throwIfAborted();
+  return Number(/^ +Duration: [^,]+, start: ([-\d.]+)/m.exec(String(told))?.[1] ?? 0);
+}
+
+async function isStream(path: string): Promise<boolean> {
+  await using file = await open(path).catch(() => null); // ffmpeg says what is wrong with it
+  if (!file) return false;
+  const { buffer, bytesRead } = await file.read(Buffer.alloc(HEAD_BYTES));
+  const head = buffer.toString("latin1", 0, bytesRead);
+  return head.startsWith(PROGRAM_STREAM) || TRANSPORT_STREAMS.some((form) => form.test(head));
+}
