@@ -12,7 +12,7 @@ const SECONDS = 8;
 const LOOK = { blur: 0.6, smooth: 0.5, blemish: 0.5 };
 const NEVER = new AbortController().signal;
 
-/** A film that gets the whole look, its readings being there, against the same coding without it. */
+/** A film that gets the whole look, its readings being there, against two ffmpegs and a pipe between. */
 export default async function portraitLook(): Promise<string[]> {
   await using media = await mediaFolder();
   const { rgba, reading } = await portraitScene(SIZE.width, SIZE.height);
@@ -38,7 +38,7 @@ export default async function portraitLook(): Promise<string[]> {
   const [ours = 0, plain = 0] = await mediansMs(3, withLook, without);
   const perFrame = (ms: number) => `${(ms / (SECONDS * FPS)).toFixed(0)} ms`;
   return [
-    `a frame of 1920 × 1080 with the whole look: ${perFrame(ours)}, decoding and encoding alone ${perFrame(plain)}`,
+    `a frame of 1920 × 1080 with the whole look: ${perFrame(ours)}, decoding and encoding through a pipe ${perFrame(plain)}`,
     `ratio: ${(ours / plain).toFixed(2)} (at most 5)`,
   ];
 }
