@@ -1,4 +1,5 @@
 import { open } from "node:fs/promises";
+import { giveBack } from "../../runtime/give-back.ts";
 import { monoResampler } from "../../runtime/mono-resampler.ts";
 import { durationInPlace, probeSound, readSoundInPlace } from "../../runtime/sound.ts";
 import {
@@ -42,26 +43,29 @@ export async function cleanVoice(
   signal: AbortSignal,
 ): Promise<CleanedVoice | null> {
   if (!model.available) throw new Error("the denoise model is not on this computer");
-  const sound = await probeSound(ffprobe, path, signal);
-  if (!sound) return null;
-  if (!(sound.duration > 0)) throw new Error("the length of the sound is unknown");
-  const total = Math.max(1, Math.round(durationInPlace(sound) * DENOISE_RATE));
-
-  await using files = new AsyncDisposableStack();
-  const create = async (file: string) =>
-    files.adopt(await WavWriter.open(file, MONO, total), (writer) => writer.abandon());
-  const earlier = wet === null ? null : files.use(await open(wet));
-  const kept = earlier && (await wavMonoSamples(earlier)) === total ? earlier : null;
-  const mixFile = await create(mixOut);
-  let wetFile = kept || wetOut === null ? null : await create(wetOut);
-
   const graphs: Graphs = async (...features) => {
     signal.throwIfAborted();
     const cleaning = await model.run(...features);
     if (!cleaning) throw new Error("the denoise model could not run");
     return cleaning;
   };
-  const enhancer = kept ? null : files.use(new ThreadedEnhancer(graphs));
+
+  await using files = new AsyncDisposableStack();
+  const startEnhancer = () => files.use(new ThreadedEnhancer(graphs));
+  // Its thread takes as long to start as the sound takes to be probed.
+  let enhancer = wet === null ? startEnhancer() : null;
+  const sound = await probeSound(ffprobe, path, signal);
+  if (!sound) return null;
+  if (!(sound.duration > 0)) throw new Error("the length of the sound is unknown");
+  const total = Math.max(1, Math.round(durationInPlace(sound) * DENOISE_RATE));
+  const create = async (file: string) =>
+    files.adopt(await WavWriter.open(file, MONO, total), (writer) => writer.abandon());
+  const earlier = wet === null ? null : files.use(await open(wet));
+  const kept = earlier && (await wavMonoSamples(earlier)) === total ? earlier : null;
+  const mixFile = await create(mixOut);
+  let wetFile = kept || wetOut === null ? null : await create(wetOut);
+  if (!kept) enhancer ??= startEnhancer();
+
   /** Gives the voice as its file has it, so that a mix made later from that is the same. */
   async function keep(cleaned: Float32Array) {
     const stored = pcm16(cleaned);
@@ -83,7 +87,11 @@ export async function cleanVoice(
   });
 
   const mono = monoResampler(sound.sampleRate, DENOISE_RATE);
-  const take = (block: Float32Array[]) => pass.push(mono.push(block));
+  const take = async (block: Float32Array[]) => {
+    const samples = mono.push(block);
+    await pass.push(samples);
+    giveBack(samples);
+  };
   const { channels, sampleRate } = sound;
   const read = await readSoundInPlace(ffmpeg, path, sound, channels, take, sampleRate, signal);
   if (read === 0) return null;

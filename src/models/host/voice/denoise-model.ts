@@ -1,4 +1,5 @@
 import { join } from "node:path";
+import { giveBack } from "../../runtime/give-back.ts";
 import { DENOISE_FILES, denoiseModelAvailable } from "../../runtime/model-files.ts";
 import { LazySessions, SESSION_OPTIONS } from "../../runtime/model-sessions.ts";
 import { type InferenceSession, loadOrt, type Ort } from "../../runtime/ort.ts";
@@ -53,6 +54,7 @@ export class DenoiseModel {
         sessions.erb.run(forGains, ["m"]),
         sessions.df.run({ emb, c0 }, ["coefs"]),
       ]);
+      giveBack(...Object.values(heard).map(({ data }) => data));
       return { mask: gains.m?.data as Float32Array, coefs: taps.coefs?.data as Float32Array };
     });
   }

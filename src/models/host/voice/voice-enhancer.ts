@@ -1,4 +1,5 @@
 import { FramePair } from "../../runtime/frame-pair.ts";
+import { giveBack } from "../../runtime/give-back.ts";
 import { type Cleaning, DF_BINS, ERB_BANDS } from "./denoise-model.ts";
 import { erbWidths } from "./erb-bands.ts";
 
@@ -50,6 +51,7 @@ export class VoiceEnhancer {
     const spec = this.#binFeatures(spectra);
     const { mask, coefs } = await this.#graphs(erb, spec, frames);
     clean(spectra, mask, coefs);
+    giveBack(mask, coefs);
     this.#synthesise(spectra, samples.fill(0));
     this.#spare.push(spectra);
     return samples;

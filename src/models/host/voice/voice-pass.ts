@@ -1,3 +1,4 @@
+import { giveBack } from "../../runtime/give-back.ts";
 import { SampleLine } from "../../runtime/sample-line.ts";
 
 /** No more samples are handed on at once. */
@@ -61,9 +62,12 @@ export function voicePass({ total, limit, overlap, wetOf, emit, progress }: Need
     tail = wet.slice(until);
     for (let at = 0; at < until; at += BLOCK) {
       const ready = wet.subarray(at, Math.min(until, at + BLOCK));
-      await emit(ready, dry.read(written, written + ready.length));
+      const before = dry.read(written, written + ready.length);
+      await emit(ready, before);
+      giveBack(before);
       written += ready.length;
     }
+    giveBack(wet);
     dry.dropBefore(Math.min(written, begun * hop));
     progress(done / count);
   }
