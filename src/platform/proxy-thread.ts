@@ -30,7 +30,9 @@ const { ports }: ProxySettings = workerData;
 const loaded = Promise.withResolvers<typeof import("./proxy-servers.ts")>();
 
 async function listen(name: keyof Ports): Promise<number> {
-  const port = createServer({ pauseOnConnect: true }, async (connection) => {
+  // A tunnel stays until its far end has taken what a page sent last.
+  const how = { pauseOnConnect: true, noDelay: true, allowHalfOpen: name === "tunnels" };
+  const port = createServer(how, async (connection) => {
     connection.on("error", () => {}); // "close" follows
     const { [name]: server } = await loaded.promise;
     server.emit("connection", connection);
