@@ -16,6 +16,8 @@ const LEADING_SEC = 0.4;
 const EARLIER_SEC = [2, 10, 60];
 
 const HEAD_BYTES = 1024;
+/** WebM and MKV. */
+const MATROSKA = "\x1aE\xdf\xa3";
 const PROGRAM_STREAM = "\x00\x00\x01\xba";
 /** Each packet of a transport stream begins with a "G". */
 const TRANSPORT_STREAMS = [188, 192, 204].map(
@@ -32,7 +34,13 @@ export async function entriesOf(
   path: string,
   signal?: AbortSignal,
 ): Promise<(time: number) => Promise<Entry>> {
-  if (!(await isStream(path))) {
+  const head = await headOf(path);
+  if (head.startsWith(MATROSKA)) {
+    // ffmpeg would count from the first sound, which may lie a little before 0. Pages don't.
+    const asStored = ["-copyts", "-seek_timestamp", "1"];
+    return async (time) => ({ seek: [...asStored, ...seekTo(time - LEADING_SEC)], stamp: time });
+  }
+  if (!isStream(head)) {
     return async (time) => ({
       seek: seekTo(time - LEADING_SEC),
       stamp: Math.min(time, LEADING_SEC),
@@ -83,10 +91,13 @@ async function beginOf(ffmpeg: string, path: string, signal = new AbortControlle
   return Number(/^ +Duration: [^,]+, start: ([-\d.]+)/m.exec(String(told))?.[1] ?? 0);
 }
 
-async function isStream(path: string): Promise<boolean> {
+async function headOf(path: string): Promise<string> {
   await using file = await open(path).catch(() => null); // ffmpeg says what is wrong with it
-  if (!file) return false;
+  if (!file) return "";
   const { buffer, bytesRead } = await file.read(Buffer.alloc(HEAD_BYTES));
-  const head = buffer.toString("latin1", 0, bytesRead);
+  return buffer.toString("latin1", 0, bytesRead);
+}
+
+function isStream(head: string): boolean {
   return head.startsWith(PROGRAM_STREAM) || TRANSPORT_STREAMS.some((form) => form.test(head));
 }

@@ -41,14 +41,16 @@ const containers: [name: string, lateSec: number, ...args: string[]][] = [
   ["whole.mp4", 0],
   ["film.mkv", 0],
   ["late.mkv", 0.48],
+  // Its sound begins before time 0.
+  ["opus.mkv", 0.02, "-c:a", "libopus"],
   ["film.ts", 0],
   ["film.m2ts", 0],
   ["far.ts", 0, "-output_ts_offset", "5000"],
 ];
-for (const [name, lateSec, ...offset] of containers) {
+for (const [name, lateSec, ...more] of containers) {
   test(`frames of ${name} are found, in one go or one by one`, async () => {
     const inputs = ["-itsoffset", `${lateSec}`, "-i", sparse, "-i", film];
-    const streams = ["-map", "0:v", "-map", "1:a", "-c", "copy", ...offset];
+    const streams = ["-map", "0:v", "-map", "1:a", "-c", "copy", ...more];
     const file = await media.make(name, ...inputs, ...streams);
     // Between two frames, so that a rounding can't decide which one is shown.
     const times = Array.from({ length: 5 }, (_, at) => 0.51 + at * 2.4);
