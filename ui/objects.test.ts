@@ -45,7 +45,7 @@ function isOutlined(t: number): string {
 test("a creator clicks a thing and sees it outlined while it is still followed", async () => {
   await using site = await siteWithObjectModel();
   await using studio = new Studio(home, site.env);
-  studio.choose(filmHidingThing(join(home, "film.mp4"), { frames: 20 }));
+  studio.choose(filmHidingThing(join(home, "film.mp4"), { frames: 40 }));
   const { click, shows } = hands(studio, ".objects");
   const said = `document.querySelector(".objects output").textContent`;
   const goTo = (t: number) =>
@@ -68,7 +68,7 @@ test("a creator clicks a thing and sees it outlined while it is still followed",
   }`);
   await studio.until(`${said}.startsWith("Following") && ${isOutlined(0.51)}`);
 
-  await shows("output", "It is seen for 0.6 of 0.7 s.");
+  await shows("output", "It is seen for 1.2 of 1.3 s.");
   await goTo(0.11);
   await studio.until(isOutlined(0.11));
 });

@@ -61,7 +61,9 @@ test("a thing that hides is found whenever one looks, also after the worker was 
 
   const isFollowed = () => until(async () => (await lane.objectState(key)) !== null);
 
-  const killed = lane.trackObjects(film, key, job);
+  // Of a longer film, much is left to do by then.
+  const long = filmHidingThing(media.path("longer.mp4"), { frames: 200 });
+  const killed = lane.trackObjects(long, key, job);
   killed.catch(() => {});
   await isFollowed();
   assert.ok(isAt((await lane.objectReadings(key, [0.45]))?.[0]?.[0] as MaskReading, 0.45));

@@ -100,6 +100,7 @@ export async function trackObjects(
       settle(frame);
     }
   }
+  // The system's media engine may pass over a picture.
   for (let frame = 0; frame < count; frame++) settle(frame);
   return pack;
 }

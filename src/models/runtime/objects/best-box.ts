@@ -35,7 +35,8 @@ export function bestBox(
   scale: number,
 ): Move {
   const size = sized(w * scale, h * scale);
-  const side = (cell: number, which: number) => loc[which * CELLS + cell] as number;
+  /** How far the box reaches from its cell: to the left, the top, the right and the bottom. */
+  const side = (cell: number, which: 0 | 1 | 2 | 3) => loc[which * CELLS + cell] as number;
   let best = { cell: -1, weight: Number.NEGATIVE_INFINITY, score: 0, penalty: 0 };
   for (let cell = 0; cell < CELLS; cell++) {
     const score = 1 / (1 + Math.exp((cls[cell] as number) - (cls[CELLS + cell] as number)));
@@ -53,12 +54,8 @@ export function bestBox(
   const { cell, score, penalty } = best;
   const x = ((cell % GRID) - GRID / 2) * STRIDE;
   const y = (Math.floor(cell / GRID) - GRID / 2) * STRIDE;
-  const [left, top, right, bottom] = [0, 1, 2, 3].map((which) => side(cell, which)) as [
-    number,
-    number,
-    number,
-    number,
-  ];
+  const [left, top] = [side(cell, 0), side(cell, 1)];
+  const [right, bottom] = [side(cell, 2), side(cell, 3)];
   return {
     dx: (x - left + (x + right)) / 2 / scale,
     dy: (y - top + (y + bottom)) / 2 / scale,

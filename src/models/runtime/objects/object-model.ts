@@ -139,7 +139,7 @@ export class ObjectModel {
         feats2: shared(outputs.feats2 as Tensor, old?.feats2).data,
         sequence: turned("feats2", old?.sequence),
       };
-      const end = new DisposableStack();
+      const end = new DisposableStack(); // disposes once, or two frames would share the memory
       end.defer(() => oldFrames.push(frame));
       return { ...frame, [Symbol.dispose]: () => end.dispose() };
     });
