@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { writeFile } from "node:fs/promises";
+import { mkdir, rename, writeFile } from "node:fs/promises";
 import test from "node:test";
 import { mediaFolder } from "../../../tests/made-media.ts";
 import { noteTurned } from "../../../tests/turned-photo.ts";
@@ -29,8 +29,11 @@ for (const [stored, longEdge, read] of sizes) {
 test("a phone's photo is read as it is stored or shown, and never squeezed", async () => {
   await using media = await mediaFolder();
   const rightHalf = "drawbox=x=iw/2:w=iw/2:h=ih:color=blue:t=fill";
-  const path = await media.make("photo.jpg", ...picture(160, 80, rightHalf));
-  await noteTurned(path);
+  await mkdir(media.path("100%done")); // no pattern for many files
+  const drawn = await media.make("photo.jpg", ...picture(160, 80, rightHalf));
+  await noteTurned(drawn);
+  const path = media.path("100%done/photo.jpg");
+  await rename(drawn, path);
   const still = await readStill("ffmpeg", "ffprobe", path, 1280);
   assert.ok(still);
   assert.deepEqual([still.width, still.height], [160, 80]);

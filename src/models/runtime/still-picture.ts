@@ -1,3 +1,4 @@
+import { readFile } from "node:fs/promises";
 import { fitLongEdge, type Picture } from "./picture-size.ts";
 import { wholeOutput } from "./program-output.ts";
 
@@ -13,10 +14,26 @@ export async function capture(
 }
 
 /** What ffmpeg makes of a picture, as bytes. */
-export async function readRaw(ffmpeg: string, args: string[]): Promise<Buffer> {
-  const { printed, fault } = await wholeOutput(ffmpeg, args);
+export async function readRaw(ffmpeg: string, args: string[], input?: Uint8Array): Promise<Buffer> {
+  const { printed, fault } = await wholeOutput(ffmpeg, args, input);
   if (fault !== null) throw new Error(`the picture could not be read: ${fault}`);
   return printed;
+}
+
+/** ffmpeg takes "100%done/photo.jpg" for many pictures with numbers, so it gets its bytes instead. */
+async function sourceOf(path: string): Promise<[name: string, bytes?: Uint8Array]> {
+  return /%\d*d/.test(path) ? ["pipe:0", await readFile(path)] : [path];
+}
+
+/** What ffprobe says of a picture, or nothing where it can't read it. */
+async function probed(ffprobe: string, path: string, args: string[]): Promise<string> {
+  const options = ["-v", "error", "-select_streams", "v:0", ...args, "-of", "csv=p=0"];
+  try {
+    const [name, bytes] = await sourceOf(path);
+    return (await capture(ffprobe, [...options, name], bytes)).trim();
+  } catch {
+    return "";
+  }
 }
 
 /** A picture's size as it is stored: a phone's upright photo may lie. */
@@ -24,18 +41,15 @@ export async function stillSize(
   ffprobe: string,
   path: string,
 ): Promise<{ width: number; height: number } | null> {
-  const entries = ["-show_entries", "stream=width,height", "-of", "csv=p=0"];
-  const args = ["-v", "error", "-select_streams", "v:0", ...entries, path];
-  const [line = ""] = (await capture(ffprobe, args).catch(() => "")).trim().split("\n");
-  const [width, height] = line.split(",").map(Number);
+  const printed = await probed(ffprobe, path, ["-show_entries", "stream=width,height"]);
+  const [width, height] = printed.split(/[,\n]/).map(Number);
   return width && height ? { width, height } : null;
 }
 
 /** Whether a photo was taken with the camera on its side, so that it is turned when shown. */
 async function liesOnSide(ffprobe: string, path: string): Promise<boolean> {
-  const entries = ["-show_entries", "frame_side_data=rotation", "-of", "csv=p=0"];
-  const args = ["-v", "error", "-select_streams", "v:0", "-read_intervals", "%+#1", ...entries];
-  const printed = await capture(ffprobe, [...args, path]).catch(() => "");
+  const first = ["-read_intervals", "%+#1", "-show_entries", "frame_side_data=rotation"];
+  const printed = await probed(ffprobe, path, first);
   return Math.abs(Number.parseInt(printed, 10)) === 90;
 }
 
@@ -55,10 +69,11 @@ export async function readStill(
   const isTurned = upright && (await liesOnSide(ffprobe, path));
   const shown = isTurned ? { width: size.height, height: size.width } : size;
   const { width, height } = fitLongEdge(shown, longEdge);
-  const input = ["-v", "error", ...(upright ? [] : ["-noautorotate"]), "-i", path];
+  const [name, bytes] = await sourceOf(path);
+  const input = ["-v", "error", ...(upright ? [] : ["-noautorotate"]), "-i", name];
   const scaled = ["-frames:v", "1", "-vf", `scale=${width}:${height}:flags=bicubic`];
   const raw = ["-f", "rawvideo", "-pix_fmt", "rgba", "pipe:1"];
-  const data = await readRaw(ffmpeg, [...input, ...scaled, ...raw]);
+  const data = await readRaw(ffmpeg, [...input, ...scaled, ...raw], bytes);
   const length = width * height * 4;
   return data.length < length ? null : { data: data.subarray(0, length), width, height };
 }
