@@ -5,7 +5,7 @@ import { Window } from "./windows.ts";
 /** A message box as a small window of our own, where the system has none for us. */
 export async function askInWindow(question: Question): Promise<number> {
   const { message, detail = "", buttons, defaultId, cancelId, signal } = question;
-  const window = new Window({ width: 480, height: 260, background: "#ffffff" });
+  const window = new Window({ width: 480, height: 260 });
   const closed = new Promise<number>((resolve) => window.once("closed", () => resolve(cancelId)));
   const close = () => window.destroy();
   signal?.addEventListener("abort", close);

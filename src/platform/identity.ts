@@ -15,6 +15,8 @@ export const application = {
   name: described.productName,
   version: described.version,
   isPackaged: described.packaged === true,
+  /** The colour of its windows until their pages have painted. */
+  background: "#0c0c0e",
 };
 
 /** The language tag that the system asks programs to speak, such as "en-US". */

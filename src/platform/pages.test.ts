@@ -90,6 +90,17 @@ test("nothing lies behind the first page", async () => {
   assert.equal(page.getURL(), `${ORIGIN}/start`);
 });
 
+test("a window that is closed before it is ready has been there", async () => {
+  const { root } = (await defaultSession.start()).browser;
+  const stop = root.on("Target.attachedToTarget", ({ targetInfo: { targetId } }) => {
+    root.call("Target.closeTarget", { targetId });
+  });
+  const { page } = openWindow();
+  await once(page, "destroyed");
+  await page.ready;
+  stop();
+});
+
 test("a stuck window closes all the same", async () => {
   await window.page.run("setTimeout(() => { for (;;); }); 1");
   window.page.rules.mayLeave = () => false;

@@ -66,7 +66,6 @@ export type Bridge = { origin: string; scripts(): Promise<PageScript[]> };
 
 type PageOptions = {
   session: Session;
-  background: string;
   bridge?: Bridge;
   /** For a page that nobody sees: how large it takes its window to be. */
   hidden?: { width: number; height: number };
@@ -289,10 +288,12 @@ export class Page extends EventEmitter<Events> {
 
   async #prepare(target: Target, scripts: PageScript[]) {
     const { debugger: connection, info } = target;
-    const { background, hidden } = this.#options;
+    const { hidden } = this.#options;
     this.#mainFrame = info.targetId;
     this.#emptyDocument = info.url;
     this.#listen(connection);
+    // Whoever closes a window before it is ready has closed it all the same.
+    connection.ended.then(() => connection.isBrowserGone || this.#target.resolve(target));
     await Promise.all([
       connection.call("Page.enable"),
       connection.call("Page.setLifecycleEventsEnabled", { enabled: true }),
@@ -310,8 +311,6 @@ export class Page extends EventEmitter<Events> {
       hidden && workUnseen(connection, hidden),
       this.session.logIn(target),
     ]);
-    const expression = `document.body.style.background = ${JSON.stringify(background)}`;
-    if (!hidden) connection.call("Runtime.evaluate", { expression }).catch(noteGone);
     this.#navigation.listen(connection);
     await connection.call("Fetch.enable", {
       patterns: [{ urlPattern: "*", resourceType: "Document" }],

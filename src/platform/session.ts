@@ -358,4 +358,5 @@ export function resume({ debugger: connection, isHeld }: Target) {
   if (isHeld) connection.call("Runtime.runIfWaitingForDebugger").catch(() => {});
 }
 
-const emptyDocument = `<!doctype html><title>${application.name}</title><link rel="icon" href="data:,"><body>`;
+const emptyDocument = `<!doctype html><title>${application.name}</title><link rel="icon" href="data:,">
+<body style="background: ${application.background}">`;

@@ -22,7 +22,6 @@ export type Place = Size & {
 export type WindowOptions = (Place | { place: Promise<Place> } | ({ hidden: true } & Size)) & {
   /** What the user can't make it smaller than. */
   minimum?: Size;
-  background?: string;
   session?: Session;
   /** For pages of one own origin, where the window then begins. */
   bridge?: Bridge;
@@ -53,9 +52,9 @@ export class Window extends EventEmitter<Events> {
 
   constructor(options: WindowOptions) {
     super();
-    const { session = defaultSession, bridge, background = "#ffffff" } = options;
+    const { session = defaultSession, bridge } = options;
     const hidden = "hidden" in options ? { hidden: options } : {};
-    this.page = new Page({ session, background, ...hidden, ...(bridge && { bridge }) });
+    this.page = new Page({ session, ...hidden, ...(bridge && { bridge }) });
     this.page.onCloseRequest = () => {
       this.close().catch((error) => log.warn(`a window stays open: ${error.message}`));
     };

@@ -19,7 +19,6 @@ import { keepWindowState, restoreWindowState } from "./window-state.ts";
 
 const log = scoped("window");
 const MINIMUM_WINDOW_SIZE = { width: 1024, height: 640 };
-const BACKGROUND = "#0c0c0e";
 const SHOW_ANYWAY_MS = 10_000;
 const PAINTS_WITHIN_MS = 3000;
 
@@ -52,7 +51,6 @@ export function createMainWindow(deps: WindowDeps, initialUrl = startUrl()): Win
   const window = new Window({
     place: restoreWindowState(),
     minimum: MINIMUM_WINDOW_SIZE,
-    background: BACKGROUND,
     bridge: pageBridge(),
   });
   const { page } = window;

@@ -34,12 +34,13 @@ export async function pathFor(paths: AgentPaths): Promise<string> {
   return agentPath(await resolveLoginPath(), paths.toolsBin, paths.fallbackBin, paths.frontBin);
 }
 
+const STUDIOS_ALONE = /^(TAVREN_.*|NODE_OPTIONS|NODE_COMPILE_CACHE)$/;
+
 /** The studio's own environment, less what is the studio's alone. */
 export function baseEnv(searchPath: string): Record<string, string> {
   const env: Record<string, string> = {};
   for (const [name, value] of Object.entries(process.env)) {
-    if (value === undefined || name === "NODE_OPTIONS" || name.startsWith("TAVREN_")) continue;
-    env[name] = value;
+    if (value !== undefined && !STUDIOS_ALONE.test(name)) env[name] = value;
   }
   return { ...env, PATH: searchPath, DISABLE_TELEMETRY: "1", DO_NOT_TRACK: "1" };
 }

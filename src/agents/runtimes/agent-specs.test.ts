@@ -105,11 +105,12 @@ test("versions are compared as numbers, and a release is newer than what led to 
 });
 
 test("an agent sees nothing of what the studio was started with", () => {
-  Object.assign(process.env, { TAVREN_ANYTHING: "1", NODE_OPTIONS: "--no-warnings", OWN: "1" });
+  const studios = { TAVREN_ANYTHING: "1", NODE_OPTIONS: "--no-warnings", NODE_COMPILE_CACHE: "/x" };
+  Object.assign(process.env, studios, { OWN: "1" });
   const { PATH, OWN, DISABLE_TELEMETRY, ...env } = baseEnv("/bin");
   assert.deepEqual([PATH, OWN, DISABLE_TELEMETRY], ["/bin", "1", "1"]);
   assert.deepEqual(
-    Object.keys(env).filter((name) => /^(TAVREN_|NODE_OPTIONS)/.test(name)),
+    Object.keys(env).filter((name) => name in studios),
     [],
   );
 });
