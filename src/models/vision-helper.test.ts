@@ -52,6 +52,7 @@ const programs: [what: string, program: string, message: string | RegExp][] = [
     "printf '\\002\\000\\000\\000{]\\000\\000\\000\\000'; cat",
     "vision: helper closed",
   ],
+  ["talks", "echo 'ready to cut out'; cat", "vision: helper closed"],
   [
     "gives another size",
     "printf '\\010\\000\\000\\000{\"id\":1}\\002\\000\\000\\000ab'; cat",

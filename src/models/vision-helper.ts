@@ -4,6 +4,8 @@ import type { Readable } from "node:stream";
 import { eachLogLine } from "../platform/log-lines.ts";
 
 const IDLE_MS = 2 * 60_000;
+/** More than any matte has, and less than a line of text says when it is taken for a size. */
+const MAX_BYTES = 1 << 28;
 
 type Mode = "video" | "photo" | "subject";
 type Header = { id: number; error?: string; width?: number; height?: number };
@@ -127,8 +129,10 @@ async function readFrames(output: Readable, receive: (answer: Answer) => void) {
     return all.subarray(0, length);
   }
   async function part(): Promise<Buffer | null> {
-    const size = await take(4);
-    return size && take(size.readUInt32LE());
+    const size = (await take(4))?.readUInt32LE();
+    if (size === undefined) return null;
+    if (size > MAX_BYTES) throw new Error("this is no answer");
+    return take(size);
   }
 
   for (;;) {
