@@ -4,7 +4,7 @@ import { checkEnd, framesEvery } from "../runtime/frames.ts";
 import { impliedMatrix } from "../runtime/implied-matrix.ts";
 import { fitLongEdge } from "../runtime/picture-size.ts";
 import { probeVideo } from "../runtime/probe-video.ts";
-import { even, videoRate } from "../runtime/video-rate.ts";
+import { even, framesIn, videoRate } from "../runtime/video-rate.ts";
 
 /** For jobs that make a stretch of a film anew, frame by frame. */
 
@@ -25,7 +25,7 @@ export async function planNewFilm(ffprobe: string, stretch: Stretch, signal: Abo
   const fps = await videoRate(ffprobe, path);
   const from = Math.min(duration, Math.max(0, stretch.from));
   const to = Math.min(duration, stretch.to);
-  const count = Math.max(1, Math.floor((to - from) * fps + 1e-6));
+  const count = framesIn(to - from, fps);
   const fitted = fitLongEdge(video, CUTOUT_LONG_EDGE);
   const size = { width: even(fitted.width), height: even(fitted.height) };
   return { path, from, fps, count, ...size, duration, matrix };

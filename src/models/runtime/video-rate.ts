@@ -19,5 +19,9 @@ export function quotient(rate: string): number {
   return above && below ? above / below : 0;
 }
 
+/** How many frames a stretch has. Its length and rate are rounded, which mustn't cost the last one. */
+export const framesIn = (seconds: number, fps: number) =>
+  Math.max(1, Math.floor(seconds * fps * 1.000001 + 0.0001));
+
 /** Encoders want even sides. */
 export const even = (side: number) => Math.max(2, Math.round(side / 2) * 2);

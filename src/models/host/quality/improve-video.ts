@@ -13,7 +13,7 @@ import { GROWTH, type QualityModels } from "../../runtime/quality/quality-models
 import { upscalePlan } from "../../runtime/quality/upscale-plan.ts";
 import { thousandths } from "../../runtime/rounded.ts";
 import { sharedFloats } from "../../runtime/shared-floats.ts";
-import { even } from "../../runtime/video-rate.ts";
+import { even, framesIn } from "../../runtime/video-rate.ts";
 import { decodeArgs, improvementEncodeArgs } from "./coding.ts";
 import { denoise } from "./denoise.ts";
 import { FrameStream } from "./frame-stream.ts";
@@ -56,11 +56,6 @@ export type Improved = {
 };
 
 type Tools = { ffmpeg: string; ffprobe: string; nets: QualityModels };
-
-/** Keeps what computers can't divide exactly from missing a frame. */
-const SLACK = 1e-6;
-
-const framesIn = (seconds: number, fps: number) => Math.max(1, Math.floor(seconds * fps + SLACK));
 
 /** Makes a better copy of a stretch of a film: cleaner, larger, slower or with more frames. */
 export async function improveVideo(
