@@ -16,7 +16,7 @@ const denoiseShape: Pick<Graph, "inputs" | "outputs"> = {
 
 /** What the stages of `writeQualityGraphs` take of each of their three pictures. */
 export const STAGE_SHARES = [
-  [0.125, 0.5, 0.375],
+  [0.5, 0.125, 0.375],
   [0.25, 0.5, 0.25],
 ] as const;
 

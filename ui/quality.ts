@@ -16,6 +16,9 @@ const FIELDS = {
   fps: { label: "Frames a second", of: ["slow_motion", "frame_rate"] },
 };
 
+/** The studio knows how long a film is, even one that the page can't play. */
+const TO_THE_END = Number.MAX_SAFE_INTEGER;
+
 /** A film is made cleaner, larger, slower or smoother, and plays beside the one it was. */
 if (videoQuality) {
   const { improve, cancel, modes } = videoQuality;
@@ -71,11 +74,10 @@ if (videoQuality) {
     const [project] = await projects.list();
     const asked = Object.keys(FIELDS).map((name) => [name, numberIn(name)]);
     const settings = Object.fromEntries(asked.filter(([, value]) => value !== undefined));
-    const whole = (films.querySelector("video") as HTMLVideoElement).duration;
     const request = {
       ...{ ...settings, sig, label: name, projectId: project?.id ?? "none" },
       ...{ mode: mode.value as (typeof modes)[number], from: numberIn("from") ?? 0 },
-      ...{ to: numberIn("to") ?? whole, ticket: crypto.randomUUID() },
+      ...{ to: numberIn("to") ?? TO_THE_END, ticket: crypto.randomUUID() },
     };
     ticket = request.ticket;
     tell("Working …");

@@ -1,4 +1,6 @@
+import type { Entry } from "../../runtime/film-entry.ts";
 import type { Size } from "../../runtime/picture-size.ts";
+import { probeStream } from "../../runtime/probe-stream.ts";
 import type { SourceVideo } from "../../runtime/quality/probe-quality.ts";
 
 /** A stretch of a film, in seconds. */
@@ -6,7 +8,13 @@ export type Stretch = { path: string; from: number; to: number };
 
 const SHORTEST_SEC = 0.001;
 
-/** Has ffmpeg print a stretch as points of 16 bits for red, green and blue each. */
+/** What ffprobe calls otherwise than the encoders. */
+const TRANSFER_NAMES: Record<string, string> = { bt470m: "gamma22", bt470bg: "gamma28" };
+
+/**
+ * Has ffmpeg print a stretch as points of 16 bits for red, green and blue each. With an `entry`, the
+ * stretch begins there.
+ */
 export function decodeArgs(
   path: string,
   source: SourceVideo,
@@ -14,12 +22,16 @@ export function decodeArgs(
   to: number,
   width: number,
   height: number,
+  entry: Entry | null = null,
 ): string[] {
   const flags = width < source.width ? "area" : "bicubic";
   const colours = `in_color_matrix=${source.matrix}:in_range=${source.range}:out_range=pc`;
   const scaled = `scale=${width}:${height}:flags=${flags}:${colours}`;
-  const filters = `fps=${plain(source.fps)},${scaled},format=rgb48le`;
-  const stretch = ["-ss", plain(from), "-i", path, "-t", lengthOf({ from, to })];
+  const start = entry && plain(entry.stamp);
+  const begun = entry ? `trim=start=${start},setpts=PTS-${start}/TB,` : "";
+  const filters = `${begun}fps=${plain(source.fps)},${scaled},format=rgb48le`;
+  const seek = entry ? entry.seek : ["-ss", plain(from)];
+  const stretch = [...seek, "-i", path, "-t", lengthOf({ from, to })];
   const picture = ["-map", "0:v:0", "-an", "-sn", "-vf", filters];
   return ["-v", "error", ...stretch, ...picture, "-f", "rawvideo", "pipe:1"];
 }
@@ -29,14 +41,16 @@ export function improvementEncodeArgs(
   sound: Stretch | null,
   { matrix, tag, hdr }: SourceVideo,
   input: Size,
-  output: Size,
+  output: Size & { pointShape?: string | null },
   fps: number,
   part: string,
 ): string[] {
   const { primaries, transfer, space } = tag;
+  const transferName = TRANSFER_NAMES[transfer] ?? transfer;
   const isSame = input.width === output.width && input.height === output.height;
   const flags = output.width < input.width ? "area" : "lanczos";
   const resized = isSame ? "" : `${output.width}:${output.height}:flags=${flags}:`;
+  const shaped = output.pointShape ? `,setsar=${output.pointShape}` : "";
   const pixels = hdr ? "yuv420p10le" : "yuv420p";
   const colours = `colorprim=${primaries}:transfer=${transfer}:colormatrix=${space}:range=limited`;
   return [
@@ -45,14 +59,32 @@ export function improvementEncodeArgs(
     ...["-framerate", plain(fps), "-i", "pipe:0"],
     ...(sound ? ["-ss", plain(sound.from), "-t", lengthOf(sound), "-i", sound.path] : []),
     ...["-map", "0:v", ...(sound ? ["-map", "1:a:0", "-c:a", "aac", "-b:a", "256k"] : [])],
-    ...["-vf", `scale=${resized}out_color_matrix=${matrix}:out_range=tv,format=${pixels}`],
+    ...["-vf", `scale=${resized}out_color_matrix=${matrix}:out_range=tv,format=${pixels}${shaped}`],
     ...(hdr
       ? ["-c:v", "libx265", "-preset", "fast", "-crf", "16", "-tag:v", "hvc1"]
       : ["-c:v", "libx264", "-preset", "medium", "-crf", "16", "-profile:v", "high"]),
     ...(hdr ? ["-x265-params", `log-level=error:${colours}`] : []),
-    ...["-color_primaries", primaries, "-color_trc", transfer, "-colorspace", space],
+    ...["-color_primaries", primaries, "-color_trc", transferName, "-colorspace", space],
     ...["-color_range", "tv", "-movflags", "+faststart", "-f", "mp4", part],
   ];
+}
+
+/**
+ * How wide a film's points are for their height, such as "4/3", or null when they are square. Its width
+ * as shown tells whether it is stored lying.
+ */
+export async function pointShapeOf(
+  ffprobe: string,
+  path: string,
+  shownWidth: number,
+  signal: AbortSignal,
+): Promise<string | null> {
+  const entries = "stream=width,sample_aspect_ratio";
+  type Stream = { width?: number; sample_aspect_ratio?: string };
+  const found = await probeStream<Stream>(ffprobe, path, "v:0", entries, signal);
+  const sides = (found?.stream.sample_aspect_ratio ?? "").split(":").map(Number);
+  const [wide, high] = found?.stream.width === shownWidth ? sides : sides.reverse();
+  return wide && high && wide !== high ? `${wide}/${high}` : null;
 }
 
 const lengthOf = ({ from, to }: { from: number; to: number }) =>

@@ -38,6 +38,7 @@ export async function denoise(making: Making, strength?: number): Promise<number
     return clean(1, pictures, into);
   }
 
+  await frames.at(2); // the mirror at the beginning shows it
   const around = [await halfClean(-1), await halfClean(0), await halfClean(1)];
   let spare: Float32Array | undefined;
   const drawn = sharedFloats(first.length);

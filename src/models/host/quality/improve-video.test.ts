@@ -46,7 +46,7 @@ function near(shown: number[], wanted: number[], by = 4) {
 }
 
 test("a cleaned frame comes from the five around it, and at the ends from their mirror", async () => {
-  const levels = [20, 160, 40, 90, 10, 120, 60, 150, 30];
+  const levels = [20, 160, 120, 90, 10, 120, 60, 150, 30];
   const path = await media.make("grain.mp4", ...shaded(levels, "62x46"));
   const out = media.path("clean.mp4");
   const job: ImproveJob = { path, out, op: "denoise", from: 0, to: 1, noise: 50.6 };
@@ -92,6 +92,11 @@ test("a slowed shot has new pictures between its frames, and none between two sh
   const stretch = await lane.improveVideo({ ...whole, from: 0.04, to: 0.2 });
   assert.deepEqual([stretch.frames, stretch.made], [16, 12]);
   near(await shades(out), wanted.slice(4, 20));
+
+  // Nor does it matter that a transport stream has no index.
+  const stream = await media.make("cut.ts", "-i", path, "-c", "copy");
+  await lane.improveVideo({ ...whole, path: stream, from: 0.04, to: 0.2 });
+  near(await shades(out), wanted.slice(4, 20));
 });
 
 const picture = "gradients=s=96x64:r=25:d=2:c0=red:c1=white:speed=0.001";
@@ -131,6 +136,14 @@ const sources: [
       ...{ color_transfer: "smpte2084", color_primaries: "bt2020", color_space: "bt2020nc" },
     },
     100,
+    false,
+  ],
+  [
+    "for television, with wide points and an old name for its light",
+    film("-r", "30000/1001", "-vf", "setsar=4/3", "-color_trc", "gamma28"),
+    { noise: 5, to: 9 },
+    { width: 96, sample_aspect_ratio: "4:3", color_transfer: "bt470bg" },
+    60,
     false,
   ],
   [

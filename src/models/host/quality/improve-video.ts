@@ -1,4 +1,5 @@
 import { rename, rm } from "node:fs/promises";
+import { streamEntry } from "../../runtime/film-entry.ts";
 import { framePipe } from "../../runtime/frame-pipe.ts";
 import { checkEnd } from "../../runtime/frames.ts";
 import { probeStream } from "../../runtime/probe-stream.ts";
@@ -14,7 +15,7 @@ import { upscalePlan } from "../../runtime/quality/upscale-plan.ts";
 import { thousandths } from "../../runtime/rounded.ts";
 import { sharedFloats } from "../../runtime/shared-floats.ts";
 import { even, framesIn } from "../../runtime/video-rate.ts";
-import { decodeArgs, improvementEncodeArgs } from "./coding.ts";
+import { decodeArgs, improvementEncodeArgs, pointShapeOf } from "./coding.ts";
 import { denoise } from "./denoise.ts";
 import { FrameStream } from "./frame-stream.ts";
 import type { Making } from "./making.ts";
@@ -78,11 +79,16 @@ export async function improveVideo(
 
   // The last picture of a slowed stretch lies before the frame behind it.
   const end = op === "frames" ? Math.min(source.duration, to + 1 / source.fps) : to;
-  const decode = decodeArgs(path, source, from, end, input.width, input.height);
+  const [entry, pointShape] = await Promise.all([
+    streamEntry(ffmpeg, path, from, signal),
+    pointShapeOf(ffprobe, path, source.width, signal),
+  ]);
+  const decode = decodeArgs(path, source, from, end, input.width, input.height, entry);
   const stream = new FrameStream(ffmpeg, decode, input.width * input.height * 6, signal);
   const part = `${out}.part`;
   const heard = source.sound && slowdown === 1 ? { path, from, to } : null;
-  const encoder = framePipe(ffmpeg, improvementEncodeArgs(heard, source, drawn, output, fps, part));
+  const film = { ...output, pointShape };
+  const encoder = framePipe(ffmpeg, improvementEncodeArgs(heard, source, drawn, film, fps, part));
   let frames = 0;
   let lastWrite = Promise.resolve();
   const count = framesIn(to - from, source.fps);

@@ -1,3 +1,4 @@
+import { impliedMatrix } from "../implied-matrix.ts";
 import { probeVideo } from "../probe-video.ts";
 import { thousandths } from "../rounded.ts";
 import { capture } from "../still-picture.ts";
@@ -46,7 +47,10 @@ export async function probeQuality(
   path: string,
   signal?: AbortSignal,
 ): Promise<SourceVideo | null> {
-  const video = await probeVideo(ffprobe, path, signal);
+  const [video, implied] = await Promise.all([
+    probeVideo(ffprobe, path, signal),
+    impliedMatrix(ffprobe, path, signal),
+  ]);
   if (!video || !(video.duration > 0)) return null;
   const args = ["-v", "error", "-show_entries", ENTRIES, "-of", "json", path];
   const streams: Stream[] = JSON.parse(await capture(ffprobe, args)).streams ?? [];
@@ -60,7 +64,11 @@ export async function probeQuality(
     height: video.height,
     duration: video.duration,
     fps: Math.min(MAX_FPS, thousandths(fps)),
-    ...colourOf(picture, Math.min(video.width, video.height)),
+    // An upright film that says nothing is shown as HD though its shorter side is small.
+    ...colourOf(
+      { ...picture, color_space: implied ?? picture.color_space },
+      Math.min(video.width, video.height),
+    ),
     range: picture.color_range === "pc" ? "pc" : "tv",
     sound: streams.some((stream) => stream.codec_type === "audio"),
   };
