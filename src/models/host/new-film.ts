@@ -8,7 +8,7 @@ import { even, framesIn, videoRate } from "../runtime/video-rate.ts";
 
 /** For jobs that make a stretch of a film anew, frame by frame. */
 
-export const CUTOUT_LONG_EDGE = 1920;
+const CUTOUT_LONG_EDGE = 1920;
 
 type Stretch = { path: string; from: number; to: number };
 export type NewFilm = Awaited<ReturnType<typeof planNewFilm>>;

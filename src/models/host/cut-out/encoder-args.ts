@@ -1,18 +1,12 @@
 import { h264Bitrate } from "../../../render/exports/formats.ts";
 
-export type CutOutFilm = {
-  /** The picture with all else transparent, or white where the picture is kept. */
-  output: "alpha" | "matte";
-  width: number;
-  height: number;
-  fps: number;
-  out: string;
-};
+type Film = { width: number; height: number; fps: number };
+type CutOutFilm = Film & { output: "alpha" | "matte"; out: string };
 
 const LEAST_BITRATE = 4_000_000;
 
 /** In bits per second, for encoders that don't take a quality. */
-export const bitrateOf = ({ width, height, fps }: Pick<CutOutFilm, "width" | "height" | "fps">) =>
+export const bitrateOf = ({ width, height, fps }: Film) =>
   String(Math.max(LEAST_BITRATE, h264Bitrate(width, height, fps)));
 
 const ALPHA_ENCODE = [
@@ -40,7 +34,7 @@ const ALPHA_ARGS = [
 ];
 
 /** A film in full range, so that what is white stays so. */
-export function greyArgs(film: Parameters<typeof bitrateOf>[0], platform: string): string[] {
+export function greyArgs(film: Film, platform: string): string[] {
   return [
     ...["-vf", "scale=out_range=pc,format=yuv420p", "-color_range", "pc"],
     ...(platform === "darwin"
