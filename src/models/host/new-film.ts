@@ -37,10 +37,11 @@ export async function sourceFrames(
   { path, from, fps, count, width, height, duration, matrix }: NewFilm,
   take: (at: number, rgba: Uint8Array) => Promise<unknown>,
   signal: AbortSignal,
+  spare?: Uint8Array[],
 ) {
   const start = from + 0.5 / fps;
   const shape = { width, height };
-  const options = { duration, matrix, signal };
+  const options = { duration, matrix, signal, spare };
   const taken = await framesEvery(ffmpeg, path, start, 1 / fps, count, shape, take, options);
   checkEnd(path, taken, count);
   if (taken === 0) throw new Error("no frame of the video could be read");

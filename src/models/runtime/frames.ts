@@ -6,7 +6,7 @@ import { readOutput } from "./program-output.ts";
 
 /** An exact size, or a square that the picture covers and is cropped to around its middle. */
 export type Shape = { width: number; height: number } | { size: number };
-/** Gets a frame as RGBA bytes, rows from top to bottom, and is waited for. */
+/** Gets a frame as RGBA bytes, rows from top to bottom, to keep. It is waited for. */
 export type TakeFrame = (index: number, rgba: Uint8Array) => unknown;
 type Options = {
   /** Used where the file doesn't state its own. */
@@ -14,6 +14,8 @@ type Options = {
   /** How the colours are meant, if the file doesn't say it (see `implied-matrix.ts`). */
   matrix?: "bt709" | undefined;
   signal?: AbortSignal;
+  /** Frames that nobody needs any more: they are written over, which is quicker than new memory. */
+  spare?: Uint8Array[];
 };
 type Crop = { x: number; y: number; width: number; height: number };
 
@@ -61,7 +63,7 @@ export async function framesEvery(
     scaled(shape, options.matrix),
   ];
   const args = [...seek, "-i", path, "-an", "-sn", "-vf", filters.join()];
-  return readFrames(ffmpeg, args, count, shape, take, options.signal);
+  return readFrames(ffmpeg, args, count, shape, take, options.signal, options.spare);
 }
 
 /**
@@ -190,12 +192,13 @@ async function readFrames(
   shape: Shape,
   take: TakeFrame,
   signal?: AbortSignal,
+  spare: Uint8Array[] = [],
 ): Promise<number> {
   const { width, height } = sidesOf(shape);
   const frameBytes = width * height * 4;
   const raw = ["-frames:v", String(most), "-f", "rawvideo", "-pix_fmt", "rgba", "pipe:1"];
   const args = ["-v", "error", ...input, "-fps_mode", "passthrough", ...raw];
-  let frame = new Uint8Array(frameBytes);
+  let frame: Uint8Array = new Uint8Array(frameBytes);
   let filled = 0;
   let count = 0;
   /** While one frame is being worked on, the next one is read. */
@@ -212,7 +215,7 @@ async function readFrames(
       signal?.throwIfAborted();
       taken = hand(count++, frame);
       taken.catch(() => {}); // it is heard of where it is waited for
-      frame = new Uint8Array(frameBytes);
+      frame = spare.pop() ?? new Uint8Array(frameBytes);
       filled = 0;
     }
   };

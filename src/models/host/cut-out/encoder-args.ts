@@ -13,6 +13,7 @@ const ALPHA_ENCODE = [
   ...["-c:v", "libvpx-vp9", "-pix_fmt", "yuva420p", "-b:v", "0", "-crf", "24"],
   ...["-deadline", "good", "-cpu-used", "4", "-row-mt", "1", "-auto-alt-ref", "0"],
 ];
+export const MP4 = ["-movflags", "+faststart", "-f", "mp4"];
 export const BT709 = ["-colorspace", "bt709", "-color_primaries", "bt709", "-color_trc", "bt709"];
 
 /** For ffmpeg, which gets a cut-out film's frames on its standard input. */
@@ -23,7 +24,7 @@ export function encoderArgs(film: CutOutFilm, platform: string = process.platfor
     ...["-hide_banner", "-loglevel", "error", "-y"],
     ...["-f", "rawvideo", "-pix_fmt", pixels, "-s", `${width}x${height}`],
     ...["-framerate", String(fps), "-i", "pipe:0"],
-    ...(output === "matte" ? greyArgs(film, platform) : ALPHA_ARGS),
+    ...(output === "matte" ? [...greyArgs(film, platform), ...MP4] : ALPHA_ARGS),
     ...["-an", out],
   ];
 }
@@ -40,6 +41,5 @@ export function greyArgs(film: Film, platform: string): string[] {
     ...(platform === "darwin"
       ? ["-c:v", "h264_videotoolbox", "-b:v", bitrateOf(film)]
       : ["-c:v", "libx264", "-preset", "veryfast", "-crf", "12"]),
-    ...["-movflags", "+faststart", "-f", "mp4"],
   ];
 }

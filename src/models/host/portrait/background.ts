@@ -6,18 +6,30 @@ import { down, downWeighted, EVERYWHERE, gauss, UNKNOWN } from "./soft-pictures.
 
 const PERSON = 3;
 
-/** Softens what lies around the people in `out`, the more the further it is from what is in focus. */
-export function softenBackground(
-  out: Uint8Array,
+type BlurredBackground = { near: Bytes; far: Bytes };
+
+/** What lies around the people in a frame, blurred a little and more. */
+export function blurBackground(
   frame: Bytes,
   parts: Bytes,
-  depth: Bytes,
-  { width, height, half, quarter, focus }: PortraitPlan,
+  { half, quarter }: PortraitPlan,
   blur: BlurPlan,
+): BlurredBackground {
+  const around = downWeighted(frame, half, parts, aroundAt, EVERYWHERE);
+  return {
+    near: gauss(around, blur.near, EVERYWHERE),
+    far: gauss(down(around, quarter), blur.far, EVERYWHERE),
+  };
+}
+
+/** Softens what lies around the people, the more the further it is from what is in focus. */
+export function softenBackground(
+  { data, width, height }: Bytes,
+  parts: Bytes,
+  depth: Bytes,
+  focus: number,
+  { near, far }: BlurredBackground,
 ) {
-  const around = downWeighted(frame, half, parts, (...here) => 1 - personAt(...here), EVERYWHERE);
-  const near = gauss(around, blur.near, EVERYWHERE);
-  const far = gauss(down(around, quarter), blur.far, EVERYWHERE);
   const nearRows = new ResizedRows(near, width, height);
   const farRows = new ResizedRows(far, width, height);
   const partRows = new ResizedRows(parts, width, height);
@@ -25,13 +37,16 @@ export function softenBackground(
   const softness = new Float32Array(width);
   for (let y = 0; y < height; y++) {
     findSoftness(softness, focus, depthRows, partRows, y);
-    const row = out.subarray(y * width * 4, (y + 1) * width * 4);
+    const row = data.subarray(y * width * 4, (y + 1) * width * 4);
     softenRow(row, softness, nearRows.at(y), nearRows.across, farRows.at(y), farRows.across);
   }
 }
 
 const personAt = (parts: Float32Array, left: number, right: number, share: number) =>
   smoothstep(0.3, 0.7, between(parts, left + PERSON, right + PERSON, share) / 255);
+
+const aroundAt = (parts: Float32Array, left: number, right: number, share: number) =>
+  1 - personAt(parts, left, right, share);
 
 /** From 0, sharp, to 1 for each place of a row. What stands before the people is softened less. */
 function findSoftness(
@@ -43,15 +58,10 @@ function findSoftness(
 ) {
   const depths = depthRows.at(y);
   const parts = partRows.at(y);
-  const inDepth = depthRows.across;
+  const { a: depthA, b: depthB, w: depthW } = depthRows.across;
   const { a, b, w } = partRows.across;
   for (let x = 0; x < softness.length; x++) {
-    const depth = between(
-      depths,
-      inDepth.a[x] as number,
-      inDepth.b[x] as number,
-      inDepth.w[x] as number,
-    );
+    const depth = between(depths, depthA[x] as number, depthB[x] as number, depthW[x] as number);
     const behind = focus - depth / 255;
     const soft = behind > 0 ? smoothstep(0.03, 0.3, behind) : 0.6 * smoothstep(0.15, 0.45, -behind);
     softness[x] =

@@ -1,5 +1,5 @@
 import { availableParallelism } from "node:os";
-import { Worker } from "node:worker_threads";
+import { isMarkedAsUntransferable, Worker } from "node:worker_threads";
 import type { PortraitLook, PortraitReading } from "../../runtime/portrait/look.ts";
 
 /** A frame of a film with a look, or how near everything in it is where there is no look. */
@@ -7,7 +7,7 @@ export type Drawing = {
   width: number;
   height: number;
   reading: PortraitReading;
-  shown: { rgba: Uint8Array<ArrayBuffer>; look: PortraitLook } | null;
+  shown: { rgba: Uint8Array; look: PortraitLook } | null;
 };
 
 /** So that a thread has its next frame when it is done with one. */
@@ -74,7 +74,10 @@ class DrawingThread {
     drawn.promise.catch(() => {}); // it is looked at when its turn comes
     if (this.#fault) drawn.reject(this.#fault);
     this.#waiting.push(drawn);
-    this.#thread.postMessage(drawing, drawing.shown ? [drawing.shown.rgba.buffer] : []);
+    const memory = drawing.shown?.rgba.buffer as ArrayBuffer | undefined;
+    // What a native module has made may have to stay: the thread gets a copy then.
+    const isMovable = memory && !isMarkedAsUntransferable(memory);
+    this.#thread.postMessage(drawing, isMovable ? [memory] : []);
     return drawn.promise;
   }
 

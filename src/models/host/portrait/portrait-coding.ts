@@ -1,4 +1,4 @@
-import { BT709, bitrateOf, greyArgs } from "../cut-out/encoder-args.ts";
+import { BT709, bitrateOf, greyArgs, MP4 } from "../cut-out/encoder-args.ts";
 import type { NewFilm } from "../new-film.ts";
 
 type Film = Pick<NewFilm, "path" | "from" | "fps" | "count" | "width" | "height">;
@@ -17,6 +17,7 @@ export function portraitEncodeArgs(
     ...["-f", "rawvideo", "-pix_fmt", isDepth ? "gray" : "rgba", "-s", `${width}x${height}`],
     ...["-framerate", String(fps), "-i", "pipe:0"],
     ...(isDepth ? [...greyArgs(film, platform), "-an"] : withSound(film, platform === "darwin")),
+    ...MP4,
     part,
   ];
 }
@@ -33,7 +34,6 @@ function withSound(film: Film, isMac: boolean): string[] {
     ...BT709,
     // Sound that ends before the picture would end the film.
     ...["-af", "apad", "-c:a", isMac ? "aac_at" : "aac", "-b:a", "192k", "-shortest"],
-    ...["-movflags", "+faststart", "-f", "mp4"],
   ];
 }
 

@@ -184,6 +184,6 @@ test("on macOS the system's own encoders are used", () => {
     portraitEncodeArgs(large, "depth", "part", "darwin").join(" "),
     "-hide_banner -loglevel error -y -f rawvideo -pix_fmt gray -s 1920x1080 -framerate 29.97 " +
       "-i pipe:0 -vf scale=out_range=pc,format=yuv420p -color_range pc " +
-      "-c:v h264_videotoolbox -b:v 9900000 -movflags +faststart -f mp4 -an part",
+      "-c:v h264_videotoolbox -b:v 9900000 -an -movflags +faststart -f mp4 part",
   );
 });

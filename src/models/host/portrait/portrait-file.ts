@@ -59,9 +59,12 @@ export async function portraitFile(
   let facesSeen = 0;
   const drawAll = async (write: (frame: Uint8Array) => Promise<void>) => {
     await using drawers = new FrameDrawers(width * height);
+    const spare: Uint8Array[] = [];
     const writeNext = async () => {
       signal.throwIfAborted();
-      await write(await drawers.next());
+      const drawn = await drawers.next();
+      await write(drawn);
+      if (look) spare[0] = drawn; // each frame that is written leaves room for one to read
       progress(++frames / count);
     };
     const draw = async (_: number, rgba: Uint8Array) => {
@@ -69,11 +72,10 @@ export async function portraitFile(
       const reading = await read(rgba, width, height, wantsFace);
       if (!reading) throw new Error("the portrait models are not installed");
       if (reading.face) facesSeen++;
-      const shown = look && { rgba: new Uint8Array(rgba), look };
-      drawers.add({ width, height, reading, shown });
+      drawers.add({ width, height, reading, shown: look && { rgba, look } });
       if (drawers.isFull) await writeNext();
     };
-    await sourceFrames(ffmpeg, film, draw, signal);
+    await sourceFrames(ffmpeg, film, draw, signal, spare);
     while (!drawers.isEmpty) await writeNext();
   };
   const encode = (part: string) =>

@@ -3,7 +3,7 @@ import {
   type PortraitReading,
   resizeRgb,
 } from "../../runtime/portrait/look.ts";
-import { softenBackground } from "./background.ts";
+import { blurBackground, softenBackground } from "./background.ts";
 import type { PortraitPlan } from "./plan-look.ts";
 import type { Bytes } from "./resized-rows.ts";
 import { smoothSkin } from "./skin.ts";
@@ -16,14 +16,20 @@ export function renderPortraitCpu(
   plan: PortraitPlan,
   reading: PortraitReading,
 ): Uint8Array<ArrayBuffer> {
+  const drawn = new Uint8Array(rgba);
+  drawPortrait(drawn, plan, reading);
+  return drawn;
+}
+
+/** Gives an RGBA frame the look that was planned for it. */
+export function drawPortrait(rgba: Uint8Array, plan: PortraitPlan, reading: PortraitReading) {
   const { width, height, blur, skin } = plan;
   const frame = { data: rgba, width, height };
   const side = PORTRAIT_PARTS_SIZE;
   const parts = { data: reading.parts, width: side, height: side };
-  const out = new Uint8Array(rgba);
-  if (skin) smoothSkin(out, frame, parts, depthOf(reading), plan, skin);
-  if (blur) softenBackground(out, frame, parts, depthOf(reading), plan, blur);
-  return out;
+  const background = blur && blurBackground(frame, parts, plan, blur); // of the untouched frame
+  if (skin) smoothSkin(frame, parts, depthOf(reading), plan, skin);
+  if (background) softenBackground(frame, parts, depthOf(reading), plan.focus, background);
 }
 
 /** How near everything is, as a grey frame. */

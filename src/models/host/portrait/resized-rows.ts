@@ -42,12 +42,7 @@ function mixRows(data: Uint8Array, top: number, bottom: number, share: number, r
   }
 }
 
-export function between(
-  row: Float32Array | Uint8Array,
-  left: number,
-  right: number,
-  share: number,
-): number {
+export function between(row: Float32Array, left: number, right: number, share: number): number {
   const value = row[left] as number;
   return value + ((row[right] as number) - value) * share;
 }

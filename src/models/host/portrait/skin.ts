@@ -13,9 +13,8 @@ const K = {
   ...{ spotLo: 0.02, spotHi: 0.06, spotTop: 0.15, spotEnd: 0.25 },
 };
 
-/** Smooths the skin in `out`: shading, soft bands and grain are damped apart, and edges stay. */
+/** Smooths the skin in a frame: shading, soft bands and grain are damped apart, and edges stay. */
 export function smoothSkin(
-  out: Uint8Array,
   frame: Bytes,
   parts: Bytes,
   depth: Bytes,
@@ -31,6 +30,7 @@ export function smoothSkin(
   const mid = layer(skinOnly, skin.mid);
   const base = layer(down(skinOnly, quarter), skin.base);
 
+  const { data } = frame;
   const shares = skinShares(parts, depth, plan, skin);
   const colour = new Float64Array(3);
   const left = Math.max(0, Math.floor(area.left * width));
@@ -43,14 +43,14 @@ export function smoothSkin(
       const share = row[x] as number;
       if (share === 0) continue;
       const at = (y * width + x) * 4;
-      for (let channel = 0; channel < 3; channel++) colour[channel] = out[at + channel] as number;
+      for (let channel = 0; channel < 3; channel++) colour[channel] = data[at + channel] as number;
       fine.read(x, colour);
       mid.read(x, fine.colour);
       base.read(x, mid.colour);
       const [amount, blemish] = [skin.smooth * share, skin.blemish * share];
       smoothPoint(colour, fine.colour, mid.colour, base.colour, amount, blemish);
       for (let channel = 0; channel < 3; channel++) {
-        out[at + channel] = Math.min(255, Math.max(0, colour[channel] as number)) + 0.5;
+        data[at + channel] = Math.min(255, Math.max(0, colour[channel] as number)) + 0.5;
       }
     }
   }

@@ -53,14 +53,20 @@ export function downWeighted(
       const lowRight = (below + (across.b[x] as number)) * 4;
       const at = (y * width + x) * 4;
       for (let channel = 0; channel < 3; channel++) {
-        const upper = between(from, topLeft + channel, topRight + channel, far);
-        const lower = between(from, lowLeft + channel, lowRight + channel, far);
+        const upper = betweenBytes(from, topLeft + channel, topRight + channel, far);
+        const lower = betweenBytes(from, lowLeft + channel, lowRight + channel, far);
         data[at + channel] = (upper + (lower - upper) * low) * weight + 0.5;
       }
       data[at + 3] = weight * 255 + 0.5;
     }
   }
   return { data, width, height };
+}
+
+/** Reading both kinds of numbers in one function would make it slower for both. */
+function betweenBytes(row: Uint8Array, left: number, right: number, share: number): number {
+  const value = row[left] as number;
+  return value + ((row[right] as number) - value) * share;
 }
 
 /** A picture in a smaller size. */
