@@ -68,7 +68,7 @@ test("what is looked at last is read next", async () => {
   tracks.source("film", film);
   for (const second of [0, 20, 10]) assert.equal(numberAt(second), null);
   await until(() => seen.length === 125);
-  await until(() => numberAt(10) !== null);
+  await until(() => numberAt(20) !== null);
   assert.deepEqual(
     [seen[0], seen[50], seen[100]],
     [0, 50, 100].map((frame) => frame % CYCLE),
