@@ -68,6 +68,10 @@ test("a cleaned frame comes from the five around it, and at the ends from their 
     await shades(out),
     source.map((_, index) => clean(index) + 51),
   );
+
+  // No frame begins in this stretch, but one is shown.
+  await lane.improveVideo({ ...job, from: 0.34, to: 0.35 });
+  near(await shades(out), [at(last) + 51]);
 });
 
 test("a slowed shot has new pictures between its frames, and none between two shots", async () => {

@@ -79,11 +79,14 @@ export async function improveVideo(
 
   // The last picture of a slowed stretch lies before the frame behind it.
   const end = op === "frames" ? Math.min(source.duration, to + 1 / source.fps) : to;
+  const count = framesIn(to - from, source.fps);
+  // Within a frame none begins: then the one that is shown there has begun before.
+  const start = count > 1 ? from : Math.max(0, from - 0.99 / source.fps);
   const [entry, pointShape] = await Promise.all([
-    streamEntry(ffmpeg, path, from, signal),
+    streamEntry(ffmpeg, path, start, signal),
     pointShapeOf(ffprobe, path, source.width, signal),
   ]);
-  const decode = decodeArgs(path, source, from, end, input.width, input.height, entry);
+  const decode = decodeArgs(path, source, start, end, input.width, input.height, entry);
   const stream = new FrameStream(ffmpeg, decode, input.width * input.height * 6, signal);
   const part = `${out}.part`;
   const heard = source.sound && slowdown === 1 ? { path, from, to } : null;
@@ -91,7 +94,6 @@ export async function improveVideo(
   const encoder = framePipe(ffmpeg, improvementEncodeArgs(heard, source, drawn, film, fps, part));
   let frames = 0;
   let lastWrite = Promise.resolve();
-  const count = framesIn(to - from, source.fps);
   const wanted = op === "frames" ? framesIn((to - from) * slowdown, fps) : count;
   async function write(pixels: Uint16Array) {
     await lastWrite;
