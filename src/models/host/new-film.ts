@@ -5,6 +5,7 @@ import { impliedMatrix } from "../runtime/implied-matrix.ts";
 import { fitLongEdge } from "../runtime/picture-size.ts";
 import { probeVideo } from "../runtime/probe-video.ts";
 import { even, framesIn, videoRate } from "../runtime/video-rate.ts";
+import { pointShapeOf } from "./quality/coding.ts";
 
 /** For jobs that make a stretch of a film anew, frame by frame. */
 
@@ -22,13 +23,16 @@ export async function planNewFilm(ffprobe: string, stretch: Stretch, signal: Abo
   ]);
   if (!video || !(video.duration > 0)) throw new Error("the video could not be read");
   const { duration } = video;
-  const fps = await videoRate(ffprobe, path);
+  const [fps, pointShape] = await Promise.all([
+    videoRate(ffprobe, path),
+    pointShapeOf(ffprobe, path, video.width, signal),
+  ]);
   const from = Math.min(duration, Math.max(0, stretch.from));
   const to = Math.min(duration, stretch.to);
   const count = framesIn(to - from, fps);
   const fitted = fitLongEdge(video, CUTOUT_LONG_EDGE);
   const size = { width: even(fitted.width), height: even(fitted.height) };
-  return { path, from, fps, count, ...size, duration, matrix };
+  return { path, from, fps, count, ...size, pointShape, duration, matrix };
 }
 
 /** Gives each frame of the plan, taken in the middle of its time. */

@@ -120,7 +120,7 @@ async function cutOutFilm(
     await sourceFrames(ffmpeg, film, cut, signal);
   };
   const encode = (part: string) => {
-    const args = encoderArgs({ output, width, height, fps, out: part });
+    const args = encoderArgs({ ...film, output, out: part });
     return encodeFrames(ffmpeg, args, cutAll, signal);
   };
   await writeBeside(out, encode, signal);

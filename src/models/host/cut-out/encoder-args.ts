@@ -1,6 +1,12 @@
 import { h264Bitrate } from "../../../render/exports/formats.ts";
 
-type Film = { width: number; height: number; fps: number };
+type Film = {
+  width: number;
+  height: number;
+  fps: number;
+  /** Such as "4/3", where the source's points aren't square. */
+  pointShape?: string | null;
+};
 type CutOutFilm = Film & { output: "alpha" | "matte"; out: string };
 
 const LEAST_BITRATE = 4_000_000;
@@ -8,6 +14,8 @@ const LEAST_BITRATE = 4_000_000;
 /** In bits per second, for encoders that don't take a quality. */
 export const bitrateOf = ({ width, height, fps }: Film) =>
   String(Math.max(LEAST_BITRATE, h264Bitrate(width, height, fps)));
+
+export const shaped = ({ pointShape }: Film) => (pointShape ? `,setsar=${pointShape}` : "");
 
 const ALPHA_ENCODE = [
   ...["-c:v", "libvpx-vp9", "-pix_fmt", "yuva420p", "-b:v", "0", "-crf", "24"],
@@ -24,20 +32,20 @@ export function encoderArgs(film: CutOutFilm, platform: string = process.platfor
     ...["-hide_banner", "-loglevel", "error", "-y"],
     ...["-f", "rawvideo", "-pix_fmt", pixels, "-s", `${width}x${height}`],
     ...["-framerate", String(fps), "-i", "pipe:0"],
-    ...(output === "matte" ? [...greyArgs(film, platform), ...MP4] : ALPHA_ARGS),
+    ...(output === "matte" ? [...greyArgs(film, platform), ...MP4] : alphaArgs(film)),
     ...["-an", out],
   ];
 }
 
-const ALPHA_ARGS = [
-  ...["-vf", "scale=out_color_matrix=bt709:out_range=tv,format=yuva420p"],
+const alphaArgs = (film: Film) => [
+  ...["-vf", `scale=out_color_matrix=bt709:out_range=tv,format=yuva420p${shaped(film)}`],
   ...[...ALPHA_ENCODE, ...BT709, "-f", "webm"],
 ];
 
 /** A film in full range, so that what is white stays so. */
 export function greyArgs(film: Film, platform: string): string[] {
   return [
-    ...["-vf", "scale=out_range=pc,format=yuv420p", "-color_range", "pc"],
+    ...["-vf", `scale=out_range=pc,format=yuv420p${shaped(film)}`, "-color_range", "pc"],
     ...(platform === "darwin"
       ? ["-c:v", "h264_videotoolbox", "-b:v", bitrateOf(film)]
       : ["-c:v", "libx264", "-preset", "veryfast", "-crf", "12"]),

@@ -1,7 +1,8 @@
-import { BT709, bitrateOf, greyArgs, MP4 } from "../cut-out/encoder-args.ts";
+import { BT709, bitrateOf, greyArgs, MP4, shaped } from "../cut-out/encoder-args.ts";
 import type { NewFilm } from "../new-film.ts";
 
-type Film = Pick<NewFilm, "path" | "from" | "fps" | "count" | "width" | "height">;
+type Film = Pick<NewFilm, "path" | "from" | "fps" | "count" | "width" | "height"> &
+  Partial<Pick<NewFilm, "pointShape">>;
 
 /** Has ffmpeg make a film of raw frames: RGBA with the source's sound, or grey ones without any. */
 export function portraitEncodeArgs(
@@ -27,7 +28,7 @@ function withSound(film: Film, isMac: boolean): string[] {
   return [
     ...["-ss", seconds(from), "-t", seconds(count / fps), "-i", path],
     ...["-map", "0:v", "-map", "1:a?"],
-    ...["-vf", "scale=out_color_matrix=bt709:out_range=tv,format=yuv420p"],
+    ...["-vf", `scale=out_color_matrix=bt709:out_range=tv,format=yuv420p${shaped(film)}`],
     ...(isMac
       ? ["-c:v", "h264_videotoolbox", "-profile:v", "high", "-b:v", bitrateOf(film)]
       : ["-c:v", "libx264", "-preset", "medium", "-crf", "16"]),

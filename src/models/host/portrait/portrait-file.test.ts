@@ -91,9 +91,9 @@ for (const [what, args, [width, height], seconds] of films) {
   });
 }
 
-test("a film shot upright stays upright, and its depth is grey from black to white", async () => {
+test("a film shot upright with wide points keeps its shape, and its depth is grey from black to white", async () => {
   await using media = await mediaFolder();
-  const lying = await media.make("lying.mp4", ...picture("64x48"));
+  const lying = await media.make("lying.mp4", ...picture("64x48"), "-vf", "setsar=4/3");
   const turn = ["-i", lying, "-c", "copy", "-metadata:s:v", "rotate=90"];
   const film = await media.make("film.mp4", ...turn);
   const depth = Uint8Array.of(0, 255);
@@ -105,7 +105,8 @@ test("a film shot upright stays upright, and its depth is grey from black to whi
   const made = await portraitFile({ ...tools, read }, job, () => {}, NEVER);
   assert.deepEqual([made.width, made.height, made.frames], [48, 64, 60]);
   const { video, audio } = await streamsOf(made.out);
-  assert.deepEqual([video?.color_range, audio], ["pc", undefined]);
+  assert.deepEqual([video?.color_range, video?.sample_aspect_ratio], ["pc", "3:4"]);
+  assert.equal(audio, undefined);
   const first = ["-frames:v", "1", "-vf", "extractplanes=y", "-f", "rawvideo", "-"];
   const bytes = await run("ffmpeg", ["-v", "error", "-i", made.out, ...first], NEVER);
   assert.ok((bytes[0] as number) <= 3 && (bytes.at(-1) as number) >= 252);
