@@ -1,4 +1,4 @@
-import { impliedMatrix } from "../implied-matrix.ts";
+import { impliedSpace } from "../implied-matrix.ts";
 import { probeVideo } from "../probe-video.ts";
 import { thousandths } from "../rounded.ts";
 import { capture } from "../still-picture.ts";
@@ -49,7 +49,7 @@ export async function probeQuality(
 ): Promise<SourceVideo | null> {
   const [video, implied] = await Promise.all([
     probeVideo(ffprobe, path, signal),
-    impliedMatrix(ffprobe, path, signal),
+    impliedSpace(ffprobe, path, signal),
   ]);
   if (!video || !(video.duration > 0)) return null;
   const args = ["-v", "error", "-show_entries", ENTRIES, "-of", "json", path];
@@ -64,7 +64,7 @@ export async function probeQuality(
     height: video.height,
     duration: video.duration,
     fps: Math.min(MAX_FPS, thousandths(fps)),
-    // An upright film that says nothing is shown as HD though its shorter side is small.
+    // Beside its source, a copy must look the same: pages go by more than the size.
     ...colourOf(
       { ...picture, color_space: implied ?? picture.color_space },
       Math.min(video.width, video.height),

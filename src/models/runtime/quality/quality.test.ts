@@ -73,7 +73,9 @@ test("a film's rate, colours and sound are known", async () => {
       film("640x360", "-f", "lavfi", "-i", "sine=d=0.2"),
       { matrix: "bt601", ...tagged("smpte170m", "smpte170m", "smpte170m"), sound: true },
     ],
-    [film("406x720"), { matrix: "bt709" }], // as pages show it
+    // As pages show them.
+    [film("406x720"), { matrix: "bt709" }],
+    [film("1280x722", "-c:v", "libvpx-vp9", "-cpu-used", "8"), { matrix: "bt601" }],
     [film("1280x720"), { matrix: "bt709", ...tagged("bt709", "bt709", "bt709"), sound: false }],
     [
       film("320x240", "-c:v", "libx265", "-x265-params", x265, "-color_range", "pc"),
