@@ -34,6 +34,9 @@ export async function makeProject(studio: Studio, title: string) {
   await studio.until("document.querySelectorAll('section').length > 0");
   await studio.run(`{
     document.querySelector("[name=title]").value = ${JSON.stringify(title)};
+    document.querySelector("form ~ output").textContent = "";
     document.querySelector("form button").click();
   }`);
+  // Until then a further one would be taken for a double click.
+  await studio.until(`document.querySelector("form ~ output").textContent !== ""`);
 }

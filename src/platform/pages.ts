@@ -142,7 +142,9 @@ export class Page extends EventEmitter<Events> {
   /** A page that is silent for longer is stuck. */
   patienceMs = 10_000;
   #options: PageOptions;
+  #opened?: Promise<Target>;
   #target = Promise.withResolvers<Target>();
+  #isReady = false;
   #isDestroyed = false;
   #isLost = false;
   #mainFrame = "";
@@ -183,6 +185,11 @@ export class Page extends EventEmitter<Events> {
     return this.#options.hidden !== undefined;
   }
 
+  /** Before that, there is nothing in it that could be lost. */
+  get isReady(): boolean {
+    return this.#isReady;
+  }
+
   /** Settles when the browser has the page. */
   get ready(): Promise<Target> {
     return this.#target.promise;
@@ -202,10 +209,12 @@ export class Page extends EventEmitter<Events> {
   async open(): Promise<Target> {
     const { session } = this;
     const opened = this.isHidden ? session.openHidden() : session.openWindow();
+    this.#opened = opened;
     try {
       // The scripts are bundled while the window opens.
       const [target, scripts] = await Promise.all([opened, scriptsFor(this.#options)]);
       await this.#prepare(target, scripts);
+      this.#isReady = true;
       this.#target.resolve(target);
       return target;
     } catch (error) {
@@ -269,8 +278,11 @@ export class Page extends EventEmitter<Events> {
   async destroy(): Promise<void> {
     if (this.#isDestroyed) return;
     this.#end();
-    const target = await this.#target.promise.catch(() => undefined);
-    if (target) await this.session.closeTarget(target.info.targetId);
+    const closed = this.#opened?.then(
+      ({ info }) => this.session.closeTarget(info.targetId),
+      () => {}, // it never came
+    );
+    if (this.#isReady) await closed;
   }
 
   async bringToFront(): Promise<void> {

@@ -1,13 +1,14 @@
 import { setTimeout as wait } from "node:timers/promises";
 import { ownHostEnds } from "./addresses.ts";
 import type { DebuggerConnection } from "./debugger-pipe.ts";
+import { noteGone } from "./page-navigation.ts";
 import type { Proxy } from "./proxy.ts";
 
-/** Says whether there is a document yet that can hold the frame. */
+/** Does nothing while there is no document that can hold the frame, or when it has one already. */
 const OPEN_FRAME = `(address) => {
-  if (!document.body || location.protocol !== "http:") return false;
-  document.body.append(Object.assign(document.createElement("iframe"), { src: address }));
-  return true;
+  if (location.protocol !== "http:" || document.querySelector("iframe")) return;
+  const frame = Object.assign(document.createElement("iframe"), { src: address, hidden: true });
+  document.body?.append(frame);
 }`;
 const LOOK_EVERY_MS = 5;
 
@@ -17,24 +18,28 @@ const LOOK_EVERY_MS = 5;
  */
 export async function logIn(page: DebuggerConnection, { username, password }: Proxy) {
   const address = `https://window${ownHostEnds()[0]}/`; // encrypted, and so in a tunnel; to nowhere
-  const asked = Promise.withResolvers<string>();
-  asked.promise.catch(() => {}); // it is waited for only at the end
-  page.ended.then(() => asked.reject(new Error("the page has gone")));
+  const credentials = { response: "ProvideCredentials", username, password } as const;
+  let isKnown = false;
   const stopListening = [
     page.on("Fetch.requestPaused", ({ requestId }) => {
-      page.call("Fetch.continueRequest", { requestId }).catch(asked.reject);
+      page.call("Fetch.continueRequest", { requestId }).catch(noteGone);
     }),
-    page.on("Fetch.authRequired", ({ requestId }) => asked.resolve(requestId)),
+    page.on("Fetch.authRequired", ({ requestId }) => {
+      const answer = { requestId, authChallengeResponse: credentials };
+      page.call("Fetch.continueWithAuth", answer).then(() => {
+        isKnown = true;
+      }, noteGone);
+    }),
   ];
   const patterns = [{ urlPattern: address }];
   await page.call("Fetch.enable", { patterns, handleAuthRequests: true });
   const expression = `(${OPEN_FRAME})(${JSON.stringify(address)})`;
-  while (!(await page.call("Runtime.evaluate", { expression })).result.value) {
+  // The document may be yet to come, and its user may load it again.
+  while (!isKnown) {
+    await page.call("Runtime.evaluate", { expression }).catch((error: Error) => {
+      if (!error.message.includes("navigated")) throw error;
+    });
     await wait(LOOK_EVERY_MS);
   }
-  await page.call("Fetch.continueWithAuth", {
-    requestId: await asked.promise,
-    authChallengeResponse: { response: "ProvideCredentials", username, password },
-  });
   for (const stop of stopListening) stop();
 }

@@ -17,7 +17,7 @@ export type ProxySettings = {
 };
 
 export type Notice =
-  /** A document that one request for this address may have. */
+  /** A document that whoever asks for this address may have. */
   | { address: string; html: string }
   /** The name of a host whose pages have a bridge. */
   | { bridged: string }

@@ -40,12 +40,10 @@ export function hasBridge(url: URL): boolean {
   return bridged.has(url.hostname);
 }
 
-/** The document that one request for this address may have. */
+/** The document that whoever asks for this address may have. */
 export function admittedDocument(address: string): string | undefined {
   hearNotices();
-  const html = admitted.get(address);
-  admitted.delete(address);
-  return html;
+  return admitted.get(address);
 }
 
 /** Whether a page and a worker may meet by this token, which they do once. */

@@ -152,14 +152,16 @@ test("the bridge of an outside host's pages leads home, on any port and in a tun
   assert.match(await tunnel(proxy, far.host, "\x16\x03\x01"), /far$/);
 });
 
-test("a first document is shown once", async () => {
+test("a first document is shown without credentials, and again when it is reloaded", async () => {
   await using place = await start();
   const { proxy, asked } = place;
   const address = proxy.admit(OWN, "<title>Studio</title>");
-  const { status, headers, body } = await ask(proxy, address, { headers: {} });
-  assert.deepEqual([status, headers["cache-control"]], [200, "no-store"]);
-  assert.equal(body, "<title>Studio</title>");
-  assert.equal((await ask(proxy, address, { headers: {} })).status, 407);
+  for (const _time of ["first", "again"]) {
+    const { status, headers, body } = await ask(proxy, address, { headers: {} });
+    assert.deepEqual([status, headers["cache-control"]], [200, "no-store"]);
+    assert.equal(body, "<title>Studio</title>");
+  }
+  assert.equal((await ask(proxy, `${address}x`, { headers: {} })).status, 407);
   assert.deepEqual(asked, []);
 });
 

@@ -16,8 +16,8 @@ export type Proxy = AsyncDisposable & {
   /** What leads a browser here. */
   switches: string[];
   /**
-   * An address on a host that shows a document once, to whoever asks first: a new window begins
-   * there, before the browser knows the credentials.
+   * An address on a host that shows a document to whoever asks: a new window begins there, and may
+   * be loaded again by its user, before the browser knows the credentials.
    */
   admit(host: string, html: string): string;
   /** Leads the bridge of a host's pages to the scheme server, even if the host is outside. */

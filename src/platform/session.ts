@@ -358,5 +358,6 @@ export function resume({ debugger: connection, isHeld }: Target) {
   if (isHeld) connection.call("Runtime.runIfWaitingForDebugger").catch(() => {});
 }
 
+/** The browser's own keys and menu would leave it, or load it again in place of the page to come. */
 const emptyDocument = `<!doctype html><title>${application.name}</title><link rel="icon" href="data:,">
-<body style="background: ${application.background}">`;
+<body style="background: ${application.background}" onkeydown="return false" oncontextmenu="return false">`;

@@ -176,7 +176,8 @@ export class Window extends EventEmitter<Events> {
   }
 
   async #close(): Promise<boolean> {
-    if (!(await this.mayClose()) || !(await this.page.mayClose())) return false;
+    const { page } = this;
+    if (page.isReady && !((await this.mayClose()) && (await page.mayClose()))) return false;
     await this.destroy();
     return true;
   }
