@@ -27,9 +27,11 @@ export function decodeArgs(
   const flags = width < source.width ? "area" : "bicubic";
   const colours = `in_color_matrix=${source.matrix}:in_range=${source.range}:out_range=pc`;
   const scaled = `scale=${width}:${height}:flags=${flags}:${colours}`;
+  const rate = `fps=${plain(source.fps)}`;
   const start = entry && plain(entry.stamp);
-  const begun = entry ? `trim=start=${start},setpts=PTS-${start}/TB,` : "";
-  const filters = `${begun}fps=${plain(source.fps)},${scaled},format=rgb48le`;
+  // A picture that begins later than the sound stands from the start on.
+  const timed = entry ? `trim=start=${start},setpts=PTS-${start}/TB,${rate}:start_time=0` : rate;
+  const filters = `${timed},${scaled},format=rgb48le`;
   const seek = entry ? entry.seek : ["-ss", plain(from)];
   const stretch = [...seek, "-i", path, "-t", lengthOf({ from, to })];
   const picture = ["-map", "0:v:0", "-an", "-sn", "-vf", filters];

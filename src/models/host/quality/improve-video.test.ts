@@ -151,6 +151,14 @@ const sources: [
     false,
   ],
   [
+    "recorded from the air, whose picture begins late",
+    ["-itsoffset", "0.4", ...film(...tone(2.4)), "-c:v", "libx264", "-f", "mpegts"],
+    { noise: 5 },
+    { width: 96 },
+    50,
+    true,
+  ],
+  [
     "whose sound ends before the stretch",
     film(...tone(0.5)),
     { op: "frames", from: 1, fps: 50 },
