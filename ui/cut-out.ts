@@ -1,4 +1,5 @@
 import { corner, onSubmit } from "./corner.ts";
+import { openFilm } from "./open-film.ts";
 
 const { personMatte, pickLocalMedia, subjectCutout } = window.tavrenDesktop;
 const LONG_EDGE_PX = 1920;
@@ -24,13 +25,15 @@ if (personMatte || subjectCutout) {
     if (button === "pick") {
       const [picked] = await pickLocalMedia({ kinds: ["image", "video"] });
       if (!picked) return "Nothing was picked.";
+      const isFilm = picked.mime.startsWith("video/");
+      const next = isFilm ? document.createElement("video") : new Image();
+      await load(next, picked.url);
+      draw(next);
       shown?.remove();
-      shown = picked.mime.startsWith("video/") ? document.createElement("video") : new Image();
+      shown = next;
       screens.prepend(shown);
       screens.hidden = false;
-      await load(shown, picked.url);
-      draw(shown);
-      return picked.name;
+      return `${picked.name} is here. ${isFilm ? "Go to a moment of it, and choose" : "Choose"} what to keep.`;
     }
     if (!shown) return "Pick a photo or film first.";
     tell("Cutting it out …");
@@ -65,11 +68,10 @@ if (personMatte || subjectCutout) {
 
 async function load(shown: Shown, url: string) {
   shown.crossOrigin = "anonymous";
+  if (shown instanceof HTMLVideoElement) {
+    shown.controls = true;
+    return openFilm(shown, url);
+  }
   shown.src = url;
-  if (shown instanceof HTMLImageElement) return shown.decode();
-  shown.controls = true;
-  await new Promise((resolve, reject) => {
-    shown.requestVideoFrameCallback(resolve);
-    shown.addEventListener("error", () => reject(shown.error), { once: true });
-  });
+  return shown.decode();
 }

@@ -3,8 +3,8 @@ import { corner, onSubmit } from "./corner.ts";
 import { type Mask, OutlinedFilm } from "./outlined-film.ts";
 
 const { cancelScan, objectMatte, pickLocalMedia } = window.tavrenDesktop;
-const HINT = `Click a thing in the film. Where its outline is wrong, click again: with Shift on what
-  doesn't belong to it.`;
+const HINT = "Click a thing in the film.";
+const MEND_HINT = `Where its outline is wrong, click again, and with Shift on what doesn't belong to it.`;
 const MOST_SEC = 24 * 60 * 60;
 const LOOK_AGAIN_MS = 200;
 
@@ -29,16 +29,15 @@ if (objectMatte) {
   let ticket = "";
 
   onSubmit(section, async (_text, button) => {
-    stop();
-    prompts = [];
-    key = "";
-    film.lookAgain();
-    if (button === "forget") return HINT;
+    if (button === "forget") {
+      forget();
+      return sig ? HINT : "Pick a film first.";
+    }
     const [picked] = await pickLocalMedia({ kinds: ["video"] });
     if (!picked) return "No film was picked.";
+    forget();
     sig = picked.contentSig;
-    film.open(picked.url);
-    place.hidden = false;
+    await film.open(picked.url);
     return HINT;
   });
   const said = section.querySelector("output") as HTMLOutputElement;
@@ -50,13 +49,22 @@ if (objectMatte) {
     void follow();
   });
 
+  function forget() {
+    stop();
+    prompts = [];
+    key = "";
+    film.lookAgain();
+  }
+
   async function follow() {
     stop();
     const mine = crypto.randomUUID();
     ticket = mine;
     const job = { from: 0, to: Math.min(film.duration, MOST_SEC), objects: [{ prompts }] };
-    said.textContent = "Following it …";
-    key = await keyOf(sig, job);
+    said.textContent = "Following it … The film plays as far as that has come.";
+    const itsKey = await keyOf(sig, job);
+    if (ticket !== mine) return;
+    key = itsKey;
     film.lookAgain();
     const how = await trackedHow(job, mine);
     if (ticket !== mine) return;
@@ -68,9 +76,10 @@ if (objectMatte) {
     try {
       const found = await objectMatte?.track(sig, job, ticket);
       const seen = found?.objects[0]?.present;
-      if (!found || seen === undefined) return "It can't be followed now.";
+      if (!found || seen === undefined)
+        return "It can't be followed now. If the film has moved, pick it again.";
       const seconds = (frames: number) => (frames * found.step).toFixed(1);
-      return `It is seen for ${seconds(seen)} of ${seconds(found.count)} s.`;
+      return `It is seen for ${seconds(seen)} of ${seconds(found.count)} s. ${MEND_HINT}`;
     } catch (error) {
       return `That failed: ${(error as Error).message}`;
     }

@@ -1,3 +1,5 @@
+import { openFilm } from "./open-film.ts";
+
 /** What a thing covers: rows of cells over the whole picture, up to 255 each. */
 export type Mask = Uint8Array;
 
@@ -17,6 +19,7 @@ export class OutlinedFilm {
     loop: true,
     muted: true,
   });
+  readonly #place: HTMLElement;
   readonly #maskAt: (t: number) => Promise<Mask | null>;
   /** The time of the frame on the canvas, in seconds. */
   shown = 0;
@@ -29,6 +32,7 @@ export class OutlinedFilm {
   #isWaiting = false;
 
   constructor(place: HTMLElement, maskAt: (t: number) => Promise<Mask | null>) {
+    this.#place = place;
     this.#maskAt = maskAt;
     const video = this.#video;
     place.innerHTML = `<button type="button" class="quiet">Play or pause</button>
@@ -64,8 +68,10 @@ export class OutlinedFilm {
     return this.#video.duration;
   }
 
-  open(url: string) {
-    this.#video.src = url;
+  async open(url: string) {
+    this.#place.hidden = true;
+    await openFilm(this.#video, url);
+    this.#place.hidden = false;
   }
 
   /** Outlines what is there now. */

@@ -1,6 +1,7 @@
 import { planPortrait, renderPortraitCpu } from "../src/models/host/portrait/render-look.ts";
 import { normalizePortrait, type PortraitReading } from "../src/models/runtime/portrait/look.ts";
 import { corner, onSubmit } from "./corner.ts";
+import { openFilm } from "./open-film.ts";
 
 const { pickLocalMedia, portrait, portraitTrack } = window.tavrenDesktop;
 
@@ -47,7 +48,7 @@ if (portrait && portraitTrack) {
     willReadFrequently: true,
   }) as OffscreenCanvasRenderingContext2D;
 
-  let film = openFilm("");
+  let film = filmAt("");
   let lastTime = 0;
   let next: Frame | null = null;
   let shown: Frame | null = null;
@@ -56,11 +57,12 @@ if (portrait && portraitTrack) {
   onSubmit(section, async () => {
     const [picked] = await pickLocalMedia({ kinds: ["video"] });
     if (!picked) return "No film was picked.";
-    film = openFilm(picked.url);
-    video.src = film.url;
+    film = filmAt(picked.url);
+    screens.hidden = true;
+    await openFilm(video, film.url);
     screens.hidden = false;
     await video.play();
-    return picked.name;
+    return `${picked.name}, on the left as it is, on the right with its look.`;
   });
 
   /** Takes over each frame as it appears, also those of a film that stands still. */
@@ -141,7 +143,7 @@ if (portrait && portraitTrack) {
   form.addEventListener("input", () => shown && show(shown));
 }
 
-function openFilm(url: string): Film {
+function filmAt(url: string): Film {
   return { url, key: null, mayAskAt: 0, frameSec: USUAL_FRAME_SEC };
 }
 

@@ -114,6 +114,9 @@ export async function refresh(id: string) {
   if (id === openedId) await open(id);
 }
 
+/** Where what is made goes. */
+export const openedProject = (): string | undefined => (editor.hidden ? undefined : openedId);
+
 /** Other parts of the page show more of the open project. */
 function tellOthers(id: string) {
   document.dispatchEvent(new CustomEvent("project", { detail: id }));

@@ -36,7 +36,7 @@ test("a creator slows, enlarges and cleans a film, plays the results, and loses 
   await using studio = new Studio(home, env);
   const { type, click, shows } = hands(studio, ".quality");
   await makeProject(studio, "Beach");
-  const generated = join(home, "Videos", "Tavren", "Beach", "generated");
+  const projects = join(home, "Videos", "Tavren");
   const moving = ["-f", "lavfi", "-i", "testsrc2=s=160x90:r=25:d=4"];
   const film = await media.make("Beach Day.mp4", ...moving, "-f", "lavfi", "-i", "sine=d=4");
   const played = (at: number) =>
@@ -71,24 +71,37 @@ test("a creator slows, enlarges and cleans a film, plays the results, and loses 
   const begin = async () => {
     await click("[value=improve]");
     await shows("output", "Working, ");
-    assert.equal((await readdir(generated)).length, films.length + 1);
+    assert.equal((await readdir(projects)).length, 2);
+  };
+  const nothingIsLeft = async (title: string, made: string[]) => {
+    assert.deepEqual(await readdir(projects), [title]);
+    assert.deepEqual((await readdir(join(projects, title, "generated"))).sort(), made);
   };
   await begin();
   await click("[value=stop]");
-  await shows("output", "That failed: ");
-  assert.deepEqual((await readdir(generated)).sort(), films);
+  await shows("output", "Stopped.");
+  await nothingIsLeft("Beach", films);
 
   await begin();
   for (const [pid, command] of processesFor(home)) {
     if (command.startsWith("tavren-video")) process.kill(pid, "SIGKILL");
   }
   await shows("output", "That failed: the model process ended");
-  assert.deepEqual((await readdir(generated)).sort(), films);
+  await nothingIsLeft("Beach", films);
+
+  // The project's folder gets another name meanwhile.
+  await begin();
+  await hands(studio, "section:nth-child(2)").type("title", "Sea");
+  await until(async () => (await readdir(projects)).includes("Sea"));
+  await shows("output", "Beach Day-120fps.mp4 is there");
+  films.unshift("Beach Day-120fps.mp4");
+  await nothingIsLeft("Sea", films);
 
   await begin();
   await studio[Symbol.asyncDispose]();
-  assert.equal((await readdir(generated)).length, films.length + 1);
+  assert.equal((await readdir(projects)).length, 2);
   await using again = new Studio(home, env);
   await again.until("document.querySelectorAll('section').length > 0");
-  await until(async () => (await readdir(generated)).length === films.length);
+  await until(async () => (await readdir(projects)).length === 1);
+  await nothingIsLeft("Sea", films);
 });

@@ -1,7 +1,8 @@
 import type { PublicMediaEntry } from "../src/core/answers/media.ts";
 import { corner, onSubmit } from "./corner.ts";
+import { openedProject } from "./projects.ts";
 
-const { pickLocalMedia, projects, videoQuality } = window.tavrenDesktop;
+const { pickLocalMedia, videoQuality } = window.tavrenDesktop;
 const MODES = {
   denoise: "Clean it",
   upscale: "Enlarge it",
@@ -10,11 +11,13 @@ const MODES = {
 };
 /** The numbers that each mode takes; an empty one leaves it to the studio. */
 const FIELDS = {
-  strength: { label: "Strength", of: ["denoise"] },
-  size: { label: "Shorter side", of: ["upscale"] },
+  strength: { label: "Strength, 5 to 55", of: ["denoise"] },
+  size: { label: "Shorter side: 1080, 1440, 2160", of: ["upscale"] },
   slowdown: { label: "Times slower", of: ["slow_motion"] },
   fps: { label: "Frames a second", of: ["slow_motion", "frame_rate"] },
 };
+const number = (name: string, hint = "") =>
+  `<input type="number" name="${name}" min="0" step="any" placeholder="${hint}" />`;
 
 /** The studio knows how long a film is, even one that the page can't play. */
 const TO_THE_END = Number.MAX_SAFE_INTEGER;
@@ -25,15 +28,15 @@ if (videoQuality) {
   const section = corner(
     "Better films",
     `<form>
-       <button value="pick">Pick a film to improve</button>
+       <button value="pick" formnovalidate>Pick a film</button>
        <select name="mode" aria-label="How">${modes.map((mode) => `<option value="${mode}">${MODES[mode]}</option>`).join("")}</select>
        ${Object.entries(FIELDS)
-         .map(([name, { label }]) => `<label>${label} <input name="${name}" size="5" /></label>`)
+         .map(([name, { label }]) => `<label>${label} ${number(name)}</label>`)
          .join("")}
-       <label>From <input name="from" size="5" /></label>
-       <label>to <input name="to" size="5" /> s</label>
+       <label>From ${number("from", "0")}</label>
+       <label>to ${number("to", "end")} s</label>
        <button value="improve">Improve</button>
-       <button value="stop" class="quiet">Stop</button>
+       <button value="stop" class="quiet" formnovalidate>Stop</button>
      </form>
      <ul></ul>`,
   );
@@ -44,20 +47,31 @@ if (videoQuality) {
   let film: PublicMediaEntry | undefined;
   /** While a film is being made better. */
   let ticket = "";
+  let isStopped = false;
+  let making: Promise<string>;
 
   mode.addEventListener("change", showFields);
   showFields();
 
   onSubmit(section, async (_text, button, tell) => {
     if (button === "pick") return pick();
-    if (button === "stop") return ticket ? void (await cancel(ticket)) : "Nothing is running.";
-    return film ? make(film, tell) : "Pick a film first.";
+    if (button === "stop") {
+      if (!ticket) return "Nothing is running.";
+      isStopped = true;
+      tell("Stopping …");
+      await cancel(ticket);
+      return making;
+    }
+    if (!film) return "Pick a film first.";
+    making = make(film, tell);
+    return making;
   });
 
   function showFields() {
     for (const [name, { of }] of Object.entries(FIELDS)) {
       const field = form.elements.namedItem(name) as HTMLInputElement;
-      (field.parentElement as HTMLElement).hidden = !of.includes(mode.value);
+      field.disabled = !of.includes(mode.value);
+      (field.parentElement as HTMLElement).hidden = field.disabled;
     }
   }
 
@@ -71,24 +85,29 @@ if (videoQuality) {
   }
 
   async function make({ contentSig: sig, name }: PublicMediaEntry, tell: (how: string) => void) {
-    const [project] = await projects.list();
+    const projectId = openedProject();
+    if (!projectId) return "Open a project first: the new film goes into its folder.";
     const asked = Object.keys(FIELDS).map((name) => [name, numberIn(name)]);
     const settings = Object.fromEntries(asked.filter(([, value]) => value !== undefined));
     const request = {
-      ...{ ...settings, sig, label: name, projectId: project?.id ?? "none" },
+      ...{ ...settings, sig, label: name, projectId },
       ...{ mode: mode.value as (typeof modes)[number], from: numberIn("from") ?? 0 },
       ...{ to: numberIn("to") ?? TO_THE_END, ticket: crypto.randomUUID() },
     };
     ticket = request.ticket;
+    isStopped = false;
     tell("Working …");
     try {
       const made = await improve(request, (fraction) =>
         tell(`Working, ${Math.round(100 * fraction)} % …`),
       );
-      if (!made) return "This film can't be read.";
+      if (!made) return "This film can't be read. If it has moved, pick it again.";
       play(made.media.name, made.media);
       const sound = made.sound ? "with its sound" : "without sound";
       return `${made.media.name} is there: ${made.durationSec} s, ${sound}.`;
+    } catch (error) {
+      if (isStopped) return "Stopped.";
+      throw error;
     } finally {
       ticket = "";
     }

@@ -1,8 +1,9 @@
 import type { PublicMediaEntry } from "../src/core/answers/media.ts";
 import { STEMS } from "../src/core/stems.ts";
 import { corner, onSubmit } from "./corner.ts";
+import { openedProject } from "./projects.ts";
 
-const { beats, pickLocalMedia, projects, resolveLocalMediaBySig, voice } = window.tavrenDesktop;
+const { beats, pickLocalMedia, resolveLocalMediaBySig, voice } = window.tavrenDesktop;
 
 const section = corner(
   "Voices and music",
@@ -57,7 +58,7 @@ async function clean({ contentSig: sig }: PublicMediaEntry, tell: Tell) {
 }
 
 async function part(source: PublicMediaEntry, tell: Tell) {
-  const made = await voice.separate?.(await ask(source), percent("Parting", tell));
+  const made = await voice.separate?.(ask(source), percent("Parting", tell));
   if (!made || made === "no-sound") return refusal(made);
   play("Voice", made.voice);
   play("Background", made.background);
@@ -67,7 +68,7 @@ async function part(source: PublicMediaEntry, tell: Tell) {
 async function stems(source: PublicMediaEntry, tell: Tell) {
   const keep = STEMS.filter((stem) => new FormData(form).getAll("keep").includes(stem));
   if (keep.length === 0) return "Choose what to keep.";
-  const request = { ...(await ask(source)), keep };
+  const request = { ...ask(source), keep };
   const made = await voice.separateStems?.(request, percent("Parting", tell));
   if (!made || made === "no-sound") return refusal(made);
   play(keep.join(", "), made);
@@ -84,9 +85,8 @@ async function find({ contentSig }: PublicMediaEntry, tell: Tell) {
   return `${times.length} beats, ${bpm} a minute${bars}.`;
 }
 
-async function ask({ contentSig: sig, name }: PublicMediaEntry) {
-  const [project] = await projects.list();
-  return { sig, label: name, projectId: project?.id ?? "none", ticket: newTicket() };
+function ask({ contentSig: sig, name }: PublicMediaEntry) {
+  return { sig, label: name, projectId: openedProject() ?? "none", ticket: newTicket() };
 }
 
 const newTicket = () => crypto.randomUUID();
