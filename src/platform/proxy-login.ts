@@ -11,6 +11,8 @@ const OPEN_FRAME = `(address) => {
   document.body?.append(frame);
 }`;
 const LOOK_EVERY_MS = 5;
+/** What the browser answers between one document and the next. */
+const NO_DOCUMENT = /navigated|execution context/i;
 
 /**
  * Gives a browser the credentials for the proxy's tunnels, over an empty page. From then on it sends
@@ -37,7 +39,7 @@ export async function logIn(page: DebuggerConnection, { username, password }: Pr
   // The document may be yet to come, and its user may load it again.
   while (!isKnown) {
     await page.call("Runtime.evaluate", { expression }).catch((error: Error) => {
-      if (!error.message.includes("navigated")) throw error;
+      if (!NO_DOCUMENT.test(error.message)) throw error;
     });
     await wait(LOOK_EVERY_MS);
   }
