@@ -45,7 +45,7 @@ if (personMatte || subjectCutout) {
       : subjectCutout?.(...frame));
     if (!matte) {
       return button === "people"
-        ? "The model for it is being fetched. Try again in a moment."
+        ? "The model for it isn't here yet. Try again when “Models” has it."
         : "Nothing stands out here.";
     }
     for (const [at, opacity] of (matte as Uint8Array).entries()) data[at * 4 + 3] = opacity;

@@ -41,7 +41,7 @@ export class OutlinedFilm {
     const slider = place.querySelector("input") as HTMLInputElement;
 
     place.querySelector("button")?.addEventListener("click", () => {
-      if (video.paused && !this.#isWaiting) void video.play();
+      if (video.paused && !this.#isWaiting) this.#play();
       else video.pause();
       this.#isWaiting = false;
     });
@@ -107,8 +107,12 @@ export class OutlinedFilm {
   }
 
   #playOn() {
-    if (this.#isWaiting) void this.#video.play();
+    if (this.#isWaiting) this.#play();
     this.#isWaiting = false;
+  }
+
+  #play() {
+    this.#video.play().catch(() => {}); // it was paused again at once
   }
 
   #draw(frame: VideoFrame, mask: Mask | null) {

@@ -93,7 +93,8 @@ if (portrait && portraitTrack) {
       const late = setInterval(() => show((video.paused && next) || frame), PATIENCE_MS);
       try {
         frame.reading = await readingOf(frame);
-        state.textContent = frame.reading ? "" : "Still without its look: this part is being read.";
+        const why = frame.film.key ? "this part is being read" : "its models aren't here yet";
+        state.textContent = frame.reading ? "" : `Still without its look: ${why}.`;
       } catch (error) {
         state.textContent = `Without its look: ${(error as Error).message}`;
       }

@@ -68,6 +68,7 @@ if (videoQuality) {
   });
 
   function showFields() {
+    (form.elements.namedItem("fps") as HTMLInputElement).required = mode.value === "frame_rate";
     for (const [name, { of }] of Object.entries(FIELDS)) {
       const field = form.elements.namedItem(name) as HTMLInputElement;
       field.disabled = !of.includes(mode.value);
