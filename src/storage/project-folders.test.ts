@@ -18,6 +18,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { killSaves } from "../../tests/kill-saves.ts";
 import { killedAnywhere } from "../../tests/killed-at.ts";
 import { smallDisk } from "../../tests/small-disk.ts";
+import { beingWritten } from "../platform/files/being-written.ts";
 import { ProjectFolders } from "./project-folders.ts";
 
 async function studio(on: { root?: string; dataRoot?: string } = {}) {
@@ -171,6 +172,22 @@ test("a move of the folder that was cut short is made good", async () => {
   await rename(`${at.root} away`, at.root);
   assert.equal((await opened(at.restart(), "a")).title, "New");
   assert.deepEqual(await readdir(at.root), ["New"]);
+});
+
+test("a folder that a film is written into gets its new name afterwards", async () => {
+  await using at = await studio();
+  const { projects, root } = at;
+  await projects.write("a", "project", film("Old"));
+  const part = join(root, "Old", "renders", "film.part");
+  beingWritten.add(part);
+  for (const title of ["New", "Newer"]) {
+    await projects.write("a", "project", film(title));
+    assert.equal((await opened(projects, "a")).title, title);
+    assert.equal(await projects.folderOf("a"), join(root, "Old"));
+  }
+  beingWritten.delete(part);
+  assert.equal(await projects.folderOf("a"), join(root, "Newer"));
+  assert.deepEqual(await readdir(root), ["Newer"]);
 });
 
 test("a damaged timeline opens at its newest checkpoint", async () => {

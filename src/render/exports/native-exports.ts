@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { ExportEncoding } from "../../core/answers/exports.ts";
 import { FfmpegRun } from "../../platform/ffmpeg-run.ts";
+import { beingWritten } from "../../platform/files/being-written.ts";
 import { encodeArgs } from "./encode-args.ts";
 import { EncodedPicture } from "./encoded-picture.ts";
 import { stillMixing, stopped } from "./export-faults.ts";
@@ -56,6 +57,7 @@ export class NativeExports {
     const partial = partialPath(target, id);
     const scratch = await mkdtemp(join(tmpdir(), SCRATCH_PREFIX));
     await noteExport(scratch, partial).catch(() => {}); // a full disk stops the export soon enough
+    beingWritten.add(partial);
     this.#jobs.set(id, {
       ...spec,
       id,
@@ -329,6 +331,7 @@ export class NativeExports {
     await job.encoded?.close().catch(() => {});
     await Promise.all(parts.map((part) => this.#stop(part)));
     await rm(job.partial, { force: true }).catch(() => {});
+    beingWritten.delete(job.partial);
     if (isPart(job)) return;
     if (!job.isComplete) for (const listener of this.#stopListeners) listener(job.id, job.owner);
     // What was told to stop may write its last file meanwhile.

@@ -1,6 +1,7 @@
 import { lstat, realpath, rename, rm, rmdir, stat } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { projectId } from "../../core/payloads/fields.ts";
+import { isWrittenInto } from "../../platform/files/being-written.ts";
 import { folderSegment, freeFolder } from "../../platform/files/file-names.ts";
 import { makeFolders } from "../../platform/files/new-files.ts";
 import { namesIn, nullIfGone } from "../../platform/files/read-files.ts";
@@ -112,7 +113,8 @@ export class ProjectIndex {
       const manifest = { ...project.manifest, folder: basename(folder), movedFrom };
       await this.save({ ...project, folder, manifest });
       try {
-        if (await isThere(project.folder)) await rename(project.folder, folder);
+        const isFree = !isWrittenInto(project.folder) && (await isThere(project.folder));
+        if (isFree) await rename(project.folder, folder);
       } catch (error) {
         await this.save(project); // or it would keep a name that it hasn't got
         throw error;
@@ -179,6 +181,7 @@ export class ProjectIndex {
     // Without "media", what has the new name is not the project's folder.
     const isMoved = await isThere(join(project.folder, MEDIA_DIR));
     if (!isMoved && (await isThere(former))) {
+      if (isWrittenInto(former)) return { ...project, folder: former };
       try {
         await rename(former, project.folder);
       } catch {

@@ -1,7 +1,8 @@
 import { mkdir } from "node:fs/promises";
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import { z } from "zod";
 import { projectId } from "../../core/payloads/fields.ts";
+import { isWrittenInto } from "../../platform/files/being-written.ts";
 import { isSafeFolderName } from "../../platform/files/file-names.ts";
 import { parse, readText } from "../../platform/files/read-files.ts";
 import { writeFileWhole } from "../../platform/files/write-file.ts";
@@ -93,6 +94,11 @@ export type Project = {
   stateFolder: string;
   manifest: ProjectManifest;
 };
+
+/** The name of the project's folder, or the one that it gets when what is written into it is there. */
+export function titleOf({ folder, manifest }: Project): string {
+  return (isWrittenInto(folder) && manifest.folder) || basename(folder);
+}
 
 function isMediaPath(path: string): boolean {
   const segments = path.split("/");

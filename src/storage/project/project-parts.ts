@@ -6,7 +6,7 @@ import { isRecord } from "../../core/payloads/fields.ts";
 import { namesIn, nullIfGone, parse, readText } from "../../platform/files/read-files.ts";
 import { sideBySide } from "../../platform/files/side-by-side.ts";
 import { writeFileWhole } from "../../platform/files/write-file.ts";
-import type { Project } from "./project-manifest.ts";
+import { type Project, titleOf } from "./project-manifest.ts";
 
 export const TIMELINE_FILE = "timeline.json";
 export const LISTING_FILE = "listing.json";
@@ -163,7 +163,7 @@ export async function metaOf(project: Project): Promise<string | null> {
   const written = parse(await readText(file).catch(() => null));
   const listing = isRecord(written) ? written : listingFrom(await storedTimeline(project));
   if (!listing) return null;
-  const title = basename(project.folder);
+  const title = titleOf(project);
   return JSON.stringify({ ...withoutRetired(listing), id: project.id, title });
 }
 

@@ -5,7 +5,7 @@ import { isRecord } from "../../core/payloads/fields.ts";
 import { nullIfGone, parse, readText } from "../../platform/files/read-files.ts";
 import { writeFileWhole } from "../../platform/files/write-file.ts";
 import { HISTORY_DIR, listCheckpoints, readCheckpoint } from "./checkpoints.ts";
-import type { Project } from "./project-manifest.ts";
+import { type Project, titleOf } from "./project-manifest.ts";
 import {
   mergeTimeline,
   splitTimeline,
@@ -44,7 +44,7 @@ export async function readTimeline(
   const timeline = await needs.tidy(full);
   const isChanged = timeline !== full;
   const split = splitTimeline(isChanged ? { ...stored, context: timeline.context } : stored);
-  const title = basename(project.folder);
+  const title = titleOf(project);
   if (isChanged || split.inline) {
     // The project opens all the same, and the editor's next save stores what this one can't.
     await store(project, split, needs.log)

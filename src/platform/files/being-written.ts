@@ -1,0 +1,8 @@
+import { sep } from "node:path";
+
+/** Files that programs write by their paths: no folder above them may get another name. */
+export const beingWritten = new Set<string>();
+
+export function isWrittenInto(folder: string): boolean {
+  return [...beingWritten].some((path) => path.startsWith(folder + sep));
+}
