@@ -37,6 +37,7 @@ test("a creator slows, enlarges and cleans a film, plays the results, and loses 
   const { type, click, shows } = hands(studio, ".quality");
   await makeProject(studio, "Beach");
   const projects = join(home, "Videos", "Tavren");
+  let title = "Beach";
   const moving = ["-f", "lavfi", "-i", "testsrc2=s=160x90:r=25:d=4"];
   const film = await media.make("Beach Day.mp4", ...moving, "-f", "lavfi", "-i", "sine=d=4");
   const played = (at: number) =>
@@ -71,37 +72,40 @@ test("a creator slows, enlarges and cleans a film, plays the results, and loses 
   const begin = async () => {
     await click("[value=improve]");
     await shows("output", "Working, ");
-    assert.equal((await readdir(projects)).length, 2);
+    assert.equal((await readdir(join(projects, title, "generated"))).length, films.length + 1);
   };
-  const nothingIsLeft = async (title: string, made: string[]) => {
+  const nothingIsLeft = async () => {
     assert.deepEqual(await readdir(projects), [title]);
-    assert.deepEqual((await readdir(join(projects, title, "generated"))).sort(), made);
+    assert.deepEqual((await readdir(join(projects, title, "generated"))).sort(), films);
   };
   await begin();
   await click("[value=stop]");
   await shows("output", "Stopped.");
-  await nothingIsLeft("Beach", films);
+  await nothingIsLeft();
 
   await begin();
   for (const [pid, command] of processesFor(home)) {
     if (command.startsWith("tavren-video")) process.kill(pid, "SIGKILL");
   }
   await shows("output", "That failed: the model process ended");
-  await nothingIsLeft("Beach", films);
+  await nothingIsLeft();
 
-  // The project's folder gets another name meanwhile.
+  // The project gets another name meanwhile, and its folder afterwards.
   await begin();
-  await hands(studio, "section:nth-child(2)").type("title", "Sea");
-  await until(async () => (await readdir(projects)).includes("Sea"));
+  const project = hands(studio, "section:nth-child(2)");
+  await project.type("title", "Sea");
+  await project.shows("output", "Saved.");
   await shows("output", "Beach Day-120fps.mp4 is there");
   films.unshift("Beach Day-120fps.mp4");
-  await nothingIsLeft("Sea", films);
+  title = "Sea";
+  await studio.run("tavrenDesktop.projects.list()");
+  await nothingIsLeft();
 
   await begin();
   await studio[Symbol.asyncDispose]();
-  assert.equal((await readdir(projects)).length, 2);
+  const generated = join(projects, title, "generated");
+  assert.equal((await readdir(generated)).length, films.length + 1);
   await using again = new Studio(home, env);
   await again.until("document.querySelectorAll('section').length > 0");
-  await until(async () => (await readdir(projects)).length === 1);
-  await nothingIsLeft("Sea", films);
+  await until(async () => (await readdir(generated)).length === films.length);
 });

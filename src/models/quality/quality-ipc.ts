@@ -1,16 +1,12 @@
 import { rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
-import { dirname, join } from "node:path";
+import { join } from "node:path";
 import type { PublicMediaEntry } from "../../core/answers/media.ts";
 import { type Call, handle } from "../../core/handle.ts";
 import { IPC } from "../../core/ipc-table.ts";
 import type { VideoImprove } from "../../core/payloads/analysis.ts";
-import {
-  cloneInto,
-  makeFolders,
-  makeUnderFreeName,
-  moveToNew,
-} from "../../platform/files/new-files.ts";
+import { beingWritten } from "../../platform/files/being-written.ts";
+import { makeFolders, makeUnderFreeName, moveToNew } from "../../platform/files/new-files.ts";
 import { placeBeside } from "../../platform/files/unfinished.ts";
 import { send } from "../../platform/ipc.ts";
 import { GENERATED_DIR, makeFolder } from "../../storage/project/project-layout.ts";
@@ -71,36 +67,26 @@ async function improve(
   const source = film && (await probeQuality(ffprobe(), film.path, signal));
   if (!source) return null;
   const settings = qualitySettings(mode, asked, source.fps);
-  const project = await projectFolder(projectId);
+  const folder = await folderFor(await projectFolder(projectId));
   const size = Math.min(MAX_UPSCALE_SIZE, 2 * Math.min(source.width, source.height));
   const name = qualityName(label, mode, { size, ...settings });
-  // Beside the project's folder, whose name changes with the project's title. The next start removes
-  // what has such a name and was left by a killed process.
-  const workFolder = placeBeside(join(project ? dirname(project) : LOOSE_DIR, "improving-"));
+  // Its name is one that the next start removes when this process is killed.
+  const workFolder = placeBeside(join(folder, "improving-"));
+  beingWritten.add(workFolder);
   try {
     await makeFolders(workFolder);
     const stretch = { from: Math.max(0, from), to: Math.min(to, source.duration) };
     const job = { path: film.path, out: join(workFolder, name), op: OP_OF[mode], ...stretch };
     const made = await lane.improveVideo({ ...job, ...settings }, progress, signal);
-    const folder = await folderFor(await projectFolder(projectId));
     const path = await makeUnderFreeName(folder, name, async (free) => {
-      await moveOver(made.out, free);
+      await moveToNew(made.out, free);
       return free;
     });
     const media = await register(path);
     return media && { media, durationSec: made.durationSec, sound: made.sound };
   } finally {
     await rm(workFolder, { recursive: true, force: true }).catch(() => {});
-  }
-}
-
-/** A project's folder may be a link to another disk. */
-async function moveOver(from: string, to: string) {
-  try {
-    await moveToNew(from, to);
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== "EXDEV") throw error;
-    await cloneInto(from, to);
+    beingWritten.delete(workFolder);
   }
 }
 

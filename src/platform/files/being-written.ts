@@ -1,6 +1,6 @@
 import { sep } from "node:path";
 
-/** Files that programs write by their paths: no folder above them may get another name. */
+/** Places that programs write to by their paths: no folder above them may get another name. */
 export const beingWritten = new Set<string>();
 
 export function isWrittenInto(folder: string): boolean {
