@@ -1,6 +1,7 @@
 import { existsSync } from "node:fs";
 import { basename } from "node:path";
 import { entriesOf, plain } from "./film-entry.ts";
+import { giveBack } from "./give-back.ts";
 import { mediaAddon, type VideoHandle } from "./media-engine.ts";
 import { readOutput } from "./program-output.ts";
 
@@ -210,7 +211,7 @@ async function readFrames(
       frame.set(part, filled);
       filled += part.length;
       at += part.length;
-      if (filled < frameBytes) return;
+      if (filled < frameBytes) break;
       await taken;
       signal?.throwIfAborted();
       taken = hand(count++, frame);
@@ -218,6 +219,7 @@ async function readFrames(
       frame = spare.pop() ?? new Uint8Array(frameBytes);
       filled = 0;
     }
+    giveBack(piece);
   };
   try {
     const fault = await readOutput(ffmpeg, args, collect, signal);

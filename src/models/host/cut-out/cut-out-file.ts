@@ -106,6 +106,7 @@ async function cutOutFilm(
   let written = 0;
   let kept = 0;
   let emptyFrames = 0;
+  const spare: Uint8Array[] = [];
   const cutAll = async (write: (frame: Uint8Array) => Promise<void>) => {
     const cut = async (at: number, rgba: Uint8Array) => {
       signal.throwIfAborted();
@@ -114,10 +115,11 @@ async function cutOutFilm(
       kept += coverage;
       if (coverage < EMPTY_SHARE) emptyFrames++;
       await write(output === "matte" ? alpha : withAlpha(rgba, alpha));
+      spare.push(rgba);
       written = at + 1;
       progress(written / count);
     };
-    await sourceFrames(ffmpeg, film, cut, signal);
+    await sourceFrames(ffmpeg, film, cut, signal, spare);
   };
   const encode = (part: string) => {
     const args = encoderArgs({ ...film, output, out: part });
@@ -146,6 +148,7 @@ async function mask(
   const objects = small && upsampleMask(small, MATTE_SIZE, width, height);
   const [first, ...others] = [people, subject, objects].filter((matte) => matte !== null);
   if (!first) return new Uint8Array(width * height);
+  if (others.length === 0) return first;
   const alpha = new Uint8Array(first);
   for (const other of others) keepMost(alpha, other);
   return alpha;
