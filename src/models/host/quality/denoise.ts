@@ -1,3 +1,4 @@
+import { giveBack } from "../../runtime/give-back.ts";
 import { clamped, NOISE_RANGE } from "../../runtime/quality/limits.ts";
 import { estimateNoise, noiseFor } from "../../runtime/quality/noise.ts";
 import { sharedFloats } from "../../runtime/shared-floats.ts";
@@ -16,8 +17,11 @@ export async function denoise(making: Making, strength?: number): Promise<number
   const [wide, high] = [padded(width), padded(height)];
   const frames = new Decoded(
     stream,
-    (pixels, planes: Float32Array = sharedFloats(3 * wide * high)) =>
-      planar(pixels, width, height, wide, high, planes),
+    (pixels, planes: Float32Array = sharedFloats(3 * wide * high)) => {
+      planar(pixels, width, height, wide, high, planes);
+      giveBack(pixels);
+      return planes;
+    },
   );
   const first = await frames.at(0);
   if (!first) return null;

@@ -1,3 +1,4 @@
+import { giveBack } from "../../runtime/give-back.ts";
 import { programOutput } from "../../runtime/program-output.ts";
 
 const MOST_QUEUED = 3;
@@ -63,6 +64,7 @@ export class FrameStream {
           frame = new Uint8Array(this.#frameBytes);
           filled = 0;
         }
+        giveBack(piece);
         while (this.#queue.length >= MOST_QUEUED && !this.#stop.signal.aborted) {
           await this.#news.promise;
         }

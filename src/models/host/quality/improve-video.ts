@@ -2,6 +2,7 @@ import { rename, rm } from "node:fs/promises";
 import { streamEntry } from "../../runtime/film-entry.ts";
 import { framePipe } from "../../runtime/frame-pipe.ts";
 import { checkEnd } from "../../runtime/frames.ts";
+import { giveBack } from "../../runtime/give-back.ts";
 import { probeStream } from "../../runtime/probe-stream.ts";
 import {
   clamped,
@@ -163,6 +164,7 @@ async function upscale(making: Making) {
     const frame = await stream.next();
     if (!frame) break;
     planar(new Uint16Array(frame.buffer), width, height, width, height, planes);
+    giveBack(frame);
     await nets.upscale(planes, height, width, larger);
     await writeDrawn(larger, GROWTH * width, GROWTH * height);
     progress((at + 1) / count);
