@@ -47,13 +47,15 @@ export async function probeQuality(
   path: string,
   signal?: AbortSignal,
 ): Promise<SourceVideo | null> {
+  const args = ["-v", "error", "-show_entries", ENTRIES, "-of", "json", path];
+  const printed = capture(ffprobe, args);
+  printed.catch(() => {}); // a file that is no film needs no reason
   const [video, implied] = await Promise.all([
     probeVideo(ffprobe, path, signal),
     impliedSpace(ffprobe, path, signal),
   ]);
   if (!video || !(video.duration > 0)) return null;
-  const args = ["-v", "error", "-show_entries", ENTRIES, "-of", "json", path];
-  const streams: Stream[] = JSON.parse(await capture(ffprobe, args)).streams ?? [];
+  const streams: Stream[] = JSON.parse(await printed).streams ?? [];
   signal?.throwIfAborted();
   const picture = streams.find((stream) => stream.codec_type === "video");
   if (!picture) return null;
