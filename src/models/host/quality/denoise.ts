@@ -28,38 +28,46 @@ export async function denoise(making: Making, strength?: number): Promise<number
   const wanted = strength ?? noiseFor(estimateNoise(first, wide, high));
   const noise = clamped(Math.round(wanted), NOISE_RANGE);
 
-  const inputs = { 1: sharedFloats(3 * first.length), 2: sharedFloats(3 * first.length) };
+  // While a stage works, the pictures for its next work are put into the other of its inputs.
+  const inputs = [1, 2].map(() => [0, 1].map(() => sharedFloats(3 * first.length)));
   const clean = (stage: 1 | 2, pictures: Float32Array[], into?: Float32Array) => {
-    const three = inputs[stage];
+    const three = inputs[stage - 1]?.reverse()[0] as Float32Array;
     for (const [at, picture] of pictures.entries()) three.set(picture, at * picture.length);
-    return nets.denoiseStage(stage, three, noise, high, wide, into);
+    const cleaned = nets.denoiseStage(stage, three, noise, high, wide, into);
+    cleaned.catch(() => {}); // it is heard of where it is waited for
+    return cleaned;
   };
-  async function halfClean(centre: number, into?: Float32Array): Promise<Float32Array> {
-    await frames.at(centre + 2);
+  /** The film has to be read up to the second frame behind the centre. */
+  function halfClean(centre: number, into?: Float32Array): Promise<Float32Array> {
     const length = Math.min(count, frames.count);
     const places = [centre - 1, centre, centre + 1].map((at) => mirrored(at, length));
-    const pictures = places.map((at) => frames.kept(at));
-    return clean(1, pictures, into);
+    return clean(
+      1,
+      places.map((at) => frames.kept(at)),
+      into,
+    );
   }
 
-  await frames.at(2); // the mirror at the beginning shows it
-  const around = [await halfClean(-1), await halfClean(0), await halfClean(1)];
-  let spare: Float32Array | undefined;
-  const drawn = sharedFloats(first.length);
-  // Three frames more than have been cleaned are read by now, if the film has them.
+  await frames.at(5);
   const isThere = (index: number) => index < Math.min(count, frames.count);
+  const around = [await halfClean(-1), await halfClean(0), halfClean(1)];
+  if (isThere(1)) around.push(halfClean(2));
+  const canvases = [sharedFloats(first.length), sharedFloats(first.length)];
+  let before: Promise<Float32Array> | undefined;
   for (let at = 0; isThere(at); at++) {
     signal.throwIfAborted();
-    const made = clean(2, around, drawn);
-    // The stages work side by side.
-    const next = isThere(at + 1) ? halfClean(at + 2, spare) : null;
-    next?.catch(() => {});
-    await writeDrawn(await made, wide, high);
-    spare = around.shift();
-    if (next) around.push(await next);
+    const three = await Promise.all(around.slice(0, 3));
+    const made = clean(2, three, canvases.reverse()[0]);
+    around.shift();
+    if (isThere(at + 2)) around.push(halfClean(at + 3, three[0]));
+    // Both stages are at work. Meanwhile the picture before is written, and the next frame read.
+    if (before) await writeDrawn(await before, wide, high);
+    before = made;
     frames.forgetBelow(at);
+    await frames.at(at + 6);
     progress((at + 1) / count);
   }
+  if (before) await writeDrawn(await before, wide, high);
   return noise;
 }
 
