@@ -115,7 +115,7 @@ async function cutOutFilm(
       kept += coverage;
       if (coverage < EMPTY_SHARE) emptyFrames++;
       await write(output === "matte" ? alpha : withAlpha(rgba, alpha));
-      spare.push(rgba);
+      spare[0] = rgba; // only one is ever wanted, and not every reader takes it
       written = at + 1;
       progress(written / count);
     };
