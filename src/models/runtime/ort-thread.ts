@@ -1,5 +1,6 @@
 import { parentPort, workerData } from "node:worker_threads";
 import { InferenceSession, listSupportedBackends, Tensor } from "onnxruntime-node";
+import { giveBack } from "./give-back.ts";
 import type { Ask, Opening, Tensors, Told } from "./ort.ts";
 
 /** One session in a thread: opening it and running it hold up whoever does it. */
@@ -34,6 +35,8 @@ async function open() {
       const fetches = { ...Object.fromEntries(places), ...tensorsOf(ask.into) };
       const made = Object.entries(await session.run(tensorsOf(ask.feeds), fetches));
       const given = made.filter(([name]) => !Object.hasOwn(ask.into, name));
+      // What was written `into` its place comes a second time, as a copy that nobody needs.
+      for (const [name, { data }] of made) if (name in ask.into) giveBack(data as Uint8Array);
       const outputs = given.map(([name, { type, data, dims }]) => [name, { type, data, dims }]);
       const buffers = new Set(given.map(([, { data }]) => (data as Uint8Array).buffer));
       tell({ id: ask.id, outputs: Object.fromEntries(outputs) }, [...buffers] as ArrayBuffer[]);

@@ -1,10 +1,8 @@
-import { giveBack } from "../../runtime/give-back.ts";
 import { clamped, NOISE_RANGE } from "../../runtime/quality/limits.ts";
 import { estimateNoise, noiseFor } from "../../runtime/quality/noise.ts";
 import { sharedFloats } from "../../runtime/shared-floats.ts";
-import { Decoded } from "./decoded.ts";
 import { type Making, paddedTo } from "./making.ts";
-import { planar } from "./pixels.ts";
+import { PictureLine } from "./picture-line.ts";
 
 const padded = paddedTo(4);
 
@@ -13,61 +11,53 @@ const padded = paddedTo(4);
  * and then three of its results. Answers how strong it was.
  */
 export async function denoise(making: Making, strength?: number): Promise<number | null> {
-  const { nets, stream, width, height, count, writeDrawn, progress, signal } = making;
+  const { nets, width, height, count, readPlanes, writeDrawn, progress, signal } = making;
   const [wide, high] = [padded(width), padded(height)];
-  const frames = new Decoded(
-    stream,
-    (pixels, planes: Float32Array = sharedFloats(3 * wide * high)) => {
-      planar(pixels, width, height, wide, high, planes);
-      giveBack(pixels);
-      return planes;
-    },
-  );
-  const first = await frames.at(0);
-  if (!first) return null;
-  const wanted = strength ?? noiseFor(estimateNoise(first, wide, high));
-  const noise = clamped(Math.round(wanted), NOISE_RANGE);
+  const frames = new PictureLine(3 * wide * high);
+  const halfClean = new PictureLine(3 * wide * high);
+  let length = count;
 
-  // While a stage works, the pictures for its next work are put into the other of its inputs.
-  const inputs = [1, 2].map(() => [0, 1].map(() => sharedFloats(3 * first.length)));
-  const clean = (stage: 1 | 2, pictures: Float32Array[], into?: Float32Array) => {
-    const three = inputs[stage - 1]?.reverse()[0] as Float32Array;
-    for (const [at, picture] of pictures.entries()) three.set(picture, at * picture.length);
-    const cleaned = nets.denoiseStage(stage, three, noise, high, wide, into);
-    cleaned.catch(() => {}); // it is heard of where it is waited for
-    return cleaned;
-  };
-  /** The film has to be read up to the second frame behind the centre. */
-  function halfClean(centre: number, into?: Float32Array): Promise<Float32Array> {
-    const length = Math.min(count, frames.count);
-    const places = [centre - 1, centre, centre + 1].map((at) => mirrored(at, length));
-    return clean(
-      1,
-      places.map((at) => frames.kept(at)),
-      into,
-    );
+  /** Before its beginning and behind its end, the film runs backwards. */
+  function repeat(at: number) {
+    frames.at(at).set(frames.at(mirrored(at, length)));
+    frames.complete(at);
+  }
+  async function read(at: number) {
+    if (at < length && !(await readPlanes(frames.at(at), wide, high))) length = at;
+    if (at < length) frames.complete(at);
+    else if (length > 0 && at <= length + 1) repeat(at);
+  }
+  async function clean(at: number) {
+    await nets.denoiseStage(1, frames.around(at), noise, high, wide, halfClean.at(at));
+    halfClean.complete(at);
   }
 
-  await frames.at(5);
-  const isThere = (index: number) => index < Math.min(count, frames.count);
-  const around = [await halfClean(-1), await halfClean(0), halfClean(1)];
-  if (isThere(1)) around.push(halfClean(2));
-  const canvases = [sharedFloats(first.length), sharedFloats(first.length)];
-  let before: Promise<Float32Array> | undefined;
-  for (let at = 0; isThere(at); at++) {
+  await read(0);
+  if (length === 0) return null;
+  const wanted = strength ?? noiseFor(estimateNoise(frames.at(0), wide, high));
+  const noise = clamped(Math.round(wanted), NOISE_RANGE);
+  for (const at of [1, 2]) await read(at);
+  for (const at of [-1, -2]) repeat(at);
+  for (const at of [-1, 0, 1]) await clean(at);
+  await read(3);
+
+  const canvases = [sharedFloats(3 * wide * high), sharedFloats(3 * wide * high)];
+  let before: Float32Array | undefined;
+  for (let at = 0; at < length; at++) {
     signal.throwIfAborted();
-    const three = await Promise.all(around.slice(0, 3));
-    const made = clean(2, three, canvases.reverse()[0]);
-    around.shift();
-    if (isThere(at + 2)) around.push(halfClean(at + 3, three[0]));
+    const three = halfClean.around(at);
+    const [canvas] = canvases.reverse();
     // Both stages are at work. Meanwhile the picture before is written, and the next frame read.
-    if (before) await writeDrawn(await before, wide, high);
-    before = made;
-    frames.forgetBelow(at);
-    await frames.at(at + 6);
+    await Promise.all([
+      nets.denoiseStage(2, three, noise, high, wide, canvas),
+      at + 2 <= length && clean(at + 2),
+      before && writeDrawn(before, wide, high),
+      read(at + 4),
+    ]);
+    before = canvas;
     progress((at + 1) / count);
   }
-  if (before) await writeDrawn(await before, wide, high);
+  if (before) await writeDrawn(before, wide, high);
   return noise;
 }
 

@@ -1,8 +1,9 @@
 import { rename, rm } from "node:fs/promises";
+import { AnsweringThread } from "../../../platform/answering-thread.ts";
 import { streamEntry } from "../../runtime/film-entry.ts";
 import { framePipe } from "../../runtime/frame-pipe.ts";
 import { checkEnd } from "../../runtime/frames.ts";
-import { giveBack } from "../../runtime/give-back.ts";
+import type { Size } from "../../runtime/picture-size.ts";
 import { probeStream } from "../../runtime/probe-stream.ts";
 import {
   clamped,
@@ -20,8 +21,10 @@ import { decodeArgs, improvementEncodeArgs, pointShapeOf } from "./coding.ts";
 import { denoise } from "./denoise.ts";
 import { FrameStream } from "./frame-stream.ts";
 import type { Making } from "./making.ts";
-import { packed, planar } from "./pixels.ts";
+import type { Turning } from "./pixel-thread.ts";
 import { retime } from "./retime.ts";
+
+const PIXEL_THREAD = new URL("./pixel-thread.ts", import.meta.url);
 
 export type ImproveJob = {
   path: string;
@@ -67,6 +70,8 @@ export async function improveVideo(
   signal: AbortSignal,
 ): Promise<Improved> {
   const { path, out, op } = job;
+  await using reading = new AnsweringThread<Turning, null>(PIXEL_THREAD);
+  await using writing = new AnsweringThread<Turning, null>(PIXEL_THREAD);
   const source = await probeQuality(ffprobe, path, signal);
   if (!source) throw new Error("the video could not be read");
   const from = clamped(job.from, [0, source.duration]);
@@ -103,13 +108,22 @@ export async function improveVideo(
     frames++;
   }
   // While one is on its way to the encoder, the next picture is put into the other.
-  const canvases = [0, 1].map(() => new Uint16Array(3 * drawn.width * drawn.height));
+  const canvases = [0, 1].map(() => sharedPixels(drawn));
   const making: Making = {
     ...{ nets, stream, ...input, count, progress, signal, write },
-    writeDrawn(planes, paddedWidth, paddedHeight) {
+    async readPlanes(planes, paddedWidth, paddedHeight) {
+      const frame = await stream.next();
+      if (!frame) return false;
+      const pixels = new Uint16Array(frame.buffer);
+      const padded = { paddedWidth, paddedHeight, planes };
+      await reading.ask({ to: "planes", pixels, ...input, ...padded }, [frame.buffer]);
+      return true;
+    },
+    async writeDrawn(planes, paddedWidth, paddedHeight) {
       const pixels = canvases.reverse()[0] as Uint16Array;
-      packed(planes, paddedWidth, paddedHeight, drawn.width, drawn.height, pixels);
-      return write(pixels);
+      const padded = { paddedWidth, paddedHeight, planes };
+      await writing.ask({ to: "pixels", pixels, ...drawn, ...padded });
+      await write(pixels);
     },
   };
   try {
@@ -156,17 +170,18 @@ function sizesOf({ op, size }: ImproveJob, source: SourceVideo) {
 }
 
 async function upscale(making: Making) {
-  const { nets, stream, width, height, count, writeDrawn, progress, signal } = making;
+  const { nets, width, height, count, readPlanes, writeDrawn, progress, signal } = making;
   const planes = sharedFloats(3 * width * height);
   const larger = sharedFloats(GROWTH ** 2 * planes.length);
   for (let at = 0; at < count; at++) {
     signal.throwIfAborted();
-    const frame = await stream.next();
-    if (!frame) break;
-    planar(new Uint16Array(frame.buffer), width, height, width, height, planes);
-    giveBack(frame);
+    if (!(await readPlanes(planes, width, height))) break;
     await nets.upscale(planes, height, width, larger);
     await writeDrawn(larger, GROWTH * width, GROWTH * height);
     progress((at + 1) / count);
   }
+}
+
+function sharedPixels({ width, height }: Size): Uint16Array {
+  return new Uint16Array(new SharedArrayBuffer(3 * width * height * Uint16Array.BYTES_PER_ELEMENT));
 }

@@ -10,6 +10,8 @@ export type Making = {
   height: number;
   /** How many of them are to be made better. */
   count: number;
+  /** Reads the next frame as a model takes it; false at the film's end. */
+  readPlanes(planes: Float32Array, paddedWidth: number, paddedHeight: number): Promise<boolean>;
   /** Takes the next picture of the new film as soon as the one before is gone. */
   write(pixels: Uint16Array): Promise<void>;
   /** The same for one that a model has drawn: the upper left part of its planes. */
