@@ -70,8 +70,7 @@ export async function improveVideo(
   signal: AbortSignal,
 ): Promise<Improved> {
   const { path, out, op } = job;
-  await using reading = new AnsweringThread<Turning, null>(PIXEL_THREAD);
-  await using writing = new AnsweringThread<Turning, null>(PIXEL_THREAD);
+  await using pixelThread = new AnsweringThread<Turning, null>(PIXEL_THREAD);
   const source = await probeQuality(ffprobe, path, signal);
   if (!source) throw new Error("the video could not be read");
   const from = clamped(job.from, [0, source.duration]);
@@ -116,13 +115,13 @@ export async function improveVideo(
       if (!frame) return false;
       const pixels = new Uint16Array(frame.buffer);
       const padded = { paddedWidth, paddedHeight, planes };
-      await reading.ask({ to: "planes", pixels, ...input, ...padded }, [frame.buffer]);
+      await pixelThread.ask({ to: "planes", pixels, ...input, ...padded }, [frame.buffer]);
       return true;
     },
     async writeDrawn(planes, paddedWidth, paddedHeight) {
       const pixels = canvases.reverse()[0] as Uint16Array;
       const padded = { paddedWidth, paddedHeight, planes };
-      await writing.ask({ to: "pixels", pixels, ...drawn, ...padded });
+      await pixelThread.ask({ to: "pixels", pixels, ...drawn, ...padded });
       await write(pixels);
     },
   };
