@@ -1,5 +1,6 @@
 import { availableParallelism } from "node:os";
-import { isMarkedAsUntransferable, Worker } from "node:worker_threads";
+import { isMarkedAsUntransferable } from "node:worker_threads";
+import { AnsweringThread } from "../../../platform/answering-thread.ts";
 import type { PortraitLook, PortraitReading } from "../../runtime/portrait/look.ts";
 
 /** A frame of a film with a look, or how near everything in it is where there is no look. */
@@ -10,6 +11,7 @@ export type Drawing = {
   shown: { rgba: Uint8Array; look: PortraitLook } | null;
 };
 
+const DRAWING_THREAD = new URL("./drawing-thread.ts", import.meta.url);
 /** So that a thread has its next frame when it is done with one. */
 const MORE_THAN_THREADS = 2;
 /** Smaller frames are drawn before another thread would have begun. */
@@ -18,7 +20,7 @@ const POINTS_PER_THREAD = 100_000;
 /** Draws frames in threads, several at a time, and gives them in their order. */
 export class FrameDrawers implements AsyncDisposable {
   #most: number;
-  #threads: DrawingThread[] = [];
+  #threads: AnsweringThread<Drawing, Uint8Array>[] = [];
   #added = 0;
   #drawn: Promise<Uint8Array>[] = [];
 
@@ -38,9 +40,12 @@ export class FrameDrawers implements AsyncDisposable {
 
   /** The frame's memory goes to the thread. */
   add(drawing: Drawing) {
-    if (this.#threads.length < this.#most) this.#threads.push(new DrawingThread());
-    const thread = this.#threads[this.#added++ % this.#most] as DrawingThread;
-    this.#drawn.push(thread.draw(drawing));
+    if (this.#threads.length < this.#most) this.#threads.push(new AnsweringThread(DRAWING_THREAD));
+    const thread = this.#threads[this.#added++ % this.#most];
+    const memory = drawing.shown?.rgba.buffer as ArrayBuffer | undefined;
+    // What a native module has made may have to stay: the thread gets a copy then.
+    const isMovable = memory && !isMarkedAsUntransferable(memory);
+    if (thread) this.#drawn.push(thread.ask(drawing, isMovable ? [memory] : []));
   }
 
   async next(): Promise<Uint8Array> {
@@ -50,38 +55,6 @@ export class FrameDrawers implements AsyncDisposable {
   }
 
   async [Symbol.asyncDispose]() {
-    await Promise.all(this.#threads.map((thread) => thread.end()));
-  }
-}
-
-class DrawingThread {
-  #thread = new Worker(new URL("./drawing-thread.ts", import.meta.url));
-  #waiting: PromiseWithResolvers<Uint8Array>[] = [];
-  #fault: Error | null = null;
-
-  constructor() {
-    const fail = (error: Error) => {
-      this.#fault ??= error;
-      for (const { reject } of this.#waiting.splice(0)) reject(error);
-    };
-    this.#thread.on("error", fail);
-    this.#thread.on("exit", () => fail(new Error("the thread that draws frames has ended")));
-    this.#thread.on("message", (drawn: Uint8Array) => this.#waiting.shift()?.resolve(drawn));
-  }
-
-  draw(drawing: Drawing): Promise<Uint8Array> {
-    const drawn = Promise.withResolvers<Uint8Array>();
-    drawn.promise.catch(() => {}); // it is looked at when its turn comes
-    if (this.#fault) drawn.reject(this.#fault);
-    this.#waiting.push(drawn);
-    const memory = drawing.shown?.rgba.buffer as ArrayBuffer | undefined;
-    // What a native module has made may have to stay: the thread gets a copy then.
-    const isMovable = memory && !isMarkedAsUntransferable(memory);
-    this.#thread.postMessage(drawing, isMovable ? [memory] : []);
-    return drawn.promise;
-  }
-
-  async end() {
-    await this.#thread.terminate();
+    await Promise.all(this.#threads.map((thread) => thread[Symbol.asyncDispose]()));
   }
 }

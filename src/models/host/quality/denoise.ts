@@ -15,9 +15,10 @@ export async function denoise(making: Making, strength?: number): Promise<number
   const [wide, high] = [padded(width), padded(height)];
   const frames = new PictureLine(3 * wide * high);
   const halfClean = new PictureLine(3 * wide * high);
+  /** How many frames there are, as far as is known. */
   let length = count;
 
-  /** Before its beginning and behind its end, the film runs backwards. */
+  /** Takes the place of a frame before the film's beginning or behind its end. */
   function repeat(at: number) {
     frames.at(at).set(frames.at(mirrored(at, length)));
     frames.complete(at);
@@ -62,7 +63,7 @@ export async function denoise(making: Making, strength?: number): Promise<number
 }
 
 /** Before its beginning and behind its end, a film of `count` frames runs backwards. */
-export function mirrored(at: number, count: number): number {
+function mirrored(at: number, count: number): number {
   if (count <= 1) return 0;
   const period = 2 * (count - 1);
   const place = ((at % period) + period) % period;
