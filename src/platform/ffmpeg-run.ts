@@ -11,7 +11,7 @@ const LAST_WORDS_MS = 2000;
  * the end of its file. Then it only says so.
  */
 const BROKEN_OFF =
-  /Impossible to open|Error during demuxing|Invalid data found|Input\/output error|Error writing trailer|Error closing file/;
+  /Impossible to open|Error during demuxing|(?<!Error (while decoding|submitting packet).*)Invalid data found|Input\/output error|Error writing trailer|Error closing file/;
 
 /** What its HEVC encoder says even when only errors are asked for. */
 const CHATTER = /^(x265 \[(info|warning)\]|encoded \d+ frames).*\n?/gm;
@@ -37,7 +37,9 @@ export class FfmpegRun {
     });
     this.#child.stdin?.on("error", () => {}); // whoever feeds it hears of it
     this.#child.stderr?.setEncoding("utf8").on("data", (text: string) => {
-      this.#log = (this.#log + text).slice(-LOG_LENGTH);
+      const log = this.#log + text;
+      // Without its beginning, a line may seem to say something else.
+      this.#log = log.length > LOG_LENGTH ? log.slice(-LOG_LENGTH).replace(/^.*\n/, "") : log;
     });
     const started = Promise.withResolvers<void>();
     this.started = started.promise;

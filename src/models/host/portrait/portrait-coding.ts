@@ -4,6 +4,8 @@ import type { NewFilm } from "../new-film.ts";
 type Film = Pick<NewFilm, "path" | "from" | "fps" | "count" | "width" | "height"> &
   Partial<Pick<NewFilm, "pointShape">>;
 
+const SHORTEST_SEC = 0.000001;
+
 /** Has ffmpeg make a film of raw frames: RGBA with the source's sound, or grey ones without any. */
 export function portraitEncodeArgs(
   film: Film,
@@ -26,8 +28,10 @@ export function portraitEncodeArgs(
 function withSound(film: Film, isMac: boolean): string[] {
   const { path, from, fps, count } = film;
   return [
-    ...["-ss", seconds(from), "-t", seconds(count / fps), "-i", path],
-    ...["-map", "0:v", "-map", "1:a?"],
+    // Asked for 0, ffmpeg would count some films from where their sound begins, not their picture.
+    ...["-ss", seconds(Math.max(SHORTEST_SEC, from)), "-t", seconds(count / fps), "-i", path],
+    // Phones add a second sound that only they can read.
+    ...["-map", "0:v", "-map", "1:a:u?"],
     ...["-vf", `scale=out_color_matrix=bt709:out_range=tv,format=yuv420p${shaped(film)}`],
     ...(isMac
       ? ["-c:v", "h264_videotoolbox", "-profile:v", "high", "-b:v", bitrateOf(film)]

@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { readdir } from "node:fs/promises";
+import { readdir, readFile, writeFile } from "node:fs/promises";
 import { dirname } from "node:path";
 import test from "node:test";
 import { streamsOf, toneOf } from "../../../../tests/counting-frames.ts";
@@ -91,6 +91,39 @@ for (const [what, args, [width, height], seconds] of films) {
   });
 }
 
+test("sound stays with its picture where it begins later, whatever of the film is taken", async () => {
+  await using media = await mediaFolder();
+  const sound = "sine=d=1.2,volume=gt(t\\,0.4):eval=frame"; // heard from 1.2 s on
+  const streams = [...picture("64x48"), "-itsoffset", "0.8", "-f", "lavfi", "-i", sound];
+  const film = await media.make("film.mpg", ...streams);
+  for (const [from, heardAt] of [
+    [0, 1.2],
+    [0.9, 0.3],
+  ] as const) {
+    const job = { ...whole(film, media.path("out.mp4")), from };
+    const { out } = await portraitFile(tools, job, () => {}, NEVER);
+    const heard = ["-af", "aresample=8000:first_pts=0", "-ac", "1", "-f", "s16le", "-"];
+    const bytes = await run("ffmpeg", ["-v", "error", "-i", out, ...heard], NEVER);
+    const samples = new Int16Array(new Uint8Array(bytes).buffer);
+    const found = samples.findIndex((sample) => Math.abs(sample) > 1000) / 8000;
+    assert.ok(Math.abs(found - heardAt) < 0.05, `${found} instead of ${heardAt}`);
+  }
+});
+
+test("a sound that nobody can read is left out", async () => {
+  await using media = await mediaFolder();
+  const tones = [300, 600].flatMap((hertz) => ["-f", "lavfi", "-i", `sine=f=${hertz}:d=2`]);
+  const all = ["-map", "0", "-map", "1", "-map", "2"];
+  const film = await media.make("film.mp4", ...picture("64x48"), ...tones, ...all);
+  const bytes = await readFile(film);
+  const last = bytes.lastIndexOf("stsd");
+  bytes.write("apac", bytes.indexOf("mp4a", last));
+  bytes.write("dapa", bytes.indexOf("esds", last));
+  await writeFile(film, bytes);
+  const { out } = await portraitFile(tools, whole(film, media.path("out.mp4")), () => {}, NEVER);
+  assert.ok(Math.abs((await toneOf(out)).hertz - 300) < 10);
+});
+
 test("a film shot upright with wide points keeps its shape, and its depth is grey from black to white", async () => {
   await using media = await mediaFolder();
   const lying = await media.make("lying.mp4", ...picture("64x48"), "-vf", "setsar=4/3");
@@ -174,7 +207,7 @@ test("on macOS the system's own encoders are used", () => {
   assert.equal(
     portraitEncodeArgs(film, "video", "part", "darwin").join(" "),
     "-hide_banner -loglevel error -y -f rawvideo -pix_fmt rgba -s 640x360 -framerate 29.97 " +
-      "-i pipe:0 -ss 2 -t 2.002002 -i film.mp4 -map 0:v -map 1:a? " +
+      "-i pipe:0 -ss 2 -t 2.002002 -i film.mp4 -map 0:v -map 1:a:u? " +
       "-vf scale=out_color_matrix=bt709:out_range=tv,format=yuv420p " +
       "-c:v h264_videotoolbox -profile:v high -b:v 4000000 " +
       "-colorspace bt709 -color_primaries bt709 -color_trc bt709 " +
