@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { utimes } from "node:fs/promises";
+import { utimes, writeFile } from "node:fs/promises";
 import { after, before, test } from "node:test";
 import { countingFilm, mediaFolder } from "../../../tests/made-media.ts";
 import { processesFor, programsFor, until } from "../../../tests/processes.ts";
@@ -85,6 +85,31 @@ test("a film's end gives fewer frames, and a square shows its middle", async () 
     assert.equal(rgba.length, 4 * 4 * 4);
     assert.ok(rgba.every((value, at) => (at % 4 < 2 ? value < 9 : value > 246)));
   });
+});
+
+test("frames come in time also where a recording's size has changed", async () => {
+  const parts: [size: string, red: number][] = [
+    ["64x36", 40],
+    ["32x48", 120],
+    ["96x54", 200],
+  ];
+  const files = parts.map(async ([size, red]) => {
+    const colour = ["-f", "lavfi", "-i", `color=0x${red.toString(16)}0000:s=${size}:r=10:d=1`];
+    return `file ${await media.make(`${size}.mkv`, ...colour, "-c:v", "mjpeg", "-q:v", "2")}\n`;
+  });
+  const list = media.path("parts.txt");
+  await writeFile(list, (await Promise.all(files)).join(""));
+  const joined = ["-f", "concat", "-safe", "0", "-i", list, "-c", "copy"];
+  const film = await media.make("resized.mkv", ...joined);
+  const isNear = (read: number[], reds: number[]) =>
+    assert.deepEqual(
+      read.map((red) => Math.round(red / 40) * 40),
+      reds,
+    );
+  const every = numbers((take) => framesEvery("ffmpeg", film, 0.25, 0.5, 6, POINT, take));
+  isNear(await every, [40, 40, 120, 120, 200, 200]);
+  const sought = numbers((take) => framesAt("ffmpeg", film, [0.95, 1.15, 2.15], POINT, take));
+  isNear(await sought, [40, 120, 200]);
 });
 
 test("frames don't run ahead of a long film", async () => {

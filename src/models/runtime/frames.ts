@@ -22,6 +22,11 @@ type Crop = { x: number; y: number; width: number; height: number };
 
 /** From this step on, looking for each frame is quicker than decoding all. */
 const SEEK_STEP_SEC = 8;
+/**
+ * Calls, screens and windows are recorded in sizes that change. Left to itself, ffmpeg begins its filters
+ * anew there, and they would count from the film's start again.
+ */
+const ONE_COUNT = ["-reinit_filter", "0"];
 /** What is shown at time 0, or first when the film begins later. */
 const FIRST_SHOWN = "fps=fps=1/100000:start_time=0:round=up";
 
@@ -63,7 +68,7 @@ export async function framesEvery(
     `fps=fps=${1 / step}:start_time=0:round=up`,
     scaled(shape, options.matrix),
   ];
-  const args = [...seek, "-i", path, "-an", "-sn", "-vf", filters.join()];
+  const args = [...seek, ...ONE_COUNT, "-i", path, "-an", "-sn", "-vf", filters.join()];
   return readFrames(ffmpeg, args, count, shape, take, options.signal, options.spare);
 }
 
@@ -180,7 +185,7 @@ async function soughtFrames(
   for (const [index, time] of times.entries()) {
     const { seek, stamp } = await enter(Math.max(0, time));
     const filters = `setpts=PTS-${plain(stamp)}/TB,${FIRST_SHOWN},${scaled(shape)}`;
-    const args = [...seek, "-i", path, "-an", "-sn", "-vf", filters];
+    const args = [...seek, ...ONE_COUNT, "-i", path, "-an", "-sn", "-vf", filters];
     count += await readFrames(ffmpeg, args, 1, shape, (_, rgba) => take(index, rgba), signal);
   }
   return count;

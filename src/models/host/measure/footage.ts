@@ -2,6 +2,7 @@ import { readFile, rm } from "node:fs/promises";
 import { join } from "node:path";
 import type { FootageShot } from "../../../core/answers/scans.ts";
 import type { FootageAsset } from "../../../core/payloads/scans.ts";
+import { type Entry, entriesOf, plain } from "../../runtime/film-entry.ts";
 import { footageWindows } from "./footage-windows.ts";
 import { run, timeLeft } from "./run-program.ts";
 import { shotCuts } from "./shot-cuts.ts";
@@ -28,9 +29,13 @@ export async function footage(
   if (asset.kind === "image") return photo(path, asset, folder, left(), signal);
   const cuts = await shotCuts(path, left(), signal, asset.durationSec);
   if (!cuts) return [];
+  const enter = await entriesOf("ffmpeg", path, signal);
   const shots: Shot[] = [];
   for (const { start, end, frames: times } of footageWindows(cuts, asset.durationSec, perVideo)) {
-    const frames = await shotFrames(path, times, folder, left(), signal);
+    const from = Math.min(...times);
+    const entry = await enter(from);
+    const after = times.map((time) => time - from);
+    const frames = await shotFrames(path, entry, after, folder, left(), signal);
     if (frames.length > 0) shots.push({ start, end, frames });
   }
   return namedShots(asset, shots);
@@ -51,23 +56,23 @@ async function photo(
   return namedShots(asset, [{ start: 0, end: PHOTO_SEC, frames: [frame] }]);
 }
 
-/** The pictures at these times. There is none behind the film's end. */
+/** The pictures so many seconds after an entry's moment. There is none behind the film's end. */
 async function shotFrames(
   path: string,
+  { seek, stamp }: Entry,
   times: number[],
   folder: string,
   timeoutMs: number,
   signal: AbortSignal,
 ): Promise<Frame[]> {
-  const from = Math.min(...times);
   const files = times.map((_, at) => join(folder, `${at}.jpg`));
-  const look = ["-vf", `scale=${FOOTAGE_FRAME.width}:-1`];
   const quality = ["-q:v", String(jpegScale(FOOTAGE_FRAME.quality))];
   const pictures = files.flatMap((file, at) => {
-    const skip = ["-ss", ((times[at] as number) - from).toFixed(3)];
-    return ["-map", "0:v:0", ...skip, "-frames:v", "1", ...look, ...quality, file];
+    const start = plain(stamp + (times[at] as number));
+    const look = ["-vf", `trim=start=${start},scale=${FOOTAGE_FRAME.width}:-1`];
+    return ["-map", "0:v:0", "-frames:v", "1", ...look, ...quality, file];
   });
-  const input = ["-hide_banner", "-v", "error", "-y", "-ss", from.toFixed(3), "-i", path];
+  const input = ["-hide_banner", "-v", "error", "-y", ...seek, "-i", path];
   await run("ffmpeg", [...input, ...pictures], { timeoutMs, signal });
   const frames: Frame[] = [];
   for (const file of files) {

@@ -35,17 +35,22 @@ test("a film's cuts, and pictures of its shots", async () => {
   };
   assert.deepEqual(await lane.measure(film, { op: "cuts" }), [2, 4, 8]);
 
-  // The editor takes the film for longer than it is: there is nothing to see of its last part.
-  const shots = await shotsOf(film, "video", 40);
-  assert.deepEqual(
-    shots.map(({ id, start, end, frames }) => [id, start, end, frames.length]),
-    [
-      ["a-0", 0, 2, 3],
-      ["a-1", 4, 8, 3],
-    ],
-  );
-  const { red, blue } = await pixelOf(shots[0]?.frames[2]?.base64);
-  assert.ok(red > 200 && blue < 50, "the first shot is red to its end");
+  // In a stream, ffmpeg would go on to the next whole picture, and here there is only the first one.
+  const once = ["-c:v", "libx264", "-g", "250", "-sc_threshold", "0"];
+  const stream = await media.make("film.ts", "-i", film, ...once);
+  for (const path of [film, stream]) {
+    // The editor takes the film for longer than it is: there is nothing to see of its last part.
+    const shots = await shotsOf(path, "video", 40);
+    assert.deepEqual(
+      shots.map(({ id, start, end, frames }) => [id, start, end, frames.length]),
+      [
+        ["a-0", 0, 2, 3],
+        ["a-1", 4, 8, 3],
+      ],
+    );
+    const { red, blue } = await pixelOf(shots[0]?.frames[2]?.base64);
+    assert.ok(red > 200 && blue < 50, "the first shot is red to its end");
+  }
 
   const [picture, ...others] = await shotsOf(photo, "image", 0);
   assert.deepEqual([picture?.id, picture?.end, others.length], ["a-0", 5, 0]);
