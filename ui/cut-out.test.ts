@@ -34,13 +34,15 @@ test("a creator cuts people out of a photo and of a film's frame", async () => {
 
   // The made model takes red for a person.
   const scene = "color=blue:s=320x180:r=10:d=1,drawbox=w=iw/2:h=ih:color=red:t=fill";
-  for (const name of ["photo.png", "film.mp4"]) {
+  const pick = async (name: string, ...how: string[]) => {
     const path = join(home, name);
-    const frames = name === "photo.png" ? ["-frames:v", "1"] : [];
-    const args = ["-v", "error", "-f", "lavfi", "-i", scene, ...frames, path];
+    const args = ["-v", "error", "-y", "-f", "lavfi", "-i", scene, ...how, path];
     await run("ffmpeg", args, AbortSignal.timeout(60_000));
     studio.choose(path);
     await click("[value=pick]");
+  };
+  for (const name of ["photo.png", "film.mp4"]) {
+    await pick(name, ...(name === "photo.png" ? ["-frames:v", "1"] : []));
     await shows("output", name);
     assert.deepEqual(await studio.run(opacities), [255, 255]);
     // The first time, the model has to be fetched.
@@ -48,4 +50,11 @@ test("a creator cuts people out of a photo and of a film's frame", async () => {
       new Promise((done) => setTimeout(done, 300)).then(() => ${opacities}[1] === 0))`);
     assert.deepEqual(await studio.run(opacities), [255, 0]);
   }
+
+  // Only its sound could be played.
+  await pick("edited.mov", "-f", "lavfi", "-i", "sine=d=1", "-c:v", "prores_ks");
+  await shows("output", "this page can't play it");
+  // The film that is there now is shown, and not the one that was there before.
+  await pick("film.mp4", "-s", "160x90");
+  await studio.until(`document.querySelector(".cut-out canvas").width === 160`);
 });

@@ -1,4 +1,6 @@
+import type { PublicMediaEntry } from "../src/core/answers/media.ts";
 import { corner, onSubmit } from "./corner.ts";
+import { mediaAddress } from "./media-address.ts";
 import { openFilm } from "./open-film.ts";
 
 const { personMatte, pickLocalMedia, subjectCutout } = window.tavrenDesktop;
@@ -27,7 +29,7 @@ if (personMatte || subjectCutout) {
       if (!picked) return "Nothing was picked.";
       const isFilm = picked.mime.startsWith("video/");
       const next = isFilm ? document.createElement("video") : new Image();
-      await load(next, picked.url);
+      await load(next, picked);
       draw(next);
       shown?.remove();
       shown = next;
@@ -39,10 +41,12 @@ if (personMatte || subjectCutout) {
     tell("Cutting it out …");
     const { data, width, height } = draw(shown);
     const frame = [new Uint8Array(data.buffer), width, height] as const;
-    const isStill = shown instanceof HTMLImageElement;
+    const source = shown;
+    const isStill = source instanceof HTMLImageElement;
     const matte = await (button === "people"
       ? personMatte?.(...frame, isStill)
       : subjectCutout?.(...frame));
+    if (source !== shown) return "Choose what to keep."; // another was picked meanwhile
     if (!matte) {
       return button === "people"
         ? "The model for it isn't here yet. Try again when “Models” has it."
@@ -66,12 +70,12 @@ if (personMatte || subjectCutout) {
   }
 }
 
-async function load(shown: Shown, url: string) {
+async function load(shown: Shown, medium: PublicMediaEntry) {
   shown.crossOrigin = "anonymous";
   if (shown instanceof HTMLVideoElement) {
     shown.controls = true;
-    return openFilm(shown, url);
+    return openFilm(shown, medium);
   }
-  shown.src = url;
+  shown.src = mediaAddress(medium);
   return shown.decode();
 }

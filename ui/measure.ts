@@ -1,5 +1,6 @@
 import type { FootageShot } from "../src/core/answers/scans.ts";
 import { corner, onSubmit } from "./corner.ts";
+import { mediaAddress } from "./media-address.ts";
 
 const { cancelScan, measure, pickLocalMedia } = window.tavrenDesktop;
 const TICKET = "ui-measure";
@@ -28,11 +29,12 @@ onSubmit(section, async (_text, button, tell) => {
   return button === "speech" ? hear(film) : look(film);
 });
 
-async function look({ contentSig, name, url }: Film) {
+async function look(film: Film) {
+  const { contentSig, name } = film;
   list.replaceChildren();
   const cuts = await measure.cuts(contentSig, TICKET);
   if (!cuts) return "Stopped.";
-  const asset = { id: name, kind: "video" as const, durationSec: await durationOf(url) };
+  const asset = { id: name, kind: "video" as const, durationSec: await durationOf(film) };
   const shots = await measure.footage(contentSig, asset, MOST_SHOTS, TICKET);
   if (!shots) return "Stopped.";
   list.replaceChildren(...shots.map(line));
@@ -60,11 +62,11 @@ async function hear({ contentSig, name }: Film) {
 }
 
 /** 0 for a film that the browser can't play. */
-function durationOf(url: string): Promise<number> {
+function durationOf(film: Film): Promise<number> {
   const video = document.createElement("video");
   return new Promise((resolve) => {
     video.onloadedmetadata = () => resolve(Number.isFinite(video.duration) ? video.duration : 0);
     video.onerror = () => resolve(0);
-    video.src = url;
+    video.src = mediaAddress(film);
   });
 }

@@ -1,5 +1,6 @@
 import type { PublicMediaEntry } from "../src/core/answers/media.ts";
 import type { PanelFile } from "../src/core/answers/panel.ts";
+import { mediaAddress } from "./media-address.ts";
 
 type Find = (sigs: string[]) => Promise<Record<string, PublicMediaEntry | null>>;
 
@@ -42,8 +43,8 @@ function mediaPictures(find: Find): (file: PanelFile) => HTMLElement {
     for (const { target } of inSight) {
       const entry = found[sigs.get(target) ?? ""];
       // A film's first frame is often black.
-      if (entry)
-        target.setAttribute("src", `${entry.url}${target.tagName === "VIDEO" ? "#t=1" : ""}`);
+      const moment = target.tagName === "VIDEO" ? "#t=1" : "";
+      if (entry) target.setAttribute("src", `${mediaAddress(entry)}${moment}`);
     }
   });
 

@@ -1,5 +1,6 @@
 import type { PublicMediaEntry } from "../src/core/answers/media.ts";
 import { corner, onSubmit } from "./corner.ts";
+import { mediaAddress } from "./media-address.ts";
 
 const studio = window.tavrenDesktop;
 
@@ -34,7 +35,7 @@ async function play([picked]: PublicMediaEntry[]) {
 
 function show(entry: PublicMediaEntry) {
   film = entry;
-  video.src = entry.url;
+  video.src = mediaAddress(entry);
   localStorage.film = entry.contentSig;
 }
 

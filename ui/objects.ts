@@ -36,8 +36,9 @@ if (objectMatte) {
     const [picked] = await pickLocalMedia({ kinds: ["video"] });
     if (!picked) return "No film was picked.";
     forget();
+    sig = "";
+    await film.open(picked);
     sig = picked.contentSig;
-    await film.open(picked.url);
     return HINT;
   });
   const said = section.querySelector("output") as HTMLOutputElement;

@@ -1,3 +1,4 @@
+import type { PublicMediaEntry } from "../src/core/answers/media.ts";
 import { openFilm } from "./open-film.ts";
 
 /** What a thing covers: rows of cells over the whole picture, up to 255 each. */
@@ -68,9 +69,9 @@ export class OutlinedFilm {
     return this.#video.duration;
   }
 
-  async open(url: string) {
+  async open(film: PublicMediaEntry) {
     this.#place.hidden = true;
-    await openFilm(this.#video, url);
+    await openFilm(this.#video, film);
     this.#place.hidden = false;
   }
 

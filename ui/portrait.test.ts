@@ -3,6 +3,7 @@ import { readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { test } from "node:test";
 import { DEPTH_FILE, PERSON_FILE } from "../src/models/runtime/model-files.ts";
+import { run } from "../src/platform/run.ts";
 import { drawnPicture } from "../tests/drawn-people.ts";
 import { hands } from "../tests/hands.ts";
 import { home } from "../tests/own-home.ts";
@@ -92,4 +93,12 @@ test("a creator softens what lies behind somebody while the film plays", async (
   for (const pid of before) process.kill(pid, "SIGKILL");
   const isNew = (pid: number) => !before.includes(pid);
   await until(async () => readers().some(isNew) && (await studio.run(look)));
+
+  const upright = join(home, "upright.mp4");
+  const turned = ["-i", join(home, "walk.mp4"), "-c", "copy", "-metadata:s:v", "rotate=90"];
+  await run("ffmpeg", ["-v", "error", ...turned, upright], AbortSignal.timeout(60_000));
+  studio.choose(upright);
+  await click("button");
+  await studio.until(`(({ width, height }) => width / height === 9 / 16)
+    (document.querySelector(".portrait canvas"))`);
 });

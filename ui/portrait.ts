@@ -59,15 +59,16 @@ if (portrait && portraitTrack) {
     if (!picked) return "No film was picked.";
     film = filmAt(picked.url);
     screens.hidden = true;
-    await openFilm(video, film.url);
+    await openFilm(video, picked);
     screens.hidden = false;
-    await video.play();
+    video.play().catch(() => {}); // a film of one frame has ended at once
     return `${picked.name}, on the left as it is, on the right with its look.`;
   });
 
   /** Takes over each frame as it appears, also those of a film that stands still. */
-  function take(_now: number, { mediaTime, width, height }: VideoFrameCallbackMetadata) {
+  function take(_now: number, { mediaTime }: VideoFrameCallbackMetadata) {
     video.requestVideoFrameCallback(take);
+    const { videoWidth: width, videoHeight: height } = video; // as it is shown, also when upright
     const scale = Math.min(1, LONG_EDGE_PX / Math.max(width, height));
     const [w, h] = [width, height].map((side) => Math.max(1, Math.round(side * scale))) as Sides;
     Object.assign(copy.canvas, { width: w, height: h });

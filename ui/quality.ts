@@ -1,5 +1,6 @@
 import type { PublicMediaEntry } from "../src/core/answers/media.ts";
 import { corner, onSubmit } from "./corner.ts";
+import { openFilm } from "./open-film.ts";
 import { openedProject } from "./projects.ts";
 
 const { pickLocalMedia, videoQuality } = window.tavrenDesktop;
@@ -119,10 +120,11 @@ if (videoQuality) {
     return value.trim() && !parentElement?.hidden ? Number(value) : undefined;
   }
 
-  function play(title: string, { url }: PublicMediaEntry) {
+  function play(title: string, film: PublicMediaEntry) {
     const item = document.createElement("li");
-    const video = Object.assign(document.createElement("video"), { controls: true, src: url });
+    const video = Object.assign(document.createElement("video"), { controls: true });
     item.append(video, title);
     films.append(item);
+    openFilm(video, film).catch(() => item.append(", which this page can't play"));
   }
 }

@@ -1,6 +1,7 @@
 import type { PublicMediaEntry } from "../src/core/answers/media.ts";
 import { STEMS } from "../src/core/stems.ts";
 import { corner, onSubmit } from "./corner.ts";
+import { mediaAddress } from "./media-address.ts";
 import { openedProject } from "./projects.ts";
 
 const { beats, pickLocalMedia, resolveLocalMediaBySig, voice } = window.tavrenDesktop;
@@ -95,8 +96,9 @@ const percent = (what: string, tell: Tell) => (fraction: number) =>
 const refusal = (answer: "no-sound" | null | undefined) =>
   answer === "no-sound" ? "It has no sound." : "This computer can't do that now.";
 
-function play(title: string, { url }: PublicMediaEntry) {
+function play(title: string, medium: PublicMediaEntry) {
   const item = document.createElement("li");
-  item.append(title, Object.assign(document.createElement("audio"), { controls: true, src: url }));
+  const src = mediaAddress(medium);
+  item.append(title, Object.assign(document.createElement("audio"), { controls: true, src }));
   sounds.append(item);
 }
