@@ -1,8 +1,12 @@
+import { capture } from "../../runtime/still-picture.ts";
 import { BT709, bitrateOf, greyArgs, MP4, shaped } from "../cut-out/encoder-args.ts";
 import type { NewFilm } from "../new-film.ts";
 
 type Film = Pick<NewFilm, "path" | "from" | "fps" | "count" | "width" | "height"> &
-  Partial<Pick<NewFilm, "pointShape">>;
+  Partial<Pick<NewFilm, "pointShape">> & {
+    /** The numbers of the source's streams that stay behind. */
+    without?: string[];
+  };
 
 const SHORTEST_SEC = 0.000001;
 
@@ -26,12 +30,11 @@ export function portraitEncodeArgs(
 }
 
 function withSound(film: Film, isMac: boolean): string[] {
-  const { path, from, fps, count } = film;
+  const { path, from, fps, count, without = [] } = film;
   return [
     // Asked for 0, ffmpeg would count some films from where their sound begins, not their picture.
     ...["-ss", seconds(Math.max(SHORTEST_SEC, from)), "-t", seconds(count / fps), "-i", path],
-    // Phones add a second sound that only they can read.
-    ...["-map", "0:v", "-map", "1:a:u?"],
+    ...["-map", "0:v", "-map", "1:a?", ...without.flatMap((stream) => ["-map", `-1:${stream}`])],
     ...["-vf", `scale=out_color_matrix=bt709:out_range=tv,format=yuv420p${shaped(film)}`],
     ...(isMac
       ? ["-c:v", "h264_videotoolbox", "-profile:v", "high", "-b:v", bitrateOf(film)]
@@ -40,6 +43,13 @@ function withSound(film: Film, isMac: boolean): string[] {
     // Sound that ends before the picture would end the film.
     ...["-af", "apad", "-c:a", isMac ? "aac_at" : "aac", "-b:a", "192k", "-shortest"],
   ];
+}
+
+/** The numbers of the sounds that ffmpeg can't read. Phones add one of their own to the usual one. */
+export async function unreadableSounds(ffprobe: string, path: string): Promise<string[]> {
+  const entries = ["-show_entries", "stream=index,codec_name", "-of", "csv=p=0"];
+  const args = ["-v", "error", "-select_streams", "a", ...entries, path];
+  return [...new Set((await capture(ffprobe, args)).match(/^\d+(?=,unknown)/gm))];
 }
 
 /** ffmpeg doesn't read "1e-7". */

@@ -207,7 +207,7 @@ test("on macOS the system's own encoders are used", () => {
   assert.equal(
     portraitEncodeArgs(film, "video", "part", "darwin").join(" "),
     "-hide_banner -loglevel error -y -f rawvideo -pix_fmt rgba -s 640x360 -framerate 29.97 " +
-      "-i pipe:0 -ss 2 -t 2.002002 -i film.mp4 -map 0:v -map 1:a:u? " +
+      "-i pipe:0 -ss 2 -t 2.002002 -i film.mp4 -map 0:v -map 1:a? " +
       "-vf scale=out_color_matrix=bt709:out_range=tv,format=yuv420p " +
       "-c:v h264_videotoolbox -profile:v high -b:v 4000000 " +
       "-colorspace bt709 -color_primaries bt709 -color_trc bt709 " +

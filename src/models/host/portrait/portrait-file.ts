@@ -6,7 +6,7 @@ import {
 import { thousandths } from "../../runtime/rounded.ts";
 import { encodeFrames, planNewFilm, sourceFrames, writeBeside } from "../new-film.ts";
 import { FrameDrawers } from "./frame-drawers.ts";
-import { portraitEncodeArgs } from "./portrait-coding.ts";
+import { portraitEncodeArgs, unreadableSounds } from "./portrait-coding.ts";
 
 export type PortraitJob = {
   path: string;
@@ -54,6 +54,7 @@ export async function portraitFile(
   if (output === "video" && !look) throw new Error("no portrait effect is on");
   const wantsFace = look !== null && portraitWantsFace(look);
   const film = await planNewFilm(ffprobe, job, signal);
+  const without = look ? await unreadableSounds(ffprobe, job.path) : [];
   const { width, height, fps, count } = film;
   let frames = 0;
   let facesSeen = 0;
@@ -79,7 +80,7 @@ export async function portraitFile(
     while (!drawers.isEmpty) await writeNext();
   };
   const encode = (part: string) =>
-    encodeFrames(ffmpeg, portraitEncodeArgs(film, output, part), drawAll, signal);
+    encodeFrames(ffmpeg, portraitEncodeArgs({ ...film, without }, output, part), drawAll, signal);
   await writeBeside(out, encode, signal);
   return { out, width, height, fps, frames, durationSec: thousandths(frames / fps), facesSeen };
 }
