@@ -28,6 +28,11 @@ export class PageNavigation {
   #ownWorld: () => number | undefined;
   /** An address that the application itself loads, which needs no leave of the rules. */
   #loading = "";
+  /** What the page is to show once its window is there. */
+  #first = "";
+  /** Where the window begins. */
+  #emptyDocument = "";
+  #beginsAgain = false;
   #loader = "";
   #documents = new Map<string, PromiseWithResolvers<void>>();
   /** A navigation that has begun and may still be stopped by the document that it leaves. */
@@ -49,10 +54,15 @@ export class PageNavigation {
   }
 
   async load(url: string): Promise<void> {
+    if (!(await this.leave())) throw new LoadError("ERR_ABORTED", url);
+    await this.#go(url);
+  }
+
+  async #go(url: string) {
     const connection = await this.#opened();
     const address = toBrowserAddress(url);
-    if (!(await this.leave())) throw new LoadError("ERR_ABORTED", url);
     const isFirst = !this.#page.getURL();
+    if (isFirst) this.#first = url;
     this.#loading = address.split("#", 1)[0] ?? "";
     const { errorText, loaderId } = await connection.call("Page.navigate", { url: address });
     if (errorText) throw new LoadError(errorText.replace("net::", ""), url);
@@ -66,7 +76,8 @@ export class PageNavigation {
   async reload(options: ReloadOptions): Promise<boolean> {
     const connection = await this.#opened();
     if (!(await this.leave())) return false;
-    this.#loading = toBrowserText(this.#page.getURL()).split("#", 1)[0] ?? "";
+    const url = this.#page.getURL();
+    if (url) this.#loading = toBrowserText(url).split("#", 1)[0] ?? "";
     await connection.call("Page.reload", options);
     return true;
   }
@@ -89,6 +100,12 @@ export class PageNavigation {
   /** The document's answer to the browser's question whether it may be left. */
   answered(objects: boolean) {
     this.#objection.resolve(objects);
+  }
+
+  /** The window's empty document is there. Loading it again has stopped what was to follow it. */
+  began() {
+    if (this.#beginsAgain && this.#first) this.#go(this.#first).catch(noteGone);
+    this.#beginsAgain = false;
   }
 
   /** A new document is there. One that needed no request has not been judged yet. */
@@ -125,7 +142,8 @@ export class PageNavigation {
     for (const document of this.#documents.values()) document.resolve();
   }
 
-  listen(connection: DebuggerConnection) {
+  listen(connection: DebuggerConnection, emptyDocument: string) {
+    this.#emptyDocument = emptyDocument;
     const isMain = (frameId: string) => frameId === this.#page.targetId;
     for (const event of [
       "Page.frameScheduledNavigation",
@@ -138,6 +156,7 @@ export class PageNavigation {
     connection.on("Page.frameStartedNavigating", ({ frameId, url, navigationType }) => {
       if (!isMain(frameId)) return;
       const isReload = navigationType.startsWith("reload");
+      if (isReload && url === this.#emptyDocument) this.#beginsAgain = true;
       // The browser asks about a reload by the page's own script before this, and never after.
       const usersReload = { ignoreCache: navigationType === "reloadBypassingCache" };
       this.#leaving = { url, isReload, ...(isReload && { usersReload }) };
@@ -196,7 +215,8 @@ export class PageNavigation {
   async #request(connection: DebuggerConnection, event: Protocol.Fetch.RequestPausedEvent) {
     const { requestId, request, frameId, redirectedRequestId } = event;
     const { session, targetId: mainFrame, rules } = this.#page;
-    const isOwn = this.#loading === request.url && !redirectedRequestId;
+    const isOwn =
+      [this.#loading, this.#emptyDocument].includes(request.url) && !redirectedRequestId;
     const url = fromBrowserText(request.url + (request.urlFragment ?? ""));
     const mayGo = frameId !== mainFrame || isOwn || (await rules.mayNavigate(url));
     if (frameId === mainFrame) await session.permit(new URL(request.url).origin);

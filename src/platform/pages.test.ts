@@ -20,12 +20,18 @@ let window: Window;
 const onlyPages = { filter: [{ type: "page" }] };
 /** What a page of another site consists of. */
 let framed = "";
+let held = Promise.withResolvers<void>();
+let asksForHeld = false;
 before(() => {
   registerSchemes([{ scheme: "pages" }, { scheme: "other" }]);
   defaultSession.schemes.handle("other", () => {
     return new Response(framed, { headers: { "content-type": "text/html" } });
   });
-  defaultSession.schemes.handle("pages", ({ url }) => {
+  defaultSession.schemes.handle("pages", async ({ url }) => {
+    if (url.endsWith("/held")) {
+      asksForHeld = true;
+      await held.promise;
+    }
     if (url.endsWith("/away")) return Response.redirect("http://elsewhere.example/", 302);
     let text = `<a id="new" href="/new" target="_blank">new</a>`;
     if (url.endsWith("/objecting")) text = framed;
@@ -88,6 +94,19 @@ test("nothing lies behind the first page", async () => {
   assert.equal(await page.run("history.length"), 1);
   await page.run("history.back()");
   assert.equal(page.getURL(), `${ORIGIN}/start`);
+});
+
+test("a window that is loaded again before its page comes shows that page", async () => {
+  const { page } = openWindow();
+  const { debugger: browsers } = await page.ready;
+  held = Promise.withResolvers();
+  const loading = page.loadURL(`${ORIGIN}/held`).catch(() => {});
+  await until(() => asksForHeld);
+  await browsers.call("Page.reload"); // as the user's key does it
+  await loading;
+  held.resolve();
+  await until(() => page.getURL() === `${ORIGIN}/held`);
+  await until(async () => (await page.run("history.length")) === 1);
 });
 
 test("a window that is closed before it is ready has been there", async () => {

@@ -323,7 +323,7 @@ export class Page extends EventEmitter<Events> {
       hidden && workUnseen(connection, hidden),
       this.session.logIn(target),
     ]);
-    this.#navigation.listen(connection);
+    this.#navigation.listen(connection, info.url);
     await connection.call("Fetch.enable", {
       patterns: [{ urlPattern: "*", resourceType: "Document" }],
       handleAuthRequests: true,
@@ -367,7 +367,10 @@ export class Page extends EventEmitter<Events> {
     }
     // The browser asks about leaving a document only after the user has done something in it.
     connection.call("Runtime.evaluate", { expression: "0", userGesture: true }).catch(() => {});
-    if (frame.url === this.#emptyDocument) return;
+    if (frame.url === this.#emptyDocument) {
+      this.#navigation.began();
+      return;
+    }
     this.#mainFrame = frame.id;
     this.#navigation.arrived(frame);
     this.#frames.clear();
