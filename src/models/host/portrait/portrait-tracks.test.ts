@@ -101,6 +101,18 @@ test("a film that takes another's place isn't read as that one", async () => {
   assert.equal((await readdir(media.path("portrait"))).length, 1);
 });
 
+test("a film that is moved while it is read is read at its new place at once", async (t) => {
+  await using media = await mediaFolder();
+  const film = await media.make("film.mp4", ...numberedFilm(1));
+  const { tracks, numberAt } = numberReader(media.path("portrait"), async () => {
+    await rename(film, `${film}.moved`).catch(() => {});
+    tracks.source("film", `${film}.moved`);
+  });
+  tracks.source("film", film);
+  t.mock.method(performance, "now", () => 0);
+  await until(() => numberAt(0) === 0);
+});
+
 const damages: [name: string, damage: (file: Buffer) => Buffer][] = [
   ["nothing in it", () => Buffer.alloc(0)],
   ["other bytes", (file) => Buffer.alloc(file.length, "garbage")],

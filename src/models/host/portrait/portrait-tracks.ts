@@ -129,10 +129,13 @@ export class PortraitTracks {
   async #next() {
     for (let piece = this.#wanted.shift(); piece; piece = this.#wanted.shift()) {
       this.#running = piece.id;
+      const path = this.#sources.get(piece.key)?.path;
       const isRead = await this.#analyse(piece).catch((error) => {
         console.error(`portrait: could not read 10 s of a video ahead (${messageOf(error)})`);
       });
-      if (!isRead) this.#failedAt.set(piece.id, performance.now());
+      // Where the film is said to be elsewhere by now, nothing has failed yet.
+      const isSame = this.#sources.get(piece.key)?.path === path;
+      if (!isRead && isSame) this.#failedAt.set(piece.id, performance.now());
     }
     this.#running = null;
   }
