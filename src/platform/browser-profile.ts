@@ -1,8 +1,8 @@
 import { once } from "node:events";
 import { mkdirSync, symlinkSync } from "node:fs";
-import { mkdir, readFile, readlink, rm } from "node:fs/promises";
+import { mkdir, readFile, readlink, rm, rmdir } from "node:fs/promises";
 import { connect } from "node:net";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { isDeepStrictEqual } from "node:util";
 import { writeFileWhole } from "./files/write-file.ts";
@@ -100,7 +100,12 @@ async function leaveProfile(profile: string) {
     process.kill(pid, "SIGKILL");
     while (await holder()) await wait(20);
   }
-  for (const name of ["SingletonLock", "SingletonSocket", "SingletonCookie"]) {
-    await rm(join(profile, name), { force: true });
+  const names = ["SingletonLock", "SingletonSocket", "SingletonCookie"];
+  // Where a killed browser had its socket, a folder of its own stays behind.
+  const socket = await readlink(join(profile, "SingletonSocket")).catch(() => undefined);
+  if (socket) {
+    for (const name of names) await rm(join(dirname(socket), name), { force: true });
+    await rmdir(dirname(socket)).catch(() => {});
   }
+  for (const name of names) await rm(join(profile, name), { force: true });
 }

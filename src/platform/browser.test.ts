@@ -1,7 +1,8 @@
 import assert from "node:assert/strict";
 import { spawn } from "node:child_process";
-import { mkdir, symlink } from "node:fs/promises";
-import { join } from "node:path";
+import { existsSync } from "node:fs";
+import { mkdir, symlink, writeFile } from "node:fs/promises";
+import { dirname, join } from "node:path";
 import { test } from "node:test";
 import { home } from "../../tests/own-home.ts";
 import { startBrowser } from "./browser.ts";
@@ -13,12 +14,16 @@ test("a lock left from before a restart costs no other program its life", async 
   const other = spawn("sleep", ["60"]);
   await mkdir(profile);
   await symlink(`computer-${other.pid}`, join(profile, "SingletonLock"));
-  await symlink(join(home, "gone", "SingletonSocket"), join(profile, "SingletonSocket"));
+  const socket = join(home, "gone", "SingletonSocket");
+  await mkdir(dirname(socket));
+  await writeFile(socket, "");
+  await symlink(socket, join(profile, "SingletonSocket"));
 
   await ensureDisplay();
   await prepareProfile(profile);
   const browser = await startBrowser({ profile });
   await browser.close();
+  assert.ok(!existsSync(dirname(socket)));
   assert.equal(other.signalCode, null);
   assert.ok(other.kill());
 });

@@ -6,13 +6,16 @@ type Events = ProtocolMapping.Events;
 type Message = {
   id?: number;
   result?: unknown;
-  error?: { message: string };
+  error?: { code: number; message: string };
   method?: string;
   params?: unknown;
   sessionId?: string;
 };
 type Call = { method: string; connection: DebuggerConnection } & PromiseWithResolvers<unknown>;
 type Listener = (method: string, params: unknown) => void;
+
+/** The browser's number for a page that it has closed and not told of yet. */
+const NO_SESSION = -32001;
 
 /** The browser's process has ended, whatever was asked of it. */
 export class BrowserGone extends Error {
@@ -87,6 +90,10 @@ export class DebuggerPipe {
       return;
     }
     const call = this.#calls.get(id);
+    if (error?.code === NO_SESSION) {
+      call?.connection.end();
+      return;
+    }
     this.#calls.delete(id);
     if (error) call?.reject(new Error(`${call.method}: ${error.message}`));
     else call?.resolve(result);

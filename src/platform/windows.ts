@@ -65,8 +65,12 @@ export class Window extends EventEmitter<Events> {
     });
     open.add(this);
     this.#opening = this.#open(options);
-    this.#opening.catch((error) => {
-      log.error(`a window could not be opened: ${error.message}`);
+    this.#opening.catch(async (error) => {
+      const wasClosed = await this.page.ready.then(
+        () => this.isDestroyed,
+        () => session.isClosing,
+      );
+      if (!wasClosed) log.error(`a window could not be opened: ${error.message}`);
     });
   }
 

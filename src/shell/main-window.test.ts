@@ -14,13 +14,14 @@ import { run } from "../platform/run.ts";
 import { defaultSession } from "../platform/session.ts";
 import type { Window } from "../platform/windows.ts";
 import { confirmLeave } from "./leave-question.ts";
-import { createMainWindow, getMainWindow } from "./main-window.ts";
+import { createMainWindow, getMainWindow, type WindowDeps } from "./main-window.ts";
 
 const IS_NEW_EDITOR = "typeof tavrenDesktop === 'object' && typeof mark === 'undefined'";
 
 let page: Page;
 let isReachable = true;
 let quits = 0;
+const faults: unknown[] = [];
 let held = Promise.withResolvers<void>();
 
 const untilInPage = (script: string) => until(() => page.run(script).catch(() => false));
@@ -44,6 +45,12 @@ function answerWith(button: string): Question[] {
   return asked;
 }
 
+const deps: WindowDeps = {
+  workToLose,
+  onRendererGone: (ownerId) => workEndedFor(ownerId, "page"),
+  failed: (error) => faults.push(error),
+};
+
 before(async () => {
   registerSchemes([{ scheme: "tavren-app" }]);
   defaultSession.schemes.handle("tavren-app", async ({ url }) => {
@@ -65,11 +72,7 @@ before(async () => {
     quits++;
     event.hold();
   });
-  ({ page } = createMainWindow({
-    workToLose,
-    onRendererGone: (ownerId) => workEndedFor(ownerId, "page"),
-    failed: assert.fail,
-  }));
+  ({ page } = createMainWindow(deps));
   page.patienceMs = 100;
   await untilInPage(IS_NEW_EDITOR);
 });
@@ -171,4 +174,12 @@ test("who asks twice to quit is not held up by the question of the first time", 
   const before = quits;
   app.quit(); // as the end of the last tasks does it
   await until(() => quits > before);
+});
+
+test("quitting while the window opens is no fault", async () => {
+  await getMainWindow()?.destroy();
+  const window = createMainWindow(deps);
+  await Promise.all([window.close(), defaultSession.close()]);
+  await window.page.ready.catch(() => {});
+  assert.deepEqual(faults, []);
 });

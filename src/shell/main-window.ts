@@ -85,8 +85,11 @@ export function createMainWindow(deps: WindowDeps, initialUrl = startUrl()): Win
   }
   window.once("closed", () => {
     if (mainWindow === window) mainWindow = undefined;
-    if (page.isLost) openAgain(page, address, deps);
-    else if (!defaultSession.isClosing) page.ready.then(quitWithoutWindow, deps.failed);
+    if (page.isLost) return openAgain(page, address, deps);
+    if (defaultSession.isClosing) return;
+    page.ready.then(quitWithoutWindow, (error) => {
+      if (!defaultSession.isClosing) deps.failed(error); // and it isn't missed by who quits
+    });
   });
   loadPage(page, initialUrl);
   return window;
