@@ -53,6 +53,23 @@ test("assets and their notes follow files that change names and places", async (
   assert.deepEqual(names(await at.open()), ["red: green.mp4", "green: c.mp4", "blue: blue.mp4"]);
 });
 
+test("what was generated stays the same asset under another name, and in a media group", async () => {
+  const at = studio();
+  const films = [await at.keep("gen:1"), await at.keep("gen:2")];
+  await at.save(films, { clips: films });
+  at.shell(
+    'mkdir Day; mv "../generated/gen 1.mp4" ../generated/sea.mp4; mv "../generated/gen 2.mp4" Day',
+  );
+  assert.deepEqual(names(await at.open()), ["gen:1: sea.mp4", "gen:2: gen:2"]);
+  assert.deepEqual(
+    at.manifest().media.map((entry: { path: string; kind: string }) => [entry.path, entry.kind]),
+    [
+      ["generated/sea.mp4", "generated"],
+      ["media/Day/gen 2.mp4", "copy"],
+    ],
+  );
+});
+
 test("files that come, go and change are assets that come, go and change", async () => {
   const at = studio();
   const red = await at.film("red");

@@ -1,6 +1,5 @@
 import { PARTIAL } from "../../platform/files/file-names.ts";
 import { kindFor } from "../media/media-kinds.ts";
-import { inMedia } from "../project/project-layout.ts";
 import type { MediaBook, MediaEntry } from "../project/project-manifest.ts";
 
 const MAX_TOMBSTONES = 1000;
@@ -45,7 +44,7 @@ export function namesFromFinder(book: MediaBook): Map<string, string> {
   const renamed = new Map<string, string>();
   for (const entry of book.media) {
     const name = entry.path.slice(entry.path.lastIndexOf("/") + 1);
-    if (!inMedia(entry) || entry.hidden || name === entry.name) continue;
+    if (entry.hidden || name === entry.name) continue;
     entry.name = name;
     giveLabel(entry, name);
     if (entry.inIndex) renamed.set(entry.assetId, name);

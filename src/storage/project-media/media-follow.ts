@@ -8,6 +8,7 @@ import {
   APP_SETTLED_MS,
   inFolder,
   inMedia,
+  kindAt,
   parentOf,
   placeOf,
   SETTLED_MS,
@@ -16,7 +17,7 @@ import {
 import type { MediaBook, MediaEntry } from "../project/project-manifest.ts";
 import { forget } from "./media-book.ts";
 import type { MediaDeps } from "./media-deps.ts";
-import { lookAt, type WalkItem, walkMedia } from "./media-walk.ts";
+import { lookAt, type WalkItem, walkMade, walkMedia } from "./media-walk.ts";
 
 /** What lies at an entry's place. Of what can't be read now, nothing is known. */
 export type Seen = {
@@ -36,7 +37,7 @@ export type Look = Awaited<ReturnType<typeof follow>>;
 const BIRTH_SLACK_MS = 1000;
 
 /**
- * Finds the files again that were moved or renamed inside "media", and drops the assets whose files
+ * Finds the files again that were moved or renamed inside the project, and drops the assets whose files
  * have gone. Only a `thorough` look sees that another file took an asset's place: without one,
  * whatever lies there is still its file. Answers also what lies at the places of the others.
  */
@@ -59,12 +60,15 @@ export async function follow({ folder, book, now }: MediaDeps, thorough = false)
   const walk = await walkMedia(folder);
   const items = await lookAt(walk.files);
   const isWhole = walk.isWhole && items.length === walk.files.length;
+  const made = [...strays].every(inMedia) ? [] : await lookAt(await walkMade(folder));
   const taken = new Set(book.media.filter((one) => !strays.has(one)).map(({ path }) => path));
-  const findFile = fileFinder(items, lookedAt);
-  const isFree = ({ path }: WalkItem) => !taken.has(path);
+  const findFile = fileFinder([...items, ...made], lookedAt);
   for (const entry of strays) {
-    const item = inMedia(entry) && findFile(entry, missing.has(entry), isFree);
+    const kindIn = ({ path }: WalkItem) => kindAfterMove(entry, path);
+    const isFree = (item: WalkItem) => !taken.has(item.path) && kindIn(item) !== null;
+    const item = findFile(entry, missing.has(entry), isFree);
     if (!item) continue;
+    entry.kind = kindIn(item) ?? entry.kind;
     entry.path = item.path;
     seen.set(entry, await lookAtPlace(item.full, item.target !== null));
     taken.add(item.path);
@@ -83,6 +87,17 @@ export async function follow({ folder, book, now }: MediaDeps, thorough = false)
   }
   forget(book, removed);
   return { lookedAt, seen, removed, replaced, vanished };
+}
+
+/**
+ * What an entry is at another path of the project; null where no file of its kind is looked for. In
+ * "media", what was made is the creator's copy.
+ */
+function kindAfterMove({ kind }: MediaEntry, path: string): string | null {
+  const there = kindAt(path);
+  if (there !== "file") return there === kind ? kind : null;
+  if (kind === "render") return "file";
+  return kind === "generated" || kind === "library" ? "copy" : kind;
 }
 
 /** What the creator removed stays hidden, but not a file that came in its place since. */
