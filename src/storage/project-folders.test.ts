@@ -137,6 +137,20 @@ test("killed while it is removed, a project is all there or all gone", async () 
   );
 });
 
+test("killed while it is made, the first project still gets its folder", async () => {
+  await killedAnywhere(
+    () => studio(),
+    (at) => at.projects.write("a", "project", film("Film")),
+    async (at) => {
+      await using _ = at;
+      const next = at.restart();
+      await next.write("a", "project", film("Film"));
+      await next.createGroup("a", "Day");
+      assert.deepEqual(await readdir(join(at.root, "Film/media")), ["Day"]);
+    },
+  );
+});
+
 test("a project that can't get its folder keeps no name", async (t) => {
   await using disk = await smallDisk(1024);
   if (!disk) return t.skip("no small disk can be mounted here");
@@ -208,7 +222,9 @@ test("a damaged timeline opens at its newest checkpoint", async () => {
 
   await rm(at.state("a/history"), { recursive: true });
   await writeFile(at.state("a/timeline.json"), "{ nothing");
-  assert.equal(await projects.read("a", "project"), "{ nothing");
+  for (const _ of [1, 2]) assert.equal(await projects.read("a", "project"), "{ nothing");
+  const keptNow = (await readdir(at.state("a"))).filter((name) => name.includes("unreadable"));
+  assert.equal(keptNow.length, names.filter((name) => name.includes("unreadable")).length + 1);
 });
 
 test("what can't be read is not taken for gone", async () => {

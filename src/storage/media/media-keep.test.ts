@@ -148,6 +148,8 @@ test("killed while an item is replaced, its notes are those of its bytes", async
     (temp) => place(temp.path, "new"),
     async (temp) => {
       await using _ = temp;
+      await removeLeftoverParts(temp.path, Date.now() + 1000);
+      assert.equal((await readdir(temp.path)).length, 2);
       const found = await new MediaStore(temp.path).find("gen:film");
       assert.equal(await readFile(found?.path ?? "", "utf8"), found?.name);
     },

@@ -25,6 +25,8 @@ import {
 import { mimeFor } from "./media-kinds.ts";
 import { SaveStreams } from "./save-streams.ts";
 
+const NEXT_NOTES = ".json.next";
+
 const KeptMeta = z.object({
   sig: z.string(),
   name: z.string(),
@@ -229,11 +231,13 @@ export function keptClass({ sig, origin }: Pick<KeptMeta, "sig" | "origin">) {
 export async function removeLeftoverParts(folder: string, time: number): Promise<number> {
   let removed = 0;
   for (const name of await readdir(folder).catch(() => [])) {
-    if (!name.endsWith(".part")) continue;
+    const isNotes = name.endsWith(NEXT_NOTES);
+    if (!isNotes && !name.endsWith(".part")) continue;
     const path = join(folder, name);
     try {
       const file = await lstat(path);
       if (!file.isFile() || file.mtimeMs >= time) continue;
+      if (isNotes) await metaOf(path.slice(0, -NEXT_NOTES.length)); // which still needs those of its file
       await rm(path);
       removed++;
     } catch {
@@ -245,7 +249,7 @@ export async function removeLeftoverParts(folder: string, time: number): Promise
 
 /** An item's bytes, its notes, and the notes on their way there. */
 function filesOf(path: string): [path: string, notes: string, nextNotes: string] {
-  return [path, `${path}.json`, `${path}.json.next`];
+  return [path, `${path}.json`, `${path}${NEXT_NOTES}`];
 }
 
 /** The notes of an item that is whole. */

@@ -89,6 +89,7 @@ export class ProjectIndex {
         media: [],
         removed: [],
       };
+      await makeFolders(this.#needs.root); // first: a project without it seems to be on a disk that is away
       await keepOldManifest(stateFolder, this.#needs.now());
       const project = { id, folder, stateFolder, manifest };
       await this.save(project);

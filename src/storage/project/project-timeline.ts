@@ -2,7 +2,7 @@ import { readFile, rename } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { isRecord } from "../../core/payloads/fields.ts";
-import { nullIfGone, parse, readText } from "../../platform/files/read-files.ts";
+import { namesIn, nullIfGone, parse, readText } from "../../platform/files/read-files.ts";
 import { writeFileWhole } from "../../platform/files/write-file.ts";
 import { HISTORY_DIR, listCheckpoints, readCheckpoint } from "./checkpoints.ts";
 import { type Project, titleOf } from "./project-manifest.ts";
@@ -71,7 +71,7 @@ async function recoverTimeline(
   if (!bytes || isRecord(parse(bytes.toString()))) return readTimeline(project, needs, true);
 
   const mark = `unreadable-${needs.now()}`;
-  const keptAs = `timeline.${mark}.json`;
+  const keptAs = (await keptCopyOf(bytes, project)) ?? `timeline.${mark}.json`;
   await writeFileWhole(join(project.stateFolder, keptAs), bytes);
   const history = join(project.stateFolder, HISTORY_DIR);
   const newest = (await listCheckpoints(history)).at(-1);
@@ -88,4 +88,13 @@ async function recoverTimeline(
   const outcome = "and the project opens at its last kept version";
   needs.log(`${what} could not be read; it is kept as ${keptAs} ${outcome}`);
   return readTimeline(project, needs, true);
+}
+
+/** Without an earlier version the damaged timeline stays, and is met at every opening. */
+async function keptCopyOf(bytes: Buffer, { stateFolder }: Project): Promise<string | null> {
+  for (const name of await namesIn(stateFolder)) {
+    if (!name.startsWith("timeline.unreadable-")) continue;
+    if ((await readFile(join(stateFolder, name))).equals(bytes)) return name;
+  }
+  return null;
 }
