@@ -77,7 +77,7 @@ export async function recordVersion(
   const newest = versions.at(-1);
   if (newest ? newest.hash === hash : text === "") return;
 
-  const isMerged = merges && newest?.by === by && at - newest.at < COALESCE_MS;
+  const isMerged = merges && newest?.by === by && Math.abs(at - newest.at) < COALESCE_MS;
   const dropped = isMerged ? versions.splice(-1) : [];
   if (versions.at(-1)?.hash !== hash) {
     const id = `${Math.floor(at)}-${randomBytes(4).toString("hex")}`;

@@ -140,6 +140,8 @@ test("steady writing keeps one version, a pause makes another, and fifty stay", 
   assert.deepEqual(await at.history(SCRIPT), ["you: x", "you: abcd"]);
   await write(1, "abcd");
   assert.deepEqual(await at.history(SCRIPT), ["you: abcd"]);
+  await write(-600, "y"); // the clock was set back
+  assert.deepEqual(await at.history(SCRIPT), ["you: y", "you: abcd"]);
 
   for (let i = 1; i <= 50; i++) await write(11, `take ${i}`);
   const kept = await at.history(SCRIPT);
