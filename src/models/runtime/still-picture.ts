@@ -25,6 +25,15 @@ async function sourceOf(path: string): Promise<[name: string, bytes?: Uint8Array
   return /%\d*d/.test(path) ? ["pipe:0", await readFile(path)] : [path];
 }
 
+/** A picture's colour profile, as the part of a PNG that holds it; empty where there is none. */
+export async function colourProfile(ffmpeg: string, path: string): Promise<Buffer> {
+  const [name, bytes] = await sourceOf(path);
+  const point = ["-frames:v", "1", "-vf", "scale=1:1", "-c:v", "png", "-f", "image2pipe", "pipe:1"];
+  const png = await readRaw(ffmpeg, ["-v", "error", "-i", name, ...point], bytes);
+  const at = png.indexOf("iCCP") - 4;
+  return at < 0 ? Buffer.alloc(0) : png.subarray(at, at + png.readUInt32BE(at) + 12);
+}
+
 /** What ffprobe says of a picture, or nothing where it can't read it. */
 async function probed(ffprobe: string, path: string, args: string[]): Promise<string> {
   const options = ["-v", "error", "-select_streams", "v:0", ...args, "-of", "csv=p=0"];

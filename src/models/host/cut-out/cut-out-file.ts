@@ -1,7 +1,7 @@
 import { writeFile } from "node:fs/promises";
 import { wholeOutput } from "../../runtime/program-output.ts";
 import { thousandths } from "../../runtime/rounded.ts";
-import { readStill } from "../../runtime/still-picture.ts";
+import { colourProfile, readStill } from "../../runtime/still-picture.ts";
 import { encodeFrames, planNewFilm, sourceFrames, writeBeside } from "../new-film.ts";
 import { MATTE_SIZE } from "../objects/masks.ts";
 import { encoderArgs } from "./encoder-args.ts";
@@ -10,6 +10,8 @@ import { keepMost, share, upsampleMask, withAlpha } from "./masks.ts";
 const STILL_LONG_EDGE = 4096;
 /** A frame of which less is kept shows nothing. */
 const EMPTY_SHARE = 0.001;
+/** What a PNG begins with, up to where a colour profile may stand. */
+const PNG_HEAD_BYTES = 33;
 
 export type CutOutJob = {
   path: string;
@@ -73,9 +75,12 @@ async function cutOutStill(
   const picture = await readStill(ffmpeg, ffprobe, job.path, STILL_LONG_EDGE, { upright: true });
   if (!picture) throw new Error("the picture could not be read");
   const { data, width, height } = picture;
-  const alpha = await mask(tools, job, data, width, height, 0);
-  signal.throwIfAborted();
   const isMatte = job.output === "matte";
+  const [alpha, profile] = await Promise.all([
+    mask(tools, job, data, width, height, 0),
+    isMatte ? Buffer.alloc(0) : colourProfile(ffmpeg, job.path), // a phone's photo is shown by its own
+  ]);
+  signal.throwIfAborted();
   const pixels = isMatte ? alpha : withAlpha(data, alpha);
   const size = ["-s", `${width}x${height}`];
   const input = ["-f", "rawvideo", "-pix_fmt", isMatte ? "gray" : "rgba", ...size, "-i", "pipe:0"];
@@ -83,7 +88,8 @@ async function cutOutStill(
   const args = ["-hide_banner", "-v", "error", ...input, ...png];
   const { printed, fault } = await wholeOutput(ffmpeg, args, pixels);
   if (fault !== null) throw new Error(fault);
-  await writeBeside(job.out, (part) => writeFile(part, printed), signal);
+  const [head, rest] = [printed.subarray(0, PNG_HEAD_BYTES), printed.subarray(PNG_HEAD_BYTES)];
+  await writeBeside(job.out, (part) => writeFile(part, [head, profile, rest]), signal);
   progress(1);
   const kept = share(alpha);
   return {

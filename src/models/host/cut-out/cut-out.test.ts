@@ -167,6 +167,29 @@ test("what is cut out of an HD film has the colours that a page shows there", as
   assert.ok(isNear, String(colour));
 });
 
+test("what is cut out of a phone's film or photo is as colourful as its source", async () => {
+  const red = ["-f", "lavfi", "-i", "color=0xC83C32:s=64x36:r=25", "-frames:v", "1"];
+  const told = ["-colorspace", "bt2020nc", "-color_primaries", "bt2020"];
+  const film = await media.make("hdr.mp4", ...red, ...told, "-color_trc", "arib-std-b67");
+  const out = media.path("hdr.webm");
+  await lane.cutOut({ ...JOB, path: film, out });
+  const entries = ["-show_entries", "stream=color_space,color_transfer,color_primaries"];
+  const args = ["-v", "error", ...entries, "-of", "csv=p=0", out];
+  const tags = await run("ffprobe", args, AbortSignal.timeout(60_000));
+  assert.equal(String(tags).trim(), "bt709,arib-std-b67,bt2020");
+
+  const vips = (...args: string[]) => run("vips", args, AbortSignal.timeout(60_000));
+  const photo = media.path("vivid.png");
+  await vips("icc_transform", await media.make("plain.png", ...red), photo, "p3");
+  const png = media.path("vivid-cut.png");
+  await lane.cutOut({ ...JOB, path: photo, out: png, still: true });
+  const shown = media.path("shown.png");
+  await vips("icc_transform", png, shown, "srgb", "--embedded");
+  const [pixels] = await framesOf(64 * 36 * 4, ["-i", shown]);
+  const [r = 0, g = 0, b = 0] = pixels ?? [];
+  assert.ok(Math.max(Math.abs(r - 200), Math.abs(g - 60), Math.abs(b - 50)) <= 3, `${r},${g},${b}`);
+});
+
 test("a photo is cut out as it is shown", async () => {
   const halves = "color=red:s=160x80,drawbox=x=iw/2:w=iw/2:h=ih:color=lime:t=fill";
   const path = await media.make("photo.jpg", "-f", "lavfi", "-i", halves, "-frames:v", "1");

@@ -6,6 +6,9 @@ type Film = {
   fps: number;
   /** Such as "4/3", where the source's points aren't square. */
   pointShape?: string | null;
+  /** How the source's colours are meant, where they aren't the usual ones. */
+  primaries?: string;
+  transfer?: string;
 };
 type CutOutFilm = Film & { output: "alpha" | "matte"; out: string };
 
@@ -22,7 +25,9 @@ const ALPHA_ENCODE = [
   ...["-deadline", "good", "-cpu-used", "4", "-row-mt", "1", "-auto-alt-ref", "0"],
 ];
 export const MP4 = ["-movflags", "+faststart", "-f", "mp4"];
-export const BT709 = ["-colorspace", "bt709", "-color_primaries", "bt709", "-color_trc", "bt709"];
+export const colourTags = ({ primaries = "bt709", transfer = "bt709" }: Film) => [
+  ...["-colorspace", "bt709", "-color_primaries", primaries, "-color_trc", transfer],
+];
 
 /** For ffmpeg, which gets a cut-out film's frames on its standard input. */
 export function encoderArgs(film: CutOutFilm, platform: string = process.platform): string[] {
@@ -39,7 +44,7 @@ export function encoderArgs(film: CutOutFilm, platform: string = process.platfor
 
 const alphaArgs = (film: Film) => [
   ...["-vf", `scale=out_color_matrix=bt709:out_range=tv,format=yuva420p${shaped(film)}`],
-  ...[...ALPHA_ENCODE, ...BT709, "-f", "webm"],
+  ...[...ALPHA_ENCODE, ...colourTags(film), "-f", "webm"],
 ];
 
 /** A film in full range, so that what is white stays so. */

@@ -1,9 +1,9 @@
 import { capture } from "../../runtime/still-picture.ts";
-import { BT709, bitrateOf, greyArgs, MP4, shaped } from "../cut-out/encoder-args.ts";
+import { bitrateOf, colourTags, greyArgs, MP4, shaped } from "../cut-out/encoder-args.ts";
 import type { NewFilm } from "../new-film.ts";
 
 type Film = Pick<NewFilm, "path" | "from" | "fps" | "count" | "width" | "height"> &
-  Partial<Pick<NewFilm, "pointShape">> & {
+  Partial<Pick<NewFilm, "pointShape" | "primaries" | "transfer">> & {
     /** The numbers of the source's streams that stay behind. */
     without?: string[];
   };
@@ -39,7 +39,7 @@ function withSound(film: Film, isMac: boolean): string[] {
     ...(isMac
       ? ["-c:v", "h264_videotoolbox", "-profile:v", "high", "-b:v", bitrateOf(film)]
       : ["-c:v", "libx264", "-preset", "medium", "-crf", "16"]),
-    ...BT709,
+    ...colourTags(film),
     // Sound that ends before the picture would end the film.
     ...["-af", "apad", "-c:a", isMac ? "aac_at" : "aac", "-b:a", "192k", "-shortest"],
   ];
