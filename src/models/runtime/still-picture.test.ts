@@ -26,7 +26,7 @@ for (const [stored, longEdge, read] of sizes) {
   });
 }
 
-test("a phone's photo is read as it is stored or shown, and never squeezed", async () => {
+test("a phone's photo is read as it is shown, and never squeezed", async () => {
   await using media = await mediaFolder();
   const rightHalf = "drawbox=x=iw/2:w=iw/2:h=ih:color=blue:t=fill";
   await mkdir(media.path("100%done")); // no pattern for many files
@@ -35,20 +35,19 @@ test("a phone's photo is read as it is stored or shown, and never squeezed", asy
   const path = media.path("100%done/photo.jpg");
   await rename(drawn, path);
   const still = await readStill("ffmpeg", "ffprobe", path, 1280);
-  assert.ok(still);
-  assert.deepEqual([still.width, still.height], [160, 80]);
-  for (const y of [5, 75]) {
-    const [red = 0, , blue = 0] = still.data.subarray((y * 160 + 20) * 4);
-    assert.ok(red > 200 && blue < 60, "the left half is red from top to bottom");
+  assert.deepEqual([still?.width, still?.height], [80, 160]);
+  const small = await readStill("ffmpeg", "ffprobe", path, 100);
+  assert.deepEqual([small?.width, small?.height], [50, 100]);
+  const halves: [y: number, red: boolean][] = [
+    [20, true],
+    [80, false],
+  ];
+  for (const [y, isRed] of halves) {
+    for (const x of [10, 40]) {
+      const [red = 0, , blue = 0] = small?.data.subarray((y * 50 + x) * 4) ?? [];
+      assert.ok(isRed ? red > 200 && blue < 60 : blue > 200 && red < 60, `${red},${blue} at ${y}`);
+    }
   }
-
-  const shown = await readStill("ffmpeg", "ffprobe", path, 100, { upright: true });
-  assert.deepEqual([shown?.width, shown?.height], [50, 100]);
-  const reds = [10, 40].map((x) => shown?.data[(20 * 50 + x) * 4] ?? 0);
-  assert.ok(
-    reds.every((red) => red > 200),
-    "the upper half is red from side to side",
-  );
 });
 
 test("what is no picture is null, and what can't be decoded says why", async () => {

@@ -62,27 +62,21 @@ async function liesOnSide(ffprobe: string, path: string): Promise<boolean> {
   return Math.abs(Number.parseInt(printed, 10)) === 90;
 }
 
-/**
- * Reads a picture, made smaller so that its longer side isn't above `longEdge`. It comes as it is
- * stored, or `upright` as it is shown.
- */
+/** Reads a picture as it is shown, made smaller so that its longer side isn't above `longEdge`. */
 export async function readStill(
   ffmpeg: string,
   ffprobe: string,
   path: string,
   longEdge: number,
-  { upright = false } = {},
 ): Promise<Picture | null> {
-  const size = await stillSize(ffprobe, path);
+  const [size, isTurned] = await Promise.all([stillSize(ffprobe, path), liesOnSide(ffprobe, path)]);
   if (!size) return null;
-  const isTurned = upright && (await liesOnSide(ffprobe, path));
   const shown = isTurned ? { width: size.height, height: size.width } : size;
   const { width, height } = fitLongEdge(shown, longEdge);
   const [name, bytes] = await sourceOf(path);
-  const input = ["-v", "error", ...(upright ? [] : ["-noautorotate"]), "-i", name];
   const scaled = ["-frames:v", "1", "-vf", `scale=${width}:${height}:flags=bicubic`];
   const raw = ["-f", "rawvideo", "-pix_fmt", "rgba", "pipe:1"];
-  const data = await readRaw(ffmpeg, [...input, ...scaled, ...raw], bytes);
+  const data = await readRaw(ffmpeg, ["-v", "error", "-i", name, ...scaled, ...raw], bytes);
   const length = width * height * 4;
   return data.length < length ? null : { data: data.subarray(0, length), width, height };
 }

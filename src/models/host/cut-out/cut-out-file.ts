@@ -72,7 +72,7 @@ async function cutOutStill(
   signal: AbortSignal,
 ): Promise<CutOutResult> {
   const { ffmpeg, ffprobe } = tools;
-  const picture = await readStill(ffmpeg, ffprobe, job.path, STILL_LONG_EDGE, { upright: true });
+  const picture = await readStill(ffmpeg, ffprobe, job.path, STILL_LONG_EDGE);
   if (!picture) throw new Error("the picture could not be read");
   const { data, width, height } = picture;
   const isMatte = job.output === "matte";
