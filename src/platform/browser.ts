@@ -41,6 +41,9 @@ const SWITCHES = [
 /** The user's own browser warns about the first of them in every window without the second. */
 export const AS_ROOT = process.getuid?.() === 0 ? ["--no-sandbox", "--test-type"] : [];
 
+/** A browser that ends in order keeps what its pages have stored last. One that is stuck is ended. */
+const CLOSING_MS = 8000;
+
 export type Browser = {
   version: string;
   userAgent: string;
@@ -128,7 +131,7 @@ export async function startBrowser(needs: {
     ended,
     async close() {
       root.call("Browser.close").catch(() => {});
-      await Promise.race([ended, wait(2000)]);
+      await Promise.race([ended, wait(CLOSING_MS)]);
       child.kill("SIGKILL");
       await ended;
     },

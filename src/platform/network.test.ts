@@ -102,12 +102,12 @@ test("a real browser lives on own schemes", { timeout: 60_000 }, async (t) => {
   await using _ending = { [Symbol.asyncDispose]: () => browser.close() };
   const cookies = [{ ...cookie, httpOnly: true, sameSite: "Strict" as const }];
   await browser.root.call("Storage.setCookies", { cookies });
-  const first = await newPage(browser, proxy.admit(new URL(cookie.url).host, "<p>"));
+  const first = await newPage(browser); // its document was lost
   const between = async () => {
     throw new Error("Runtime.evaluate: Cannot find default execution context");
   };
   t.mock.method(first, "call").mock.mockImplementationOnce(between, 1); // "Fetch.enable" comes first
-  await logIn(first, proxy);
+  await logIn(first, proxy.admit(new URL(cookie.url).host, "<p>"), proxy);
   const run = await openPage(browser, proxy, toBrowserText(`${UI}/`));
 
   await t.test("a page loads, streams, posts and opens sockets", async () => {

@@ -11,14 +11,21 @@ const OPEN_FRAME = `(address) => {
   document.body?.append(frame);
 }`;
 const LOOK_EVERY_MS = 5;
+/** The browser may lose a document on its way, with its process for the network. */
+const LOST_MS = 4000;
 /** What the browser answers between one document and the next. */
 const NO_DOCUMENT = /navigated|execution context/i;
 
 /**
- * Gives a browser the credentials for the proxy's tunnels, over an empty page. From then on it sends
- * them with every tunnel, but it takes them only for a document, never for a socket.
+ * Gives a browser the credentials for the proxy's tunnels, over a page that begins with an empty
+ * document. From then on it sends them with every tunnel, but it takes them only for a document, never
+ * for a socket.
  */
-export async function logIn(page: DebuggerConnection, { username, password }: Proxy) {
+export async function logIn(
+  page: DebuggerConnection,
+  emptyDocument: string,
+  { username, password }: Proxy,
+) {
   const address = `https://window${ownHostEnds()[0]}/`; // encrypted, and so in a tunnel; to nowhere
   const credentials = { response: "ProvideCredentials", username, password } as const;
   let isKnown = false;
@@ -37,7 +44,13 @@ export async function logIn(page: DebuggerConnection, { username, password }: Pr
   await page.call("Fetch.enable", { patterns, handleAuthRequests: true });
   const expression = `(${OPEN_FRAME})(${JSON.stringify(address)})`;
   // The document may be yet to come, and its user may load it again.
-  while (!isKnown) {
+  let lostAt = Date.now() + LOST_MS;
+  for (let patienceMs = LOST_MS; !isKnown; ) {
+    if (Date.now() > lostAt) {
+      patienceMs *= 2; // or the computer is busy
+      lostAt = Date.now() + patienceMs;
+      page.call("Page.navigate", { url: emptyDocument }).catch(noteGone);
+    }
     await page.call("Runtime.evaluate", { expression }).catch((error: Error) => {
       if (!NO_DOCUMENT.test(error.message)) throw error;
     });

@@ -276,7 +276,7 @@ export class Session extends EventEmitter<Events> {
   /** Once for each browser: all its pages share what it has learnt. */
   async #introduce(target: Target) {
     const { proxy } = await this.start();
-    this.#loggedIn ??= logIn(target.debugger, proxy).catch((error) => {
+    this.#loggedIn ??= logIn(target.debugger, target.info.url, proxy).catch((error) => {
       this.#loggedIn = undefined;
       throw error;
     });

@@ -146,7 +146,7 @@ export class PaintedPage extends EventEmitter<Events> {
   async #prepare(first: string, background?: Protocol.DOM.RGBA) {
     const page = this.#page;
     await page.call("Page.navigate", { url: first });
-    await logIn(page, this.#proxy);
+    await logIn(page, first, this.#proxy);
     page.on("Page.domContentEventFired", () => this.emit("dom-ready"));
     page.on("Inspector.targetCrashed", () => void this.close());
     page.on("Page.javascriptDialogOpening", ({ type }) => {
