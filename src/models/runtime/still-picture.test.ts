@@ -36,7 +36,9 @@ test("a phone's photo is read as it is shown, and never squeezed", async () => {
   await rename(drawn, path);
   const still = await readStill("ffmpeg", "ffprobe", path, 1280);
   assert.deepEqual([still?.width, still?.height], [80, 160]);
-  const small = await readStill("ffmpeg", "ffprobe", path, 100);
+  const other = media.path("50%[new].jpg"); // neither
+  await rename(path, other);
+  const small = await readStill("ffmpeg", "ffprobe", other, 100);
   assert.deepEqual([small?.width, small?.height], [50, 100]);
   const halves: [y: number, red: boolean][] = [
     [20, true],

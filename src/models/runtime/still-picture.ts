@@ -20,9 +20,9 @@ export async function readRaw(ffmpeg: string, args: string[], input?: Uint8Array
   return printed;
 }
 
-/** ffmpeg takes "100%done/photo.jpg" for many pictures with numbers, so it gets its bytes instead. */
+/** To ffmpeg, "100%done/photo.jpg" and "50%[new].jpg" stand for many pictures, so it gets the bytes. */
 async function sourceOf(path: string): Promise<[name: string, bytes?: Uint8Array]> {
-  return /%\d*d/.test(path) ? ["pipe:0", await readFile(path)] : [path];
+  return /%(\d*d|[*?[\]{}])/.test(path) ? ["pipe:0", await readFile(path)] : [path];
 }
 
 /** A picture's colour profile, as the part of a PNG that holds it; empty where there is none. */
