@@ -21,13 +21,13 @@ export async function readRaw(ffmpeg: string, args: string[], input?: Uint8Array
 }
 
 /** To ffmpeg, "100%done/photo.jpg" and "50%[new].jpg" stand for many pictures, so it gets the bytes. */
-async function sourceOf(path: string): Promise<[name: string, bytes?: Uint8Array]> {
+export async function pictureSource(path: string): Promise<[name: string, bytes?: Uint8Array]> {
   return /%(\d*d|[*?[\]{}])/.test(path) ? ["pipe:0", await readFile(path)] : [path];
 }
 
 /** A picture's colour profile, as the part of a PNG that holds it; empty where there is none. */
 export async function colourProfile(ffmpeg: string, path: string): Promise<Buffer> {
-  const [name, bytes] = await sourceOf(path);
+  const [name, bytes] = await pictureSource(path);
   const point = ["-frames:v", "1", "-vf", "scale=1:1", "-c:v", "png", "-f", "image2pipe", "pipe:1"];
   const png = await readRaw(ffmpeg, ["-v", "error", "-i", name, ...point], bytes);
   const at = png.indexOf("iCCP") - 4;
@@ -38,7 +38,7 @@ export async function colourProfile(ffmpeg: string, path: string): Promise<Buffe
 async function probed(ffprobe: string, path: string, args: string[]): Promise<string> {
   const options = ["-v", "error", "-select_streams", "v:0", ...args, "-of", "csv=p=0"];
   try {
-    const [name, bytes] = await sourceOf(path);
+    const [name, bytes] = await pictureSource(path);
     return (await capture(ffprobe, [...options, name], bytes)).trim();
   } catch {
     return "";
@@ -73,7 +73,7 @@ export async function readStill(
   if (!size) return null;
   const shown = isTurned ? { width: size.height, height: size.width } : size;
   const { width, height } = fitLongEdge(shown, longEdge);
-  const [name, bytes] = await sourceOf(path);
+  const [name, bytes] = await pictureSource(path);
   const scaled = ["-frames:v", "1", "-vf", `scale=${width}:${height}:flags=bicubic`];
   const raw = ["-f", "rawvideo", "-pix_fmt", "rgba", "pipe:1"];
   const data = await readRaw(ffmpeg, ["-v", "error", "-i", name, ...scaled, ...raw], bytes);

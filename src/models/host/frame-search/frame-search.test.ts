@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { rm, stat, truncate, writeFile } from "node:fs/promises";
+import { rename, rm, stat, truncate, writeFile } from "node:fs/promises";
 import { test } from "node:test";
 import { TOKENS, writeFrameSearchGraphs } from "../../../../tests/frame-search-graphs.ts";
 import { startLane } from "../../../../tests/lanes.ts";
@@ -14,7 +14,9 @@ const COLOURS =
 test("a word finds the frames that show it", async () => {
   await using media = await mediaFolder();
   const film = await media.make("film.mp4", "-filter_complex", COLOURS);
-  const photo = await media.make("photo.png", "-f", "lavfi", "-i", "color=red:s=90x30:d=0.04");
+  const made = await media.make("photo.png", "-f", "lavfi", "-i", "color=red:s=90x30:d=0.04");
+  const photo = media.path("50%[new].png"); // no choice of many
+  await rename(made, photo);
   const text = media.path("notes.txt");
   await writeFile(text, "red");
   await using lane = startLane(await writeFrameSearchGraphs(media.path("b16")));

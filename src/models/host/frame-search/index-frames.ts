@@ -3,6 +3,7 @@ import type { ClipImageModel } from "../../runtime/clip-image-model.ts";
 import { checkEnd, everyStep, squareFramesEvery } from "../../runtime/frames.ts";
 import { probeVideo } from "../../runtime/probe-video.ts";
 import { wholeOutput } from "../../runtime/program-output.ts";
+import { pictureSource } from "../../runtime/still-picture.ts";
 
 type Tools = {
   ffmpeg: string;
@@ -60,9 +61,10 @@ export async function indexStill(
 async function squareStill(ffmpeg: string, path: string, side: number) {
   const sides = `${side}:${side}`;
   const scaled = `scale=${sides}:force_original_aspect_ratio=increase:flags=bilinear,crop=${sides}`;
-  const input = ["-v", "error", "-i", path, "-frames:v", "1", "-vf", scaled];
-  const args = [...input, "-f", "rawvideo", "-pix_fmt", "rgba", "pipe:1"];
-  const read = await wholeOutput(ffmpeg, args).catch(() => null);
+  const shown = ["-frames:v", "1", "-vf", scaled, "-f", "rawvideo", "-pix_fmt", "rgba", "pipe:1"];
+  const read = await pictureSource(path)
+    .then(([name, bytes]) => wholeOutput(ffmpeg, ["-v", "error", "-i", name, ...shown], bytes))
+    .catch(() => null);
   const length = side * side * 4;
   if (!read || read.fault !== null || read.printed.length < length) return null;
   return read.printed.subarray(0, length);
