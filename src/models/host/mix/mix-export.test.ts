@@ -136,6 +136,33 @@ test("a film whose sound begins late ends with its last word", async () => {
   assert.ok(Math.abs(left.findLastIndex(isHeard) - 4.2 * RATE) <= 480);
 });
 
+const ticks = "aevalsrc=0.5*sin(6000*t)*lt(mod(t\\,1)\\,0.1):s=48000:d=6";
+const oddFilms: [what: string, name: string, making: string[], heardSec: number[]][] = [
+  ["can't be sought to its beginning", "old.avi", ["-c:a", "libmp3lame"], [0, 1, 2, 3, 4, 5]],
+  [
+    "pauses",
+    "pause.mkv",
+    ["-af", "aselect=not(between(t\\,1.5\\,3.5))", "-c:a", "pcm_s16le"],
+    [0, 1, 4, 5],
+  ],
+];
+for (const [what, name, making, heardSec] of oddFilms) {
+  test(`a film's sound that ${what} stays in step with its picture`, async () => {
+    const picture = ["-f", "lavfi", "-i", "testsrc=s=64x64:r=25:d=6", "-c:v", "libx264"];
+    const film = await media.make(name, "-f", "lavfi", "-i", ticks, ...picture, ...making);
+    const { left } = await mixed({ totalSec: 6, sources: { take: film }, segs: [piece(0, 0, 6)] });
+    const isTick = (at: number) =>
+      Math.abs(left[at] as number) > 0.2 &&
+      left.subarray(Math.max(0, at - 4800), at).every((sample) => Math.abs(sample) <= 0.2);
+    const begins = [...left.keys()].filter(isTick).map((at) => at / RATE);
+    assert.deepEqual(begins.map(Math.floor), heardSec);
+    assert.ok(
+      begins.every((sec) => sec % 1 < 0.03),
+      `${begins}`,
+    );
+  });
+}
+
 test("clips at other speeds last as long, and keep their pitch unless told otherwise", async () => {
   const tone = await media.make("tone.wav", "-f", "lavfi", "-i", "sine=f=500:r=48000:d=40");
   const clip = { id: "a", speed: 2, volumeDb: 0 };
