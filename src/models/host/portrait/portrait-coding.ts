@@ -31,9 +31,12 @@ export function portraitEncodeArgs(
 
 function withSound(film: Film, isMac: boolean): string[] {
   const { path, from, fps, count, without = [] } = film;
+  // Led to 0, ffmpeg leaves out what is heard before the first picture. Without any offset, it takes
+  // the beginning of some films' sound for that of the film.
+  const start =
+    from < SHORTEST_SEC ? ["-itsoffset", seconds(SHORTEST_SEC)] : ["-ss", seconds(from)];
   return [
-    // Asked for 0, ffmpeg would count some films from where their sound begins, not their picture.
-    ...["-ss", seconds(Math.max(SHORTEST_SEC, from)), "-t", seconds(count / fps), "-i", path],
+    ...[...start, "-t", seconds(count / fps), "-i", path],
     ...["-map", "0:v", "-map", "1:a?", ...without.flatMap((stream) => ["-map", `-1:${stream}`])],
     ...["-vf", `scale=out_color_matrix=bt709:out_range=tv,format=yuv420p${shaped(film)}`],
     ...(isMac

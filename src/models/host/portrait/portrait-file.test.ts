@@ -91,24 +91,46 @@ for (const [what, args, [width, height], seconds] of films) {
   });
 }
 
-test("sound stays with its picture where it begins later, whatever of the film is taken", async () => {
-  await using media = await mediaFolder();
-  const sound = "sine=d=1.2,volume=gt(t\\,0.4):eval=frame"; // heard from 1.2 s on
-  const streams = [...picture("64x48"), "-itsoffset", "0.8", "-f", "lavfi", "-i", sound];
-  const film = await media.make("film.mpg", ...streams);
-  for (const [from, heardAt] of [
-    [0, 1.2],
-    [0.9, 0.3],
-  ] as const) {
-    const job = { ...whole(film, media.path("out.mp4")), from };
-    const { out } = await portraitFile(tools, job, () => {}, NEVER);
-    const heard = ["-af", "aresample=8000:first_pts=0", "-ac", "1", "-f", "s16le", "-"];
-    const bytes = await run("ffmpeg", ["-v", "error", "-i", out, ...heard], NEVER);
-    const samples = new Int16Array(new Uint8Array(bytes).buffer);
-    const found = samples.findIndex((sample) => Math.abs(sample) > 1000) / 8000;
-    assert.ok(Math.abs(found - heardAt) < 0.05, `${found} instead of ${heardAt}`);
-  }
-});
+const late = ["-itsoffset", "0.8"];
+/** It is heard from 0.4 s on. */
+const tone = ["-f", "lavfi", "-i", "sine=d=1.2,volume=gt(t\\,0.4):eval=frame"];
+const starts: [
+  what: string,
+  kind: string,
+  streams: string[],
+  heard: [from: number, at: number][],
+][] = [
+  [
+    "sound",
+    "mpg",
+    [...picture("64x48"), ...late, ...tone],
+    [
+      [0, 1.2],
+      [0.9, 0.3],
+    ],
+  ],
+  [
+    "picture",
+    "mp4",
+    [...late, ...picture("64x48"), ...tone, "-fps_mode", "passthrough"],
+    [[0, 0.4]],
+  ],
+];
+for (const [what, kind, streams, heard] of starts) {
+  test(`sound stays with its picture where the ${what} begins later`, async () => {
+    await using media = await mediaFolder();
+    const film = await media.make(`film.${kind}`, ...streams);
+    for (const [from, heardAt] of heard) {
+      const job = { ...whole(film, media.path("out.mp4")), from };
+      const { out } = await portraitFile(tools, job, () => {}, NEVER);
+      const mono = ["-af", "aresample=8000:first_pts=0", "-ac", "1", "-f", "s16le", "-"];
+      const bytes = await run("ffmpeg", ["-v", "error", "-i", out, ...mono], NEVER);
+      const samples = new Int16Array(new Uint8Array(bytes).buffer);
+      const found = samples.findIndex((sample) => Math.abs(sample) > 1000) / 8000;
+      assert.ok(Math.abs(found - heardAt) < 0.05, `${found} instead of ${heardAt}`);
+    }
+  });
+}
 
 test("a sound that nobody can read is left out", async () => {
   await using media = await mediaFolder();
