@@ -64,7 +64,7 @@ export async function followBoxes(
   };
   const either = AbortSignal.any([signal, stop.signal]);
   const readFrames = stretchFrames(
-    ffmpeg,
+    { ffmpeg, ffprobe },
     { path, ...video },
     { from, step, count },
     shape,

@@ -1,10 +1,11 @@
 import { access, readFile, utimes } from "node:fs/promises";
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import type { MaskReading, ObjectTracks } from "../../../core/answers/scans.ts";
 import { messageOf } from "../../../platform/because.ts";
 import { makeFolders } from "../../../platform/files/new-files.ts";
 import { writeFileWhole } from "../../../platform/files/write-file.ts";
 import { breather } from "../../runtime/breather.ts";
+import { stateOf } from "../../runtime/file-state.ts";
 import { INSIDE, maskAt, readMask, unionMask } from "./masks.ts";
 import { decodeMattes, encodeMattes, frameIndex, type MattePack, maskOf } from "./matte-pack.ts";
 import type { TrackJob } from "./plan-track.ts";
@@ -120,7 +121,12 @@ export class MatteStore {
     const known = stored && !this.#damaged.has(key) && summaryOf(stored, job);
     if (known) return known;
     const settle = (frame: number, pack: MattePack) => run.settle(frame, pack);
+    const before = stateOf(path);
     const pack = await trackObjects(this.#tools, path, job, settle, progress, signal);
+    const after = stateOf(path); // null is fine: it went away when all of it had been read
+    if (after && after !== before) {
+      throw new Error(`${basename(path)} changed while things were followed in it: try again`);
+    }
     const summary = summarize(pack, job);
     this.#keep(key, pack);
     this.#damaged.delete(key);

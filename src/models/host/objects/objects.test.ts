@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { readdir, readFile, rm, writeFile } from "node:fs/promises";
+import { copyFile, readdir, readFile, rename, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { after, test } from "node:test";
 import { filmHidingThing, placeOfThing, pointOnThing } from "../../../../tests/hiding-thing.ts";
@@ -102,6 +102,19 @@ test("a stop ends it for all who wait, and who comes then begins anew", async ()
     ["rejected", "rejected"],
   );
   assert.ok(await waits);
+});
+
+test("masks of a film that another one replaces meanwhile aren't kept", async () => {
+  const store = storeIn(media.path("replaced"));
+  const path = media.path("replaced.mp4");
+  await copyFile(film, path);
+  const other = filmHidingThing(media.path("other.mp4"), { returns: false });
+  const tracked = store.track(key, path, marked([0.4]), ignore, signal);
+  const refused = assert.rejects(tracked, /replaced\.mp4 changed while things were followed/);
+  await store.frame(key, 0.5);
+  await rename(other, path);
+  await refused;
+  assert.equal(await store.state(key), null);
 });
 
 test("a thing can be marked where only the sound goes on", async () => {

@@ -13,7 +13,7 @@ async function readerOf(path: string, from = 0, onFrame = () => {}) {
   const duration = (await probeVideo("ffprobe", path))?.duration ?? 0;
   const stretch = { from, step: MATTE_STEP, count: 0 };
   const read = stretchFrames(
-    "ffmpeg",
+    { ffmpeg: "ffmpeg", ffprobe: "ffprobe" },
     { path, duration },
     stretch,
     { width: 8, height: 8 },
@@ -29,7 +29,7 @@ async function readerOf(path: string, from = 0, onFrame = () => {}) {
   };
 }
 
-test("only a short rest of a film may be without pictures", async () => {
+test("the last picture stands while only the sound goes on, but not where a film breaks off", async () => {
   await using media = await mediaFolder();
   const film = await media.make("film.mkv", ...countingFilm(4));
   const sound = ["-f", "lavfi", "-i", "sine=d=4.2", "-map", "0:v", "-map", "1:a", "-c:v", "copy"];
@@ -42,6 +42,14 @@ test("only a short rest of a film may be without pictures", async () => {
   assert.deepEqual(await read(120, 123), rest);
   const behind = await readerOf(long, 5);
   await assert.rejects(behind(0, 1), /ended before its frames could all be read/);
+
+  const music = sound.map((part) => part.replace("d=4.2", "d=9"));
+  const still = await readerOf(await media.make("still.mkv", "-i", film, ...music));
+  assert.deepEqual(await still(265, 267), [
+    [265, 99],
+    [266, 99],
+  ]);
+  assert.deepEqual(await still(119, 122), [...end.slice(2), ...rest.slice(0, 2)]);
 
   const pulledOut = await readerOf(long, 0, () => rm(long, { force: true }));
   await assert.rejects(pulledOut(117, 123), /went away while it was read/);

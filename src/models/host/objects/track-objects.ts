@@ -36,7 +36,7 @@ export async function trackObjects(
   const plan = planTrack(job, video.duration);
   const { count, starts, conditions } = plan;
   const shape = { width: OBJECT_INPUT, height: OBJECT_INPUT };
-  const read = stretchFrames(ffmpeg, { path, ...video }, plan, shape, signal);
+  const read = stretchFrames({ ffmpeg, ffprobe }, { path, ...video }, plan, shape, signal);
 
   const pack = emptyPack({ ...plan, objects: starts.length });
   const things = conditions.map((marks, at) => ({

@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { existsSync, rmSync, statSync } from "node:fs";
+import { existsSync, rmSync } from "node:fs";
 import { utimes } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
@@ -7,6 +7,7 @@ import { messageOf } from "../../../platform/because.ts";
 import { makeFolders } from "../../../platform/files/new-files.ts";
 import { writeFileWhole } from "../../../platform/files/write-file.ts";
 import { RecentlyUsed } from "../../../platform/recently-used.ts";
+import { stateOf } from "../../runtime/file-state.ts";
 import type { PortraitReading } from "../../runtime/portrait/look.ts";
 import { PortraitChunk } from "./portrait-chunk.ts";
 import { PORTRAIT_CHUNK_SEC, type PortraitTools, readAhead } from "./read-ahead.ts";
@@ -168,16 +169,6 @@ export class PortraitTracks {
   #hasFailed(id: string): boolean {
     const failedAt = this.#failedAt.get(id);
     return failedAt !== undefined && performance.now() - failedAt < TRY_AGAIN_MS;
-  }
-}
-
-/** Tells a file from another one that has taken its place. */
-function stateOf(path: string): string | null {
-  try {
-    const { size, mtimeMs } = statSync(path);
-    return `${size} ${mtimeMs}`;
-  } catch {
-    return null;
   }
 }
 
