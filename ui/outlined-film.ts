@@ -5,6 +5,8 @@ import { openFilm } from "./open-film.ts";
 export type Mask = Uint8Array;
 
 const MASK_SIDE = 256;
+/** An outline is many drawings, which take too long for each frame of a larger picture. */
+const LONG_EDGE_PX = 1280;
 const COLOUR = [124, 156, 255];
 /** A frame's own time is rounded, and may seem to lie before it. */
 const HAIR_SEC = 0.001;
@@ -13,7 +15,7 @@ const LATE_MS = 60;
 
 /** A film with the outline of a thing. It waits where the thing hasn't been followed to yet. */
 export class OutlinedFilm {
-  /** Lies over the film and shows its frames, each with its own outline. */
+  /** Shows the film's frames, each with its own outline. */
   readonly canvas = document.createElement("canvas");
   readonly #video = Object.assign(document.createElement("video"), {
     crossOrigin: "anonymous",
@@ -51,8 +53,10 @@ export class OutlinedFilm {
     });
     video.addEventListener("loadedmetadata", () => {
       slider.max = String(video.duration);
-      this.canvas.width = video.videoWidth;
-      this.canvas.height = video.videoHeight;
+      const { videoWidth, videoHeight } = video;
+      const scale = Math.min(1, LONG_EDGE_PX / Math.max(videoWidth, videoHeight));
+      this.canvas.width = Math.ceil(videoWidth * scale);
+      this.canvas.height = Math.ceil(videoHeight * scale);
     });
     video.addEventListener("seeking", () => this.lookAgain());
     const onFrame = (_now: number, { mediaTime }: VideoFrameCallbackMetadata) => {
