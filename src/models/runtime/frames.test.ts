@@ -167,6 +167,12 @@ test("a phone's upright video is as high as it is shown", async () => {
   assert.equal(await probeVideo("ffprobe", media.path("missing.mp4")), null);
 });
 
+test("a film whose picture begins late lasts until its last frame", async () => {
+  const inputs = ["-itsoffset", "1", "-i", film, "-i", film, "-map", "0:v", "-map", "1:a"];
+  const late = await media.make("late.mp4", ...inputs, "-c", "copy");
+  assert.equal((await probeVideo("ffprobe", late))?.duration, 13);
+});
+
 test("a file that doesn't state its duration is measured once, also when one of two leaves", async () => {
   const live = ["-i", film, "-c", "copy", "-f", "matroska", "-live", "1"];
   const file = await media.make("live.mkv", ...live);

@@ -10,12 +10,15 @@ export type VideoFacts = {
   height: number;
 };
 
-const ENTRIES = "stream=width,height,duration:stream_side_data=rotation:stream_tags=rotate";
+const ENTRIES =
+  "stream=width,height,duration,start_time:stream_side_data=rotation:stream_tags=rotate:" +
+  "format=duration,start_time";
 
 type Stream = {
   width?: number;
   height?: number;
   duration?: string;
+  start_time?: string;
   side_data_list?: { rotation?: number }[];
   tags?: { rotate?: string };
 };
@@ -36,21 +39,22 @@ export async function probeVideo(
 }
 
 async function probedFacts(ffprobe: string, path: string, signal?: AbortSignal) {
-  const found = await probeStream<Stream>(
-    ffprobe,
-    path,
-    "v:0",
-    `${ENTRIES}:format=duration`,
-    signal,
-  );
+  const found = await probeStream<Stream>(ffprobe, path, "v:0", ENTRIES, signal);
   if (!found) return null;
   const { stream, format } = found;
   const turned = stream.side_data_list?.find(({ rotation }) => rotation !== undefined)?.rotation;
   return toldFacts(
     stream,
     turned ?? (Number(stream.tags?.rotate) || 0),
-    Number(stream.duration ?? format.duration),
+    stream.duration ? pictureEnd(stream, format) : Number(format.duration),
   );
+}
+
+/** A picture may begin later than its sound, and ends as much later. */
+function pictureEnd(stream: Stream, format: { start_time?: string }): number {
+  const startOf = (part: { start_time?: string }) => Math.max(0, Number(part.start_time) || 0);
+  const late = Math.max(0, startOf(stream) - startOf(format));
+  return Number((late + Number(stream.duration)).toFixed(6));
 }
 
 function toldFacts(
