@@ -28,14 +28,16 @@ export async function readAhead(
   const seconds = Math.min(duration, base + PORTRAIT_CHUNK_SEC) - base;
   const count = Math.max(1, Math.ceil(seconds * fps - 0.000001));
   const shape = fitLongEdge(video, PORTRAIT_FRAME_LONG, 1);
-  const readings: Buffer[] = [];
+  const readings: Promise<Buffer>[] = [];
   async function take(_frame: number, rgba: Uint8Array) {
     await turn();
     const reading = await read(rgba, shape.width, shape.height, true);
     if (!reading) throw new Error("the portrait models are not installed");
-    readings.push(await encodeReading(reading));
+    const before = readings.at(-1);
+    readings.push(encodeReading(reading)); // while the model reads the next frame
+    await before;
   }
   await framesEvery(ffmpeg, path, base + 0.5 / fps, 1 / fps, count, shape, take, { duration });
   checkEnd(path, readings.length, count);
-  return readings.length > 0 ? encodeChunk(fps, base, readings) : null;
+  return readings.length > 0 ? encodeChunk(fps, base, await Promise.all(readings)) : null;
 }
