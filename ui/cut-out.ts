@@ -52,7 +52,9 @@ if (personMatte || subjectCutout) {
         ? "The model for it isn't here yet. Try again when “Models” has it."
         : "Nothing stands out here.";
     }
-    for (const [at, opacity] of (matte as Uint8Array).entries()) data[at * 4 + 3] = opacity;
+    for (const [at, opacity] of (matte as Uint8Array).entries()) {
+      data[at * 4 + 3] = ((data[at * 4 + 3] as number) * opacity) / 255;
+    }
     screen.putImageData(new ImageData(data, width, height), 0, 0);
     return "Done.";
   });
