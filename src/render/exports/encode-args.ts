@@ -62,15 +62,17 @@ function videoSoundCodec(format: PictureFormat, platform: Platform): string[] {
   return format === "prores" ? ["-c:a", "pcm_s16le"] : aac(platform);
 }
 
+/** ffmpeg takes no higher ones. */
+const MAX_RATE = 2 ** 31 - 1;
 const rateControl = (bitrate: number) => [
   ...["-b:v", String(bitrate)],
-  ...["-maxrate", String(Math.round(bitrate * 1.5))],
-  ...["-bufsize", String(bitrate * 2)],
+  ...["-maxrate", String(Math.min(MAX_RATE, Math.round(bitrate * 1.5)))],
+  ...["-bufsize", String(Math.min(MAX_RATE, bitrate * 2))],
 ];
 
-const inColours = (pixelFormat: string) => [
+const inColours = (pixelFormat: string, before = "") => [
   "-vf",
-  `scale=out_color_matrix=bt709:out_range=tv,format=${pixelFormat},` +
+  `${before}scale=out_color_matrix=bt709:out_range=tv,format=${pixelFormat},` +
     "setparams=color_primaries=bt709:color_trc=bt709:colorspace=bt709:range=tv",
 ];
 
@@ -93,7 +95,13 @@ function pictureCodec(format: PictureFormat, spec: EncodeSpec): string[] {
     format === "h264"
       ? ["-c:v", isMac ? "h264_videotoolbox" : "libx264", "-profile:v", "high", ...rate]
       : ["-c:v", isMac ? "hevc_videotoolbox" : "libx265", ...rate, "-tag:v", "hvc1"];
-  return [...inColours("yuv420p"), ...codec];
+  return [...inColours("yuv420p", toEvenSize(spec)), ...codec];
+}
+
+/** Where four points share a colour, an odd last row or column has no place. */
+function toEvenSize({ width, height }: EncodeSpec): string {
+  const [w, h] = [width - (width % 2), height - (height % 2)];
+  return w === width && h === height ? "" : `crop=${w}:${h}:0:0,`;
 }
 
 /** Encodes raw RGBA frames from the standard input, with or without sound, or a sound alone. */

@@ -101,6 +101,17 @@ test("a film with the longest name a disk takes", async () => {
   assert.equal(size, (await readFile(path)).length);
 });
 
+test("films may have odd sizes and the highest bitrate", async () => {
+  for (const format of ["h264", "hevc"] as const) {
+    const size = { width: 65, height: 37, fps: 30, bitrate: 2_000_000_000 };
+    const id = await exports.open(PAGE, { ...size, format, target: join(folder.path, "odd.mp4") });
+    await exports.frame(PAGE, id, new Uint8Array(65 * 37 * 4));
+    const { path } = await exports.finish(PAGE, id);
+    const { video } = await streamsOf(path);
+    assert.deepEqual([video?.width, video?.height], [64, 36], format);
+  }
+});
+
 test("a mix becomes the sound of every kind of picture", async () => {
   for (const kind of ["frames", "encoded", "parts"]) {
     const id = await open();
