@@ -52,7 +52,11 @@ export type DrawnPart = {
 };
 
 /** Some frames of a film, drawn in a window of their own. */
-export type FilmPart = Job & { film: Film; index: number; durationSec?: number | undefined };
+export type FilmPart = Job & {
+  film: Film;
+  index: number;
+  frames: { planned: number; sent: number };
+};
 
 export const isPart = (job: Film | FilmPart): job is FilmPart => "film" in job;
 

@@ -90,6 +90,7 @@ type Outcome = { begun?: boolean; seen?: number[][]; error?: string };
 /** What the editor's page does to export 40 frames, drawn by two windows in four ranges. */
 const exportInParts = (mishap: Mishap = {}, instead = "") =>
   editor.run(`(async () => {
+    window.windowsDraw = false;
     const { nativeExport } = tavrenDesktop;
     const size = { width: 64, height: 36, fps: 30 };
     const spec = { suggestedName: "Film.MOV", format: "prores", ...size };
@@ -105,6 +106,7 @@ const exportInParts = (mishap: Mishap = {}, instead = "") =>
         parts: [0, 10, 20, 30].map((startFrame) => ({ startFrame, endFrame: startFrame + 10 })),
         workers: 2,
       }, (...progress) => seen.push(progress));
+      window.windowsDraw = begun;
       if (begun) await nativeExport.partsDone(exportId);
       else { ${instead} }
       await nativeExport.finish(exportId);
@@ -113,6 +115,8 @@ const exportInParts = (mishap: Mishap = {}, instead = "") =>
       return { begun, error: error.message };
     }
   })()`) as Promise<Outcome>;
+
+const windowsDraw = () => until(() => editor.run("window.windowsDraw"));
 
 const frameCount = async () => Number((await streamsOf(FILM)).video?.nb_frames);
 const isOlderFilm = async () => (await readFile(FILM, "utf8")) === "older";
@@ -148,7 +152,7 @@ const endings: [what: string, end: () => unknown, error: string | undefined][] =
 for (const [what, end, error] of endings) {
   test(`while windows draw, ${what}`, async () => {
     const outcome = exportInParts({ does: "hang", inPart: 1, atFrame: 5 });
-    await until(() => encoders().length > 0);
+    await windowsDraw();
     await end();
     const { error: told } = await outcome;
     assert.equal(told, error);
@@ -158,7 +162,7 @@ for (const [what, end, error] of endings) {
 
 test("while windows draw, the editor's page is loaded again", async () => {
   exportInParts({ does: "hang", inPart: 1, atFrame: 5 }).catch(() => {}); // nobody hears it
-  await until(() => encoders().length > 0);
+  await windowsDraw();
   await editor.reload();
   await until(() => partWindows().length === 0);
   assert.ok(await isOlderFilm());

@@ -193,6 +193,19 @@ test("parts that don't fit together make no film", async () => {
   }
 });
 
+test("a part with more frames than planned lies over no other", async () => {
+  const id = await open("prores", "film.mov");
+  exports.drawInParts(PAGE, id, 2);
+  for (const index of [0, 1]) {
+    const part = await exports.openPart(WINDOW, id, index, { ...SIZE, frames: 14 });
+    await sendFrames(WINDOW, part, 15);
+    await exports.finishPart(WINDOW, part);
+  }
+  const { path } = await exports.finish(PAGE, id);
+  const { video } = await streamsOf(path);
+  assert.deepEqual([video?.nb_frames, video?.avg_frame_rate], ["30", "30/1"]);
+});
+
 test("a part that can't be read is never left out of the film", async () => {
   const older = join(folder.path, "film.mp4");
   await writeFile(older, "older");

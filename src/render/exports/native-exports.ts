@@ -146,6 +146,7 @@ export class NativeExports {
     }
     if (!isPart(job) && job.sound.isMixing) throw stillMixing();
     if (job.finishing) throw new Error("this part is finished");
+    if (isPart(job)) job.frames.sent++;
     job.lastFrame = this.#start(job).then((encoder) => encoder.feed(rgba));
     await this.#noting(job, job.lastFrame);
   }
@@ -183,8 +184,9 @@ export class NativeExports {
     owner: number,
     exportId: string,
     index: number,
-    { width, height, fps, frames }: { width: number; height: number; fps: number; frames?: number },
+    size: { width: number; height: number; fps: number; frames?: number },
   ): Promise<string> {
+    const { width, height, fps, frames: planned = 0 } = size;
     const known = this.#film(exportId);
     if (known) await noPartsEnding(known);
     const film = this.#film(exportId);
@@ -199,8 +201,8 @@ export class NativeExports {
     const id = newExportId();
     const partial = partPath(film, index);
     const spec = { format, width, height, fps, prores, bitrate };
-    const durationSec = frames && frames / fps;
-    this.#jobs.set(id, { ...spec, id, owner, partial, scratch, film, index, durationSec });
+    const frames = { planned, sent: 0 };
+    this.#jobs.set(id, { ...spec, id, owner, partial, scratch, film, index, frames });
     return id;
   }
 
@@ -212,11 +214,13 @@ export class NativeExports {
   }
 
   async #finishPart(part: FilmPart, stream = ""): Promise<Finished> {
-    const { film, index, partial: path, durationSec } = part;
+    const { film, index, partial: path, fps, frames } = part;
     try {
       await (part.encoded ? part.encoded.close() : finishFrames(part));
       const { size } = await stat(path);
       if (part.stopping || film.stopping || !film.drawn) throw stopped();
+      // More than planned must not lie over the next part's.
+      const durationSec = Math.max(frames.planned, frames.sent) / fps;
       film.drawn[index] = { path, durationSec, ...(part.encoded && { stream }) };
       this.#jobs.delete(part.id);
       return { path, size };
