@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import { execFileSync } from "node:child_process";
 import {
+  cp,
   mkdir,
   mkdtempDisposable,
   readdir,
@@ -9,6 +10,7 @@ import {
   rm,
   statfs,
   symlink,
+  utimes,
   writeFile,
 } from "node:fs/promises";
 import { tmpdir } from "node:os";
@@ -149,6 +151,32 @@ test("killed while it is made, the first project still gets its folder", async (
       assert.deepEqual(await readdir(join(at.root, "Film/media")), ["Day"]);
     },
   );
+});
+
+test("what is left of a removed project takes no folder that another has by now", async () => {
+  await using at = await studio();
+  await at.projects.write("a", "project", film("Film"));
+  await cp(at.state("a"), at.state("b.1.removed"), { recursive: true });
+  assert.deepEqual(await titles(at.restart()), ["a: Film"]);
+  assert.deepEqual([await readdir(at.root), await readdir(at.state())], [["Film"], ["a"]]);
+});
+
+test("transcripts outlast an opening between their own save and their timeline's", async () => {
+  await using at = await studio();
+  const said = [{ start: 0, end: 1, text: "hello" }];
+  const comp = (abc: unknown) => ({ semantics: { transcripts: { abc } } });
+  await at.projects.write("a", "project", film("Film", { context: { localAssets: [] } }));
+  await at.projects.write("a", "transcripts", JSON.stringify({ abc: said }));
+  const clip = join(at.root, "Film/media/clip.mp4");
+  await writeFile(clip, "film");
+  await utimes(clip, 1, 1);
+  const other = at.restart({
+    register: async () => ({ contentSig: "1", mime: "video/mp4", size: 4 }),
+  });
+  assert.equal((await opened(other, "a")).context.localAssets.length, 1);
+  const stub = { file: "transcripts/abc-ba7816bf8f.json", segments: 1 };
+  await at.projects.write("a", "project", film("Film", { comp: comp(stub) }));
+  assert.deepEqual((await opened(at.projects, "a")).comp, comp(said));
 });
 
 test("a project that can't get its folder keeps no name", async (t) => {

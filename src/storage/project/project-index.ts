@@ -206,7 +206,7 @@ export class ProjectIndex {
       const stateFolder = join(dataRoot, name);
       try {
         const manifest = await manifestAt(stateFolder);
-        if (manifest?.folder !== undefined) {
+        if (manifest?.folder !== undefined && !(await this.#isReused(manifest))) {
           const { id } = manifest;
           const at = { id, folder: join(root, manifest.folder), stateFolder, manifest };
           const { folder } = await this.#finishMove(at);
@@ -217,6 +217,17 @@ export class ProjectIndex {
         log(`a removed project is still in ${stateFolder}: ${(error as Error).message}`);
       }
     }
+  }
+
+  /** Whether a project made since has the folder of one that was removed. */
+  async #isReused({ folder, movedFrom }: ProjectManifest): Promise<boolean> {
+    for (const id of (await namesIn(this.#needs.dataRoot)).filter(isId)) {
+      const manifest = await manifestAt(join(this.#needs.dataRoot, id));
+      const names = [manifest?.folder, manifest?.movedFrom];
+      if (names.some((name) => name !== undefined && [folder, movedFrom].includes(name)))
+        return true;
+    }
+    return false;
   }
 
   #freeFolder(id: string, title: unknown, own?: string): Promise<string> {

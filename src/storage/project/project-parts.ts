@@ -118,6 +118,8 @@ export async function store(project: Project, split: SplitTimeline, log: Log, te
   const isText = text !== undefined && split.lean === split.whole;
   await writeFileWhole(file, isText ? text : JSON.stringify(split.lean));
 
+  // While a project is opened, another page may have stored transcripts that only its next save names.
+  if (text === undefined) return;
   await removeUnused(project, split.named).catch((error: Error) =>
     log(`parts no longer used stay in ${basename(project.folder)}: ${error.message}`),
   );
