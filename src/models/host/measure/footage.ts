@@ -29,7 +29,7 @@ export async function footage(
   if (asset.kind === "image") return photo(path, asset, folder, left(), signal);
   const cuts = await shotCuts(path, left(), signal, asset.durationSec);
   if (!cuts) return [];
-  const inTime = AbortSignal.any([signal, AbortSignal.timeout(left())]);
+  const inTime = AbortSignal.any([signal, AbortSignal.timeout(Math.ceil(left()))]);
   const enter = await entriesOf("ffmpeg", path, inTime);
   const shots: Shot[] = [];
   for (const { start, end, frames: times } of footageWindows(cuts, asset.durationSec, perVideo)) {
