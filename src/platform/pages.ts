@@ -16,6 +16,8 @@ import { resume, type Session, type Target } from "./session.ts";
 /** A world beside the page's own, for the scripts of this layer and the bridge. */
 export const WORLD = "application";
 const TELL = "tellShell";
+/** What the browser says to whoever asks something of a page without a process. */
+const CRASHED = "Target crashed";
 
 export type Frame = {
   readonly isMain: boolean;
@@ -175,7 +177,10 @@ export class Page extends EventEmitter<Events> {
     return this.#isDestroyed;
   }
 
-  /** It was destroyed because the browser ended by itself, and not because anybody closed it. */
+  /**
+   * It was destroyed because the browser ended by itself, or its own process before it was ready, and
+   * not because anybody closed it.
+   */
   get isLost(): boolean {
     return this.#isLost;
   }
@@ -213,7 +218,7 @@ export class Page extends EventEmitter<Events> {
     try {
       // The scripts are bundled while the window opens.
       const [target, scripts] = await Promise.all([opened, scriptsFor(this.#options)]);
-      await this.#prepare(target, scripts);
+      await Promise.race([this.#prepare(target, scripts), crashOf(target)]);
       this.#isReady = true;
       this.#target.resolve(target);
       return target;
@@ -223,7 +228,7 @@ export class Page extends EventEmitter<Events> {
         () => {},
       );
       this.#target.reject(error);
-      this.#end(error instanceof BrowserGone);
+      this.#end(error instanceof BrowserGone || (error as Error).message.includes(CRASHED));
       throw error;
     }
   }
@@ -414,6 +419,13 @@ export class Page extends EventEmitter<Events> {
     this.#navigation.end();
     this.emit("destroyed");
   }
+}
+
+/** Fails when the page's process ends. */
+function crashOf({ debugger: connection }: Target): Promise<never> {
+  return new Promise((_, reject) => {
+    connection.on("Inspector.targetCrashed", () => reject(new Error(CRASHED)));
+  });
 }
 
 function frameOf(frames: Map<string, string>, id: string, mainFrame: () => string): Frame {
