@@ -10,7 +10,12 @@ import {
 } from "./formats.ts";
 
 /** 32-bit float samples, little-endian, the channels interleaved, without a header. */
-export type SoundFile = { path: string; sampleRate: number; channels: number };
+export type SoundFile = {
+  path: string;
+  sampleRate: number;
+  channels: number;
+  sizeBytes?: number;
+};
 
 type Platform = NodeJS.Platform;
 
@@ -52,8 +57,13 @@ const aac = (platform: Platform) => [
   "320k",
 ];
 
-function soundCodec(format: AudioFormat, platform: Platform): string[] {
-  if (format === "wav") return ["-c:a", "pcm_s16le"];
+/** Of 32-bit samples. Half of it is what a plain WAV file can hold, but for its header. */
+const MAX_FOR_WAV_BYTES = 2 * (2 ** 32 - 4096);
+
+function soundCodec(format: AudioFormat, { sizeBytes = 0 }: SoundFile, platform: Platform) {
+  if (format === "wav") {
+    return ["-c:a", "pcm_s16le", ...(sizeBytes > MAX_FOR_WAV_BYTES ? ["-rf64", "auto"] : [])];
+  }
   if (format === "mp3") return ["-c:a", "libmp3lame", "-b:a", "320k"];
   return [...aac(platform), ...FAST_START];
 }
@@ -110,7 +120,8 @@ export function encodeArgs(spec: EncodeSpec): string[] {
   const target = ["-f", MUXER[format], out];
   if (isAudioFormat(format)) {
     if (!audio) throw new Error("a sound-only export needs sound");
-    return [...HEAD, ...rawSound(audio), "-map", "0:a", ...soundCodec(format, platform), ...target];
+    const codec = soundCodec(format, audio, platform);
+    return [...HEAD, ...rawSound(audio), "-map", "0:a", ...codec, ...target];
   }
   return [
     ...HEAD,

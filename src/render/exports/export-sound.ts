@@ -61,6 +61,7 @@ export class ExportSound {
       else this.#writer?.write(samples, (error) => (error ? reject(error) : resolve()));
     });
     await written.catch(notKept);
+    if (this.#file) this.#file.sizeBytes = (this.#file.sizeBytes ?? 0) + samples.byteLength;
   }
 
   /** Settles when all samples are in the file. */
