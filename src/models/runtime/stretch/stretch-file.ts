@@ -1,7 +1,8 @@
 import { type FileHandle, open, rm } from "node:fs/promises";
 import { readOutput } from "../program-output.ts";
-import { durationInPlace, probeSound, type SoundFacts } from "../sound.ts";
+import { durationInPlace, probeSound } from "../sound.ts";
 import { channelsOf } from "../sound-channels.ts";
+import { soundRangeArgs } from "../sound-range.ts";
 import { appendPcm16, WAV_HEADER_BYTES, wavHeader, wavMaxFrames } from "../wav.ts";
 import { loadStretchWasm, stretchWithWasm } from "./built-in-stretch.ts";
 import {
@@ -77,7 +78,7 @@ export async function stretchFile(
         signal.throwIfAborted();
         onProgress(Math.min(0.98, (tile.at + share * tile.length) / span));
       };
-      const source = await decodeTile(ffmpeg, path, sound, from + tile.at, tile.length, signal);
+      const source = await decodeTile(ffmpeg, path, from + tile.at, tile.length, channels, signal);
       const frames = source[0]?.length ?? 0;
       if (frames === 0) break;
       sourceFrames += index === 0 ? frames : Math.max(0, frames - OVERLAP_FRAMES);
@@ -158,28 +159,8 @@ class SeamWriter {
   }
 }
 
-/** The sound of a span of the film, with silence where the film's sound hasn't begun. */
+/** The sound of a span of the film. */
 async function decodeTile(
-  ffmpeg: string,
-  path: string,
-  sound: SoundFacts,
-  from: number,
-  span: number,
-  signal: AbortSignal,
-): Promise<Float32Array[]> {
-  const wanted = Math.max(1, Math.round(span * STRETCH_RATE));
-  const late = Math.max(0, Math.round((sound.start - from) * STRETCH_RATE));
-  const silence = () => Array.from({ length: sound.channels }, () => new Float32Array(wanted));
-  if (late >= wanted) return silence();
-  const decoded = await decodeRange(ffmpeg, path, from, span, sound.channels, signal);
-  if (late === 0) return decoded;
-  return silence().map((plane, channel) => {
-    plane.set((decoded[channel] as Float32Array).subarray(0, wanted - late), late);
-    return plane;
-  });
-}
-
-async function decodeRange(
   ffmpeg: string,
   path: string,
   from: number,
@@ -187,12 +168,10 @@ async function decodeRange(
   channels: number,
   signal: AbortSignal,
 ): Promise<Float32Array[]> {
-  const input = ["-v", "error", "-ss", from.toFixed(4), "-t", span.toFixed(4), "-i", path];
-  const stream = ["-map", "0:a:0", "-vn", "-sn", "-dn", "-ac", String(channels)];
-  const output = ["-ar", String(STRETCH_RATE), "-f", "f32le", "pipe:1"];
+  const args = soundRangeArgs(path, from, span, channels, STRETCH_RATE);
   const pieces: Buffer[] = [];
   const take = (piece: Buffer) => pieces.push(piece);
-  const fault = await readOutput(ffmpeg, [...input, ...stream, ...output], take, signal);
+  const fault = await readOutput(ffmpeg, args, take, signal);
   if (fault !== null) throw new Error(`ffmpeg could not read the sound: ${fault}`);
   const bytes = new Uint8Array(Buffer.concat(pieces));
   const samples = Math.floor(bytes.length / (4 * channels)) * channels;
