@@ -1,9 +1,11 @@
 import { canonicalMatteJob } from "../src/core/canonical-matte-job.ts";
 import { corner, onSubmit } from "./corner.ts";
+import { tellFetching } from "./fetching.ts";
 import { type Mask, OutlinedFilm } from "./outlined-film.ts";
 
 const { cancelScan, objectMatte, pickLocalMedia } = window.tavrenDesktop;
 const HINT = "Click a thing in the film.";
+const FOLLOWING = "Following it … The film plays as far as that has come.";
 const MEND_HINT = `Where its outline is wrong, click again, and with Shift on what doesn't belong to it.`;
 const MOST_SEC = 24 * 60 * 60;
 const LOOK_AGAIN_MS = 200;
@@ -62,12 +64,16 @@ if (objectMatte) {
     const mine = crypto.randomUUID();
     ticket = mine;
     const job = { from: 0, to: Math.min(film.duration, MOST_SEC), objects: [{ prompts }] };
-    said.textContent = "Following it … The film plays as far as that has come.";
+    said.textContent = FOLLOWING;
     const itsKey = await keyOf(sig, job);
     if (ticket !== mine) return;
     key = itsKey;
     film.lookAgain();
+    const stopTelling = tellFetching("edgetam", FOLLOWING, (how) => {
+      if (ticket === mine) said.textContent = how;
+    });
     const how = await trackedHow(job, mine);
+    stopTelling();
     if (ticket !== mine) return;
     ticket = "";
     said.textContent = how;

@@ -1,5 +1,6 @@
 import type { PublicMediaEntry } from "../src/core/answers/media.ts";
 import { corner, onSubmit } from "./corner.ts";
+import { tellFetching } from "./fetching.ts";
 import { openFilm } from "./open-film.ts";
 import { openedProject } from "./projects.ts";
 
@@ -9,6 +10,12 @@ const MODES = {
   upscale: "Enlarge it",
   slow_motion: "Slow it down",
   frame_rate: "Give it more frames",
+};
+const MODELS = {
+  denoise: "fastdvdnet",
+  upscale: "realesrgan",
+  slow_motion: "rife",
+  frame_rate: "rife",
 };
 /** The numbers that each mode takes; an empty one leaves it to the studio. */
 const FIELDS = {
@@ -99,6 +106,7 @@ if (videoQuality) {
     ticket = request.ticket;
     isStopped = false;
     tell("Working …");
+    const stopTelling = tellFetching(MODELS[mode.value as keyof typeof MODELS], "Working …", tell);
     try {
       const made = await improve(request, (fraction) =>
         tell(`Working, ${Math.round(100 * fraction)} % …`),
@@ -111,6 +119,7 @@ if (videoQuality) {
       if (isStopped) return "Stopped.";
       throw error;
     } finally {
+      stopTelling();
       ticket = "";
     }
   }
