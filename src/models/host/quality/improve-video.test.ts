@@ -3,7 +3,7 @@ import { existsSync } from "node:fs";
 import { readdir } from "node:fs/promises";
 import { join } from "node:path";
 import { after, before, test } from "node:test";
-import { streamsOf } from "../../../../tests/counting-frames.ts";
+import { streamsOf, toneOf } from "../../../../tests/counting-frames.ts";
 import { startLane } from "../../../../tests/lanes.ts";
 import { mediaFolder } from "../../../../tests/made-media.ts";
 import { STAGE_SHARES, writeQualityGraphs } from "../../../../tests/quality-graphs.ts";
@@ -153,6 +153,14 @@ const sources: [
   [
     "recorded from the air, whose picture begins late",
     ["-itsoffset", "0.4", ...film(...tone(2.4)), "-c:v", "libx264", "-f", "mpegts"],
+    { noise: 5, to: 9 },
+    { width: 96 },
+    60,
+    true,
+  ],
+  [
+    "with damaged sound",
+    film(...tone(2), "-c:a", "aac", "-bsf:a", "noise=amount=eq(n\\,40)"),
     { noise: 5 },
     { width: 96 },
     50,
@@ -185,6 +193,7 @@ for (const [what, args, job, video, frames, sound] of sources) {
     const told = Object.keys(video).map((name) => [name, streams.video?.[name]]);
     assert.deepEqual(Object.fromEntries(told), video);
     assert.equal(Boolean(streams.audio), sound);
+    if (sound) assert.ok((await toneOf(out)).seconds > made.durationSec - 0.05);
     const [before, now] = [await shades(path, "4:4"), await shades(out, "4:4")];
     near(now.slice(0, 16), job.from ? before.slice(400, 416) : before.slice(0, 16), 8);
   });
