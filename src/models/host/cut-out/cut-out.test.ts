@@ -13,7 +13,7 @@ import { installVisionProgram } from "../../../../tests/vision-program.ts";
 import { run } from "../../../platform/run.ts";
 import { cutOutFile, type Mattes } from "./cut-out-file.ts";
 import { encoderArgs } from "./encoder-args.ts";
-import { upsampleMask } from "./masks.ts";
+import { upsampleMask, withAlpha } from "./masks.ts";
 
 const media = await mediaFolder();
 const models = {
@@ -322,6 +322,12 @@ test("a mask's soft edge gets narrower as it grows", () => {
   // Between the middles of two cells, all goes evenly from one to the other.
   const edge = upsampleMask(new Uint8Array([0, 255, 0, 255]), 2, 8, 1);
   assert.deepEqual([...edge], [0, 0, 0, 63, 191, 255, 255, 255]);
+});
+
+test("what was see-through before stays so", () => {
+  const logo = new Uint8Array([9, 9, 9, 0, 9, 9, 9, 128, 9, 9, 9, 255]);
+  const cut = withAlpha(logo, new Uint8Array([255, 255, 100]));
+  assert.deepEqual([...cut], [9, 9, 9, 0, 9, 9, 9, 128, 9, 9, 9, 100]);
 });
 
 const IN = "-hide_banner -loglevel error -y -f rawvideo -pix_fmt";

@@ -17,9 +17,13 @@ export function share(alpha: Uint8Array): number {
   return sum / 255 / Math.max(1, alpha.length);
 }
 
-/** Makes an RGBA picture as transparent as the plane says, where it lies. */
+/** Makes an RGBA picture as transparent as the plane says, where it lies. What was so already stays so. */
 export function withAlpha(rgba: Uint8Array, alpha: Uint8Array): Uint8Array {
-  for (let at = 0; at < alpha.length; at++) rgba[at * 4 + 3] = alpha[at] as number;
+  for (let at = 0, place = 3; at < alpha.length; at++, place += 4) {
+    const before = rgba[place] as number;
+    const kept = alpha[at] as number;
+    rgba[place] = before === 255 ? kept : Math.round((kept * before) / 255);
+  }
   return rgba;
 }
 
