@@ -76,6 +76,12 @@ const films: [what: string, args: string[], size: [number, number], seconds: num
     [132, 98],
     2,
   ],
+  [
+    "damaged sound",
+    [...picture("64x48"), "-f", "lavfi", "-i", "sine=d=2", "-bsf:a", "noise=5000"],
+    [64, 48],
+    2,
+  ],
   ["sound that ends late", [...picture("64x48"), "-f", "lavfi", "-i", "sine=d=3"], [64, 48], 2],
 ];
 for (const [what, args, [width, height], seconds] of films) {
