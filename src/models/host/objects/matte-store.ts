@@ -125,6 +125,7 @@ export class MatteStore {
     const pack = await trackObjects(this.#tools, path, job, settle, progress, signal);
     const after = stateOf(path); // null is fine: it went away when all of it had been read
     if (after && after !== before) {
+      this.#drop(key);
       throw new Error(`${basename(path)} changed while things were followed in it: try again`);
     }
     const summary = summarize(pack, job);
