@@ -45,16 +45,19 @@ export async function logIn(
   const expression = `(${OPEN_FRAME})(${JSON.stringify(address)})`;
   // The document may be yet to come, and its user may load it again.
   let lostAt = Date.now() + LOST_MS;
-  for (let patienceMs = LOST_MS; !isKnown; ) {
-    if (Date.now() > lostAt) {
-      patienceMs *= 2; // or the computer is busy
-      lostAt = Date.now() + patienceMs;
-      page.call("Page.navigate", { url: emptyDocument }).catch(noteGone);
+  try {
+    for (let patienceMs = LOST_MS; !isKnown; ) {
+      if (Date.now() > lostAt) {
+        patienceMs *= 2; // or the computer is busy
+        lostAt = Date.now() + patienceMs;
+        page.call("Page.navigate", { url: emptyDocument }).catch(noteGone);
+      }
+      await page.call("Runtime.evaluate", { expression }).catch((error: Error) => {
+        if (!NO_DOCUMENT.test(error.message)) throw error;
+      });
+      await wait(LOOK_EVERY_MS);
     }
-    await page.call("Runtime.evaluate", { expression }).catch((error: Error) => {
-      if (!NO_DOCUMENT.test(error.message)) throw error;
-    });
-    await wait(LOOK_EVERY_MS);
+  } finally {
+    for (const stop of stopListening) stop(); // the next try has its own
   }
-  for (const stop of stopListening) stop();
 }
