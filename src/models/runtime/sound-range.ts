@@ -12,14 +12,19 @@ export function soundRangeArgs(
   channels: number,
   sampleRate: number,
 ): string[] {
-  const seek = ["-ss", plainDecimal(fromSec)];
-  const input = fromSec < FIRST_SEEK_SEC ? ["-i", path, ...seek] : [...seek, "-i", path];
   return [
-    ...["-v", "error", ...input, "-t", plainDecimal(lengthSec)],
+    ...["-v", "error", ...spanArgs(path, fromSec, lengthSec)],
     ...["-map", "0:a:0", "-vn", "-sn", "-dn", "-ac", String(channels)],
     ...["-af", `aresample=${sampleRate}:async=1:first_pts=0`],
     ...["-ar", String(sampleRate), "-f", "f32le", "pipe:1"],
   ];
+}
+
+/** Has ffmpeg read only a span of a file. */
+export function spanArgs(path: string, fromSec: number, lengthSec: number): string[] {
+  const seek = ["-ss", plainDecimal(fromSec)];
+  const input = fromSec < FIRST_SEEK_SEC ? ["-i", path, ...seek] : [...seek, "-i", path];
+  return [...input, "-t", plainDecimal(lengthSec)];
 }
 
 /** ffmpeg takes no exponents. */

@@ -77,17 +77,21 @@ test("the speech of a film whose sound begins late lies where it is heard", asyn
   const sound = ["-itsoffset", "1.2", "-f", "lavfi", "-i", tone];
   const film = await media.make("film.mp4", ...picture, ...sound);
   const silent = await media.make("silent.mp4", ...picture);
+  // It can't be sought to its beginning.
+  const inPlace = ["-af", "aresample=async=1:first_pts=0", "-c:a", "pcm_s16le"];
+  const old = await media.make("old.avi", "-i", film, "-c:v", "libx264", ...inPlace);
   await using lane = startLane();
   const extract = (path: string, range?: SpeechRange) =>
     lane.measure(path, { op: "speech", range }) as Promise<SpeechExtract | null>;
 
-  const extracts: [range: SpeechRange, offset: number][] = [
-    [undefined, 1.2],
-    [{ start: 0.5, end: 4 }, 1.2],
-    [{ start: 2.5, end: 4 }, 2.5],
+  const extracts: [path: string, range: SpeechRange, offset: number][] = [
+    [film, undefined, 1.2],
+    [film, { start: 0.5, end: 4 }, 1.2],
+    [film, { start: 2.5, end: 4 }, 2.5],
+    [old, { start: 0, end: 5 }, 0],
   ];
-  const checks = extracts.map(async ([range, offset]) => {
-    const found = await extract(film, range);
+  const checks = extracts.map(async ([path, range, offset]) => {
+    const found = await extract(path, range);
     assert.ok(found);
     assert.ok(Math.abs(found.offset - offset) < 0.03, `it begins at ${found.offset}`);
     const heardAt = found.offset + (await toneAt(found.bytes, media.path(`${range?.start}.m4a`)));

@@ -3,6 +3,7 @@ import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { SpeechExtract } from "../../../core/answers/scans.ts";
 import type { SpeechRange } from "../../../core/payloads/scans.ts";
+import { spanArgs } from "../../runtime/sound-range.ts";
 import { run, timeLeft } from "./run-program.ts";
 
 /** When a file and its first sound begin, in seconds; null without a sound. */
@@ -24,7 +25,7 @@ export async function speech(
   const found = await streams(path, left(), signal);
   if (found.audioStart === null) return null;
   const file = join(folder, `speech-${randomUUID()}.m4a`);
-  const input = ["-hide_banner", "-v", "error", "-y", ...rangeArgs(range), "-i", path];
+  const input = ["-hide_banner", "-v", "error", "-y", ...rangeArgs(path, range)];
   const sound = ["-map", "0:a:0", "-vn", "-sn", "-dn", "-ac", "1", "-c:a", "aac", "-b:a", "48k"];
   const packed = ["-avoid_negative_ts", "make_zero", "-movflags", "+faststart", file];
   await run("ffmpeg", [...input, ...sound, ...packed], { timeoutMs: left(), signal });
@@ -44,10 +45,9 @@ async function streams(path: string, timeoutMs: number, signal: AbortSignal): Pr
   return { audioStart: sound ? startOf(sound) : null, fileStart: startOf(format) };
 }
 
-function rangeArgs(range: SpeechRange): string[] {
-  if (!range) return [];
-  const length = Math.max(MIN_LENGTH_SEC, range.end - range.start);
-  return ["-ss", range.start.toFixed(3), "-t", length.toFixed(3)];
+function rangeArgs(path: string, range: SpeechRange): string[] {
+  if (!range) return ["-i", path];
+  return spanArgs(path, range.start, Math.max(MIN_LENGTH_SEC, range.end - range.start));
 }
 
 /** The extract begins with the first sample there is, which may come later than the range. */
