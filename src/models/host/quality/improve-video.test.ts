@@ -3,13 +3,15 @@ import { existsSync } from "node:fs";
 import { readdir } from "node:fs/promises";
 import { join } from "node:path";
 import { after, before, test } from "node:test";
+import { setTimeout } from "node:timers/promises";
 import { streamsOf, toneOf } from "../../../../tests/counting-frames.ts";
 import { startLane } from "../../../../tests/lanes.ts";
 import { mediaFolder } from "../../../../tests/made-media.ts";
 import { STAGE_SHARES, writeQualityGraphs } from "../../../../tests/quality-graphs.ts";
 import { smallDisk } from "../../../../tests/small-disk.ts";
 import { run } from "../../../platform/run.ts";
-import type { ImproveJob } from "./improve-video.ts";
+import { QualityModels } from "../../runtime/quality/quality-models.ts";
+import { type ImproveJob, improveVideo } from "./improve-video.ts";
 
 const FPS = 25;
 
@@ -45,6 +47,19 @@ function near(shown: number[], wanted: number[], by = 4) {
   assert.equal(far, -1, `frame ${far} is ${shown[far]}, not ${wanted[far]}`);
 }
 
+/** What the models make of a film's shades, without the strength that they add. */
+function cleaned(source: number[]): number[] {
+  const last = source.length - 1;
+  const at = (index: number) => source[last - Math.abs(last - Math.abs(index))] as number;
+  const mix = ([before, own, behind]: readonly number[], of: (index: number) => number) => {
+    const shares = [before, own, behind] as number[];
+    return (index: number) =>
+      shares.reduce((sum, share, place) => sum + share * of(index + place - 1), 0);
+  };
+  const clean = mix(STAGE_SHARES[1], mix(STAGE_SHARES[0], at));
+  return source.map((_, index) => clean(index));
+}
+
 test("a cleaned frame comes from the five around it, and at the ends from their mirror", async () => {
   const levels = [20, 160, 120, 90, 10, 120, 60, 150, 30];
   const path = await media.make("grain.mp4", ...shaded(levels, "62x46"));
@@ -56,22 +71,44 @@ test("a cleaned frame comes from the five around it, and at the ends from their 
     ...{ made: 0, noise: 51, sound: false, hdr: false },
   });
   const source = await shades(path);
-  const last = source.length - 1;
-  const at = (index: number) => source[last - Math.abs(last - Math.abs(index))] as number;
-  const mix = ([before, own, behind]: readonly number[], of: (index: number) => number) => {
-    const shares = [before, own, behind] as number[];
-    return (index: number) =>
-      shares.reduce((sum, share, place) => sum + share * of(index + place - 1), 0);
-  };
-  const clean = mix(STAGE_SHARES[1], mix(STAGE_SHARES[0], at));
   near(
     await shades(out),
-    source.map((_, index) => clean(index) + 51),
+    cleaned(source).map((shade) => shade + 51),
   );
 
   // No frame begins in this stretch, but one is shown.
   await lane.improveVideo({ ...job, from: 0.34, to: 0.35 });
-  near(await shades(out), [at(last) + 51]);
+  near(await shades(out), [(source.at(-1) as number) + 51]);
+});
+
+test("no picture is mixed up with another one, however unevenly the models work", async () => {
+  const pauses = [0, 40, 5, 0, 0, 70, 20];
+  let runs = 0;
+  const pause = () => setTimeout(pauses[runs++ % pauses.length]);
+  class Uneven extends QualityModels {
+    override async denoiseStage(...all: Parameters<QualityModels["denoiseStage"]>) {
+      await pause();
+      return super.denoiseStage(...all).finally(pause);
+    }
+    override async upscale(...all: Parameters<QualityModels["upscale"]>) {
+      await pause();
+      return super.upscale(...all).finally(pause);
+    }
+  }
+  const { videoDenoiseDir: denoise = null, upscaleModel: upscale = null } = lane.config;
+  const nets = new Uneven({ denoise, upscale, frames: null });
+  const levels = Array.from({ length: 20 }, (_, at) => 20 + ((at * 73) % 150));
+  const path = await media.make("uneven.mp4", ...shaded(levels));
+  const out = media.path("even.mp4");
+  const source = await shades(path);
+  const wanted = { denoise: cleaned(source).map((shade) => shade + 5), upscale: source };
+  for (const op of ["denoise", "upscale"] as const) {
+    const job: ImproveJob = { path, out, op, from: 0, to: 1, noise: 5 };
+    const tools = { ffmpeg: "ffmpeg", ffprobe: "ffprobe", nets };
+    await improveVideo(tools, job, () => {}, AbortSignal.timeout(60_000));
+    near(await shades(out), wanted[op]);
+  }
+  nets.close();
 });
 
 test("a slowed shot has new pictures between its frames, and none between two shots", async () => {

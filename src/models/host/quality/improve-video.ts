@@ -91,6 +91,8 @@ export async function improveVideo(
     streamEntry(ffmpeg, path, start, signal),
     pointShapeOf(ffprobe, path, source.width, signal),
   ]);
+  // While one is on its way to the encoder, the next picture is put into the other.
+  const canvases = [0, 1].map(() => sharedPixels(drawn));
   const decode = decodeArgs(path, source, start, end, input.width, input.height, entry);
   const stream = new FrameStream(ffmpeg, decode, input.width * input.height * 6, signal);
   const part = `${out}.part`;
@@ -106,8 +108,6 @@ export async function improveVideo(
     lastWrite.catch(() => {}); // the next one hears of it
     frames++;
   }
-  // While one is on its way to the encoder, the next picture is put into the other.
-  const canvases = [0, 1].map(() => sharedPixels(drawn));
   const making: Making = {
     ...{ nets, stream, ...input, count, progress, signal, write },
     async readPlanes(planes, paddedWidth, paddedHeight) {
@@ -170,15 +170,25 @@ function sizesOf({ op, size }: ImproveJob, source: SourceVideo) {
 
 async function upscale(making: Making) {
   const { nets, width, height, count, readPlanes, writeDrawn, progress, signal } = making;
-  const planes = sharedFloats(3 * width * height);
-  const larger = sharedFloats(GROWTH ** 2 * planes.length);
-  for (let at = 0; at < count; at++) {
+  const cells = 3 * width * height;
+  let [frame, next] = [sharedFloats(cells), sharedFloats(cells)];
+  let [canvas, before] = [sharedFloats(GROWTH ** 2 * cells), sharedFloats(GROWTH ** 2 * cells)];
+  const writeBefore = () => writeDrawn(before, GROWTH * width, GROWTH * height);
+  let hasFrame = await readPlanes(frame, width, height);
+  let made = 0;
+  while (hasFrame) {
     signal.throwIfAborted();
-    if (!(await readPlanes(planes, width, height))) break;
-    await nets.upscale(planes, height, width, larger);
-    await writeDrawn(larger, GROWTH * width, GROWTH * height);
-    progress((at + 1) / count);
+    // The model is at work. Meanwhile the picture before is written, and the next frame read.
+    [hasFrame] = await Promise.all([
+      made + 1 < count && readPlanes(next, width, height),
+      nets.upscale(frame, height, width, canvas),
+      made > 0 && writeBefore(),
+    ]);
+    [frame, next] = [next, frame];
+    [canvas, before] = [before, canvas];
+    progress(++made / count);
   }
+  if (made > 0) await writeBefore();
 }
 
 function sharedPixels({ width, height }: Size): Uint16Array {

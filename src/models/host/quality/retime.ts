@@ -20,7 +20,7 @@ const padded = paddedTo(64);
 export async function retime(making: Making, total: number, step: number): Promise<number> {
   const { nets, stream, width, height, count, write, writeDrawn, progress, signal } = making;
   const [wide, high] = [padded(width), padded(height)];
-  const frames = new Decoded(stream, (pixels) => pixels);
+  const frames = new Decoded(stream);
   let left = sharedFloats(3 * wide * high);
   let right = sharedFloats(3 * wide * high);
   const between = sharedFloats(3 * wide * high);
