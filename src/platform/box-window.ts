@@ -6,6 +6,7 @@ import { Window } from "./windows.ts";
 export async function askInWindow(question: Question): Promise<number> {
   const { message, detail = "", buttons, defaultId, cancelId, signal } = question;
   const window = new Window({ width: 480, height: 260 });
+  window.page.onReloadRequest = () => {}; // the question would be gone
   const closed = new Promise<number>((resolve) => window.once("closed", () => resolve(cancelId)));
   const close = () => window.destroy();
   signal?.addEventListener("abort", close);
