@@ -57,6 +57,15 @@ test("sound that comes in odd pieces is whole", async () => {
   assert.ok(right?.every((sample, at) => sample === 2 * at + 1));
 });
 
+test("what follows a pause in a film's sound lies where it is heard", async () => {
+  const tone = "sine=r=8000:d=5,volume=0:enable='lt(t,4)',aselect='not(between(t,1.5,3.5))'";
+  const file = await media.make("pause.mkv", "-f", "lavfi", "-i", tone, "-c:a", "pcm_s16le");
+  const [sound = []] = await samples((take) => readSound("ffmpeg", file, 1, take));
+  assert.ok(Math.abs(sound.length - 40_000) < 800, `${sound.length}`);
+  const heardAt = sound.findIndex((sample) => sample !== 0) / 8000;
+  assert.ok(Math.abs(heardAt - 4) < 0.1, `${heardAt}`);
+});
+
 for (const name of ["late.mp4", "late.mkv", "live.mkv"]) {
   test(`a sound that begins late lies in ${name} where it is heard`, async () => {
     const tone = ["-itsoffset", "1.2", "-f", "lavfi", "-i", "sine=d=2:r=48000"];

@@ -135,9 +135,11 @@ async function decodedSound(
 ): Promise<number> {
   const input = ["-v", "error", "-i", path, "-map", "0:a:0", "-vn", "-sn", "-dn"];
   const rate = sampleRate ? ["-ar", String(sampleRate)] : [];
+  // Where the sound pauses, there is silence: what follows stays in step with the picture.
+  const inStep = ["-af", "aresample=async=1"];
   // Otherwise each packet, which may be less than a KiB, is written and read by itself.
   const raw = ["-f", "f32le", "-flush_packets", "0", "pipe:1"];
-  const args = [...input, "-ac", String(channels), ...rate, ...raw];
+  const args = [...input, ...inStep, "-ac", String(channels), ...rate, ...raw];
   const decoded = decodedFrames(ffmpeg, args, channels, signal);
   let count = 0;
   try {
