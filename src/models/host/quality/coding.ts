@@ -35,7 +35,9 @@ export function decodeArgs(
   const timed = entry ? `trim=start=${start},setpts=PTS-${start}/TB,${rate}:start_time=0` : rate;
   const filters = `${timed},${scaled},format=rgb48le`;
   const seek = entry ? entry.seek : ["-ss", plain(from)];
-  const stretch = [...seek, "-i", path, "-t", lengthOf({ from, to })];
+  // Where a recording's size changes, filters that begin anew would count its frames anew.
+  const input = [...seek, "-reinit_filter", "0", "-i", path];
+  const stretch = [...input, "-t", lengthOf({ from, to })];
   const picture = ["-map", "0:v:0", "-an", "-sn", "-vf", filters];
   return ["-v", "error", ...stretch, ...picture, "-f", "rawvideo", "pipe:1"];
 }

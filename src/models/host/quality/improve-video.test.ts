@@ -236,6 +236,17 @@ for (const [what, args, job, video, frames, sound] of sources) {
   });
 }
 
+test("a recording stays in step where its size changes", async () => {
+  const levels = Array.from({ length: 25 }, (_, at) => 20 + 5 * at);
+  const small = await media.make("small.ts", ...shaded(levels));
+  const later = ["-output_ts_offset", "1"];
+  const wide = await media.make("wide.ts", ...shaded(levels.toReversed(), "96x48"), ...later);
+  const path = await media.make("changing.ts", "-i", `concat:${small}|${wide}`, "-c", "copy");
+  const out = media.path("changed.mp4");
+  await lane.improveVideo({ path, out, op: "upscale", from: 0, to: 2 });
+  near(await shades(out), [...(await shades(small)), ...(await shades(wide))]);
+});
+
 test("a phone's upright film stays upright", async () => {
   const lying = await media.make("lying.mp4", ...film());
   const turn = ["-i", lying, "-c", "copy", "-metadata:s:v", "rotate=90"];
