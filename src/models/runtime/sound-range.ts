@@ -1,5 +1,10 @@
-/** Some films can't be sought in so early, and ffmpeg would go on where it has stopped to probe them. */
-const FIRST_SEEK_SEC = 1;
+/**
+ * ffmpeg goes to a moment by the picture: where that begins late, the sound before it would be lost. Nor
+ * does it find the beginning of some old films. So up to here, files are read from the start.
+ */
+const FIRST_SEEK_SEC = 10;
+/** Without any offset, ffmpeg takes the beginning of some films' sound for that of the film. */
+const FROM_START = ["-itsoffset", "0.000001"];
 
 /**
  * Has ffmpeg print a span of a file's first sound as 32-bit floats. What begins late or pauses has
@@ -12,19 +17,23 @@ export function soundRangeArgs(
   channels: number,
   sampleRate: number,
 ): string[] {
+  const { input, cut } = soundSpan(path, fromSec, lengthSec);
   return [
-    ...["-v", "error", ...spanArgs(path, fromSec, lengthSec)],
-    ...["-map", "0:a:0", "-vn", "-sn", "-dn", "-ac", String(channels)],
-    ...["-af", `aresample=${sampleRate}:async=1:first_pts=0`],
+    ...["-v", "error", ...input, "-map", "0:a:0", "-vn", "-sn", "-dn", "-ac", String(channels)],
+    ...["-af", `aresample=${sampleRate}:async=1:first_pts=0,${cut}`],
     ...["-ar", String(sampleRate), "-f", "f32le", "pipe:1"],
   ];
 }
 
-/** Has ffmpeg read only a span of a file. */
-export function spanArgs(path: string, fromSec: number, lengthSec: number): string[] {
-  const seek = ["-ss", plainDecimal(fromSec)];
-  const input = fromSec < FIRST_SEEK_SEC ? ["-i", path, ...seek] : [...seek, "-i", path];
-  return [...input, "-t", plainDecimal(lengthSec)];
+/** How ffmpeg reads a span of a file's sound: its input, and the filter that cuts the span out of that. */
+export function soundSpan(path: string, fromSec: number, lengthSec: number) {
+  const isSought = fromSec > FIRST_SEEK_SEC;
+  const start = isSought ? 0 : fromSec;
+  const [begin, end] = [start, start + lengthSec].map(plainDecimal);
+  return {
+    input: [...(isSought ? ["-ss", plainDecimal(fromSec)] : FROM_START), "-i", path],
+    cut: `atrim=${begin}:${end},asetpts=PTS-${begin}/TB`,
+  };
 }
 
 /** ffmpeg takes no exponents. */

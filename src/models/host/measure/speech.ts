@@ -3,7 +3,7 @@ import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { SpeechExtract } from "../../../core/answers/scans.ts";
 import type { SpeechRange } from "../../../core/payloads/scans.ts";
-import { spanArgs } from "../../runtime/sound-range.ts";
+import { soundSpan } from "../../runtime/sound-range.ts";
 import { run, timeLeft } from "./run-program.ts";
 
 /** When a file and its first sound begin, in seconds; null without a sound. */
@@ -47,7 +47,9 @@ async function streams(path: string, timeoutMs: number, signal: AbortSignal): Pr
 
 function rangeArgs(path: string, range: SpeechRange): string[] {
   if (!range) return ["-i", path];
-  return spanArgs(path, range.start, Math.max(MIN_LENGTH_SEC, range.end - range.start));
+  const length = Math.max(MIN_LENGTH_SEC, range.end - range.start);
+  const { input, cut } = soundSpan(path, range.start, length);
+  return [...input, "-af", cut];
 }
 
 /** The extract begins with the first sample there is, which may come later than the range. */

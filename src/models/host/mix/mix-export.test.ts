@@ -145,12 +145,15 @@ const oddFilms: [what: string, name: string, making: string[], heardSec: number[
     ["-af", "aselect=not(between(t\\,1.5\\,3.5))", "-c:a", "pcm_s16le"],
     [0, 1, 4, 5],
   ],
+  ["begins late in a stream", "late.ts", ["-af", "asetpts=PTS+1/TB"], [1, 2, 3, 4, 5]],
+  ["begins long before", "early.mp4", ["-vf", "setpts=PTS+4/TB"], [0, 1, 2, 3, 4, 5]],
 ];
 for (const [what, name, making, heardSec] of oddFilms) {
   test(`a film's sound that ${what} stays in step with its picture`, async () => {
     const picture = ["-f", "lavfi", "-i", "testsrc=s=64x64:r=25:d=6", "-c:v", "libx264"];
     const film = await media.make(name, "-f", "lavfi", "-i", ticks, ...picture, ...making);
-    const { left } = await mixed({ totalSec: 6, sources: { take: film }, segs: [piece(0, 0, 6)] });
+    const segs = [piece(0, 0, 1.5), piece(1.5, 1.5, 4.5)];
+    const { left } = await mixed({ totalSec: 6, sources: { take: film }, segs });
     const isTick = (at: number) =>
       Math.abs(left[at] as number) > 0.2 &&
       left.subarray(Math.max(0, at - 4800), at).every((sample) => Math.abs(sample) <= 0.2);

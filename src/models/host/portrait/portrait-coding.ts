@@ -1,3 +1,4 @@
+import { soundSpan } from "../../runtime/sound-range.ts";
 import { capture } from "../../runtime/still-picture.ts";
 import { bitrateOf, colourTags, greyArgs, MP4, shaped } from "../cut-out/encoder-args.ts";
 import type { NewFilm } from "../new-film.ts";
@@ -7,8 +8,6 @@ type Film = Pick<NewFilm, "path" | "from" | "fps" | "count" | "width" | "height"
     /** The numbers of the source's streams that stay behind. */
     without?: string[];
   };
-
-const SHORTEST_SEC = 0.000001;
 
 /** Has ffmpeg make a film of raw frames: RGBA with the source's sound, or grey ones without any. */
 export function portraitEncodeArgs(
@@ -31,12 +30,9 @@ export function portraitEncodeArgs(
 
 function withSound(film: Film, isMac: boolean): string[] {
   const { path, from, fps, count, without = [] } = film;
-  // Led to 0, ffmpeg leaves out what is heard before the first picture. Without any offset, it takes
-  // the beginning of some films' sound for that of the film.
-  const start =
-    from < SHORTEST_SEC ? ["-itsoffset", seconds(SHORTEST_SEC)] : ["-ss", seconds(from)];
+  const { input, cut } = soundSpan(path, from, count / fps);
   return [
-    ...[...start, "-t", seconds(count / fps), "-i", path],
+    ...input,
     ...["-map", "0:v", "-map", "1:a?", ...without.flatMap((stream) => ["-map", `-1:${stream}`])],
     ...["-vf", `scale=out_color_matrix=bt709:out_range=tv,format=yuv420p${shaped(film)}`],
     ...(isMac
@@ -44,7 +40,7 @@ function withSound(film: Film, isMac: boolean): string[] {
       : ["-c:v", "libx264", "-preset", "medium", "-crf", "16"]),
     ...colourTags(film),
     // Sound that ends before the picture would end the film.
-    ...["-af", "apad", "-c:a", isMac ? "aac_at" : "aac", "-b:a", "192k", "-shortest"],
+    ...["-af", `${cut},apad`, "-c:a", isMac ? "aac_at" : "aac", "-b:a", "192k", "-shortest"],
   ];
 }
 
@@ -54,6 +50,3 @@ export async function unreadableSounds(ffprobe: string, path: string): Promise<s
   const args = ["-v", "error", "-select_streams", "a", ...entries, path];
   return [...new Set((await capture(ffprobe, args)).match(/^\d+(?=,unknown)/gm))];
 }
-
-/** ffmpeg doesn't read "1e-7". */
-const seconds = (value: number) => String(Number(value.toFixed(6)));

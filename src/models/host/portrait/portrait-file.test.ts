@@ -231,15 +231,16 @@ test("a lane gives a film its look, also after it was killed at work", async () 
 });
 
 test("on macOS the system's own encoders are used", () => {
-  const film = { path: "film.mp4", from: 2, fps: 29.97, count: 60, width: 640, height: 360 };
+  const film = { path: "film.mp4", from: 12, fps: 29.97, count: 60, width: 640, height: 360 };
   assert.equal(
     portraitEncodeArgs(film, "video", "part", "darwin").join(" "),
     "-hide_banner -loglevel error -y -f rawvideo -pix_fmt rgba -s 640x360 -framerate 29.97 " +
-      "-i pipe:0 -ss 2 -t 2.002002 -i film.mp4 -map 0:v -map 1:a? " +
+      "-i pipe:0 -ss 12 -i film.mp4 -map 0:v -map 1:a? " +
       "-vf scale=out_color_matrix=bt709:out_range=tv,format=yuv420p " +
       "-c:v h264_videotoolbox -profile:v high -b:v 4000000 " +
       "-colorspace bt709 -color_primaries bt709 -color_trc bt709 " +
-      "-af apad -c:a aac_at -b:a 192k -shortest -movflags +faststart -f mp4 part",
+      "-af atrim=0:2.002002002002002,asetpts=PTS-0/TB,apad -c:a aac_at -b:a 192k -shortest " +
+      "-movflags +faststart -f mp4 part",
   );
   const large = { ...film, width: 1920, height: 1080 };
   assert.equal(

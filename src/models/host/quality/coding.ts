@@ -2,13 +2,12 @@ import type { Entry } from "../../runtime/film-entry.ts";
 import type { Size } from "../../runtime/picture-size.ts";
 import { probeStream } from "../../runtime/probe-stream.ts";
 import type { SourceVideo } from "../../runtime/quality/probe-quality.ts";
+import { soundSpan } from "../../runtime/sound-range.ts";
 
 /** A stretch of a film, in seconds. */
 export type Stretch = { path: string; from: number; to: number };
 
 const SHORTEST_SEC = 0.001;
-/** ffmpeg goes to a moment by the picture. Where that begins late, the sound before it would be lost. */
-const LATEST_PICTURE_SEC = 10;
 
 /** What ffprobe calls otherwise than the encoders. */
 const TRANSFER_NAMES: Record<string, string> = { bt470m: "gamma22", bt470bg: "gamma28" };
@@ -58,7 +57,7 @@ export function improvementEncodeArgs(
   const resized = isSame ? "" : `${output.width}:${output.height}:flags=${flags}:`;
   const shaped = output.pointShape ? `,setsar=${output.pointShape}` : "";
   const pixels = hdr ? "yuv420p10le" : "yuv420p";
-  const heard = sound && soundArgs(sound);
+  const heard = sound && soundSpan(sound.path, sound.from, sound.to - sound.from);
   const colours = `colorprim=${primaries}:transfer=${transfer}:colormatrix=${space}:range=limited`;
   return [
     ...["-hide_banner", "-loglevel", "error", "-y"],
@@ -66,7 +65,7 @@ export function improvementEncodeArgs(
     ...["-framerate", plain(fps), "-i", "pipe:0"],
     ...(heard?.input ?? []),
     ...["-map", "0:v"],
-    ...(heard ? ["-map", "1:a:0", ...heard.cut, "-c:a", "aac", "-b:a", "256k"] : []),
+    ...(heard ? ["-map", "1:a:0", "-af", heard.cut, "-c:a", "aac", "-b:a", "256k"] : []),
     ...["-vf", `scale=${resized}out_color_matrix=${matrix}:out_range=tv,format=${pixels}${shaped}`],
     ...(hdr
       ? ["-c:v", "libx265", "-preset", "fast", "-crf", "16", "-tag:v", "hvc1"]
@@ -75,15 +74,6 @@ export function improvementEncodeArgs(
     ...["-color_primaries", primaries, "-color_trc", transferName, "-colorspace", space],
     ...["-color_range", "tv", "-movflags", "+faststart", "-f", "mp4", part],
   ];
-}
-
-function soundArgs({ path, from, to }: Stretch): { input: string[]; cut: string[] } {
-  if (from > LATEST_PICTURE_SEC) {
-    return { input: ["-ss", plain(from), "-t", lengthOf({ from, to }), "-i", path], cut: [] };
-  }
-  const cut = `atrim=${plain(from)}:${plain(to)},asetpts=PTS-${plain(from)}/TB`;
-  // Without any offset, it takes the beginning of some films' sound for that of the film.
-  return { input: ["-itsoffset", "0.000001", "-i", path], cut: ["-af", cut] };
 }
 
 /**
