@@ -152,17 +152,22 @@ for (const [what, name, making, heardSec] of oddFilms) {
   test(`a film's sound that ${what} stays in step with its picture`, async () => {
     const picture = ["-f", "lavfi", "-i", "testsrc=s=64x64:r=25:d=6", "-c:v", "libx264"];
     const film = await media.make(name, "-f", "lavfi", "-i", ticks, ...picture, ...making);
-    const segs = [piece(0, 0, 1.5), piece(1.5, 1.5, 4.5)];
-    const { left } = await mixed({ totalSec: 6, sources: { take: film }, segs });
-    const isTick = (at: number) =>
-      Math.abs(left[at] as number) > 0.2 &&
-      left.subarray(Math.max(0, at - 4800), at).every((sample) => Math.abs(sample) <= 0.2);
-    const begins = [...left.keys()].filter(isTick).map((at) => at / RATE);
-    assert.deepEqual(begins.map(Math.floor), heardSec);
-    assert.ok(
-      begins.every((sec) => sec % 1 < 0.03),
-      `${begins}`,
-    );
+    for (const start of [0, 1.5]) {
+      const segs = [piece(start, start, 6 - start)];
+      const { left } = await mixed({ totalSec: 6, sources: { take: film }, segs });
+      const isTick = (at: number) =>
+        Math.abs(left[at] as number) > 0.2 &&
+        left.subarray(Math.max(0, at - 4800), at).every((sample) => Math.abs(sample) <= 0.2);
+      const begins = [...left.keys()].filter(isTick).map((at) => at / RATE);
+      assert.deepEqual(
+        begins.map(Math.floor),
+        heardSec.filter((sec) => sec >= start),
+      );
+      assert.ok(
+        begins.every((sec) => sec % 1 < 0.03),
+        `${begins}`,
+      );
+    }
   });
 }
 

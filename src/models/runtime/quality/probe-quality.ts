@@ -11,7 +11,7 @@ const HD_SIDE = 720;
 const HDR_TRANSFERS = ["arib-std-b67", "smpte2084"];
 
 const ENTRIES =
-  "stream=codec_type,avg_frame_rate,r_frame_rate,color_space,color_primaries,color_transfer,color_range,start_time,duration:format=start_time";
+  "stream=codec_type,avg_frame_rate,r_frame_rate,color_space,color_primaries,color_transfer,color_range";
 
 type Stream = {
   codec_type?: string;
@@ -21,10 +21,7 @@ type Stream = {
   color_primaries?: string;
   color_transfer?: string;
   color_range?: string;
-  start_time?: string;
-  duration?: string;
 };
-type Printed = { streams?: Stream[]; format?: { start_time?: string } };
 
 /** How a film's colours are to be understood, and the tags that say so on a copy of it. */
 export type Colour = {
@@ -58,7 +55,7 @@ export async function probeQuality(
     impliedSpace(ffprobe, path, signal),
   ]);
   if (!video || !(video.duration > 0)) return null;
-  const { streams = [], format = {} }: Printed = JSON.parse(await printed);
+  const streams: Stream[] = JSON.parse(await printed).streams ?? [];
   signal?.throwIfAborted();
   const picture = streams.find((stream) => stream.codec_type === "video");
   if (!picture) return null;
@@ -67,7 +64,7 @@ export async function probeQuality(
   return {
     width: video.width,
     height: video.height,
-    duration: Math.max(video.duration, endOf(picture, format.start_time)),
+    duration: video.duration,
     fps: Math.min(MAX_FPS, thousandths(fps)),
     // Beside its source, a copy must look the same: pages go by more than the size.
     ...colourOf(
@@ -77,11 +74,6 @@ export async function probeQuality(
     range: picture.color_range === "pc" ? "pc" : "tv",
     sound: streams.some((stream) => stream.codec_type === "audio"),
   };
-}
-
-/** Where a picture ends that may begin later than its film; 0 where its length isn't stated. */
-function endOf({ start_time: start, duration }: Stream, filmStart?: string): number {
-  return Number(start) - Number(filmStart) + Number(duration) || 0;
 }
 
 function colourOf(picture: Stream, shorterSide: number): Colour {
