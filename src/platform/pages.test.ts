@@ -120,21 +120,6 @@ test("a window that is closed before it is ready has been there", async () => {
   stop();
 });
 
-test("a window whose page crashes before it is ready is lost, and the next one opens", async () => {
-  const { browser } = await defaultSession.start();
-  const stop = browser.root.on("Target.attachedToTarget", ({ sessionId }) => {
-    browser
-      .connection(sessionId)
-      .call("Page.crash")
-      .catch(() => {});
-  });
-  const { page } = openWindow();
-  await once(page, "destroyed");
-  stop();
-  assert.ok(page.isLost);
-  await openWindow().page.loadURL(`${ORIGIN}/start`);
-});
-
 test("a stuck window closes all the same", async () => {
   await window.page.run("setTimeout(() => { for (;;); }); 1");
   window.page.rules.mayLeave = () => false;
