@@ -34,32 +34,23 @@ export async function colourProfile(ffmpeg: string, path: string): Promise<Buffe
   return at < 0 ? Buffer.alloc(0) : png.subarray(at, at + png.readUInt32BE(at) + 12);
 }
 
-/** What ffprobe says of a picture, or nothing where it can't read it. */
-async function probed(ffprobe: string, path: string, args: string[]): Promise<string> {
-  const options = ["-v", "error", "-select_streams", "v:0", ...args, "-of", "csv=p=0"];
-  try {
-    const [name, bytes] = await pictureSource(path);
-    return (await capture(ffprobe, [...options, name], bytes)).trim();
-  } catch {
-    return "";
-  }
-}
-
-/** A picture's size as it is stored: a phone's upright photo may lie. */
-export async function stillSize(
+/** A picture's size as it is shown: a phone's upright photo may be stored lying. */
+async function shownSize(
   ffprobe: string,
   path: string,
 ): Promise<{ width: number; height: number } | null> {
-  const printed = await probed(ffprobe, path, ["-show_entries", "stream=width,height"]);
-  const [width, height] = printed.split(/[,\n]/).map(Number);
-  return width && height ? { width, height } : null;
-}
-
-/** Whether a photo was taken with the camera on its side, so that it is turned when shown. */
-async function liesOnSide(ffprobe: string, path: string): Promise<boolean> {
-  const first = ["-read_intervals", "%+#1", "-show_entries", "frame_side_data=rotation"];
-  const printed = await probed(ffprobe, path, first);
-  return Math.abs(Number.parseInt(printed, 10)) === 90;
+  const entries = "stream=width,height:frame_side_data=rotation";
+  const first = ["-select_streams", "v:0", "-read_intervals", "%+#1", "-show_entries", entries];
+  const printed = await pictureSource(path)
+    .then(([name, bytes]) =>
+      capture(ffprobe, ["-v", "error", ...first, "-of", "json", name], bytes),
+    )
+    .catch(() => "{}");
+  const { streams = [], frames = [] } = JSON.parse(printed);
+  const { width, height } = streams[0] ?? {};
+  if (!width || !height) return null;
+  const turned = frames[0]?.side_data_list?.find(({ rotation = 0 }) => Math.abs(rotation) === 90);
+  return turned ? { width: height, height: width } : { width, height };
 }
 
 /** Reads a picture as it is shown, made smaller so that its longer side isn't above `longEdge`. */
@@ -69,10 +60,9 @@ export async function readStill(
   path: string,
   longEdge: number,
 ): Promise<Picture | null> {
-  const [size, isTurned] = await Promise.all([stillSize(ffprobe, path), liesOnSide(ffprobe, path)]);
+  const size = await shownSize(ffprobe, path);
   if (!size) return null;
-  const shown = isTurned ? { width: size.height, height: size.width } : size;
-  const { width, height } = fitLongEdge(shown, longEdge);
+  const { width, height } = fitLongEdge(size, longEdge);
   const [name, bytes] = await pictureSource(path);
   const scaled = ["-frames:v", "1", "-vf", `scale=${width}:${height}:flags=bicubic`];
   const raw = ["-f", "rawvideo", "-pix_fmt", "rgba", "pipe:1"];
