@@ -1,13 +1,20 @@
 import assert from "node:assert/strict";
 import test from "node:test";
 import { PerFolderAdapter } from "./per-folder-adapter.ts";
-import type { AgentAdapter, AgentSessionOptions, ModelList } from "./records.ts";
+import {
+  type AgentAdapter,
+  type AgentEventSink,
+  type AgentSessionOptions,
+  type ModelList,
+  makeEvent,
+} from "./records.ts";
 
 /** An agent with one client for each folder; `live` tells which have one. */
 function agentOfFolders() {
   const live = new Set<string>();
   const busy = new Set<string>();
   const models: Record<string, ModelList> = {};
+  const sinks = new Map<string, AgentEventSink>();
   const adapter = new PerFolderAdapter((cwd) => {
     const name = cwd ?? "base";
     live.add(name);
@@ -17,8 +24,9 @@ function agentOfFolders() {
       connect: async () => "connected",
       learnModels: async () => {},
       models: () => models[name] ?? null,
-      createSession: async ({ sessionId, projectId, mode }) => {
+      createSession: async ({ sessionId, projectId, mode }, sink) => {
         if (sessionId === "refused") throw new Error("not signed in");
+        sinks.set(sessionId, sink);
         const createdAt = Date.now();
         return { sessionId, projectId, mode, agentId: "workbuddy", status: "ready", createdAt };
       },
@@ -31,11 +39,14 @@ function agentOfFolders() {
   });
   const open = (sessionId: string, cwd: string) =>
     adapter.createSession({ sessionId, cwd } as AgentSessionOptions, () => {});
-  return { adapter, open, live, busy, models };
+  /** The agent ends a session by itself, as it does when it dies. */
+  const lose = (sessionId: string) =>
+    sinks.get(sessionId)?.(makeEvent(sessionId, null, { type: "state_changed", status: "closed" }));
+  return { adapter, open, lose, live, busy, models };
 }
 
 test("a folder's client lives as long as something needs it", async () => {
-  const { adapter, open, live } = agentOfFolders();
+  const { adapter, open, lose, live } = agentOfFolders();
   await Promise.all([open("s1", "/a"), open("s2", "/a"), open("s3", "/b")]);
   assert.deepEqual([...live], ["base", "/a", "/b"]);
   assert.equal(await adapter.prompt("s3", "hi"), "s3 in /b");
@@ -46,6 +57,10 @@ test("a folder's client lives as long as something needs it", async () => {
   await adapter.closeSession("s2");
   assert.ok(!live.has("/a"));
   await assert.rejects(adapter.prompt("s2", "hi"), /^Error: unknown session s2$/);
+
+  await open("s4", "/a");
+  lose("s4");
+  assert.ok(!live.has("/a"));
 
   await assert.rejects(open("refused", "/c"), /not signed in/);
   await adapter.connect("/c");

@@ -15,7 +15,12 @@ type Folder = {
   pending: number;
   seenModels?: ModelList;
 };
-type Session = { cwd: string; folder: Folder };
+type Session = {
+  cwd: string;
+  folder: Folder;
+  /** Set when it is over; settles when its folder has been left. */
+  left?: Promise<void>;
+};
 
 /** An agent whose program works in one folder: each folder gets an adapter of its own while it is in use. */
 export class PerFolderAdapter implements AgentAdapter {
@@ -78,7 +83,12 @@ export class PerFolderAdapter implements AgentAdapter {
   createSession(options: AgentSessionOptions, sink: AgentEventSink): Promise<AgentSessionInfo> {
     const { cwd, sessionId } = options;
     return this.#hold(cwd, async (folder) => {
-      const info = await folder.adapter.createSession(options, sink);
+      const info = await folder.adapter.createSession(options, (event) => {
+        sink(event);
+        const hasClosed = event.type === "state_changed" && event.status === "closed";
+        const session = hasClosed && this.#sessions.get(sessionId);
+        if (session) void this.#leave(sessionId, session); // the agent may have ended it by itself
+      });
       folder.sessions++;
       this.#sessions.set(sessionId, { cwd, folder });
       return info;
@@ -103,11 +113,7 @@ export class PerFolderAdapter implements AgentAdapter {
     try {
       await session.folder.adapter.closeSession(sessionId);
     } finally {
-      if (this.#sessions.get(sessionId) === session) {
-        this.#sessions.delete(sessionId);
-        session.folder.sessions--;
-        await this.#release(session.cwd, session.folder);
-      }
+      await this.#leave(sessionId, session);
     }
   }
 
@@ -122,6 +128,17 @@ export class PerFolderAdapter implements AgentAdapter {
     const session = this.#sessions.get(sessionId);
     if (!session) throw new Error(`unknown session ${sessionId}`);
     return session.folder.adapter;
+  }
+
+  #leave(sessionId: string, session: Session): Promise<void> {
+    const leave = async () => {
+      if (this.#sessions.get(sessionId) !== session) return;
+      this.#sessions.delete(sessionId);
+      session.folder.sessions--;
+      await this.#release(session.cwd, session.folder);
+    };
+    session.left ??= leave();
+    return session.left;
   }
 
   /** Keeps the folder's adapter for as long as the work takes. */
