@@ -183,6 +183,31 @@ test("a card is shown once, and its answer holds whenever the agent asks again",
   assert.equal(cards(), 1);
 });
 
+test("what the creator allows once is done once, however often the agent asks at a time", async () => {
+  await using temp = await tempFolder();
+  await using studio = await agentHost(temp.path);
+  const { host, open, next } = studio;
+  const { sessionId } = await open();
+  const { signal } = new AbortController();
+  const call = { name: "generate_image", kind: "spend_credits", args: {}, signal } as const;
+  const verdicts: unknown[] = [];
+  const answer = async (card: ReturnType<typeof next<"approval_requested">>, optionId: string) =>
+    host.approvals.respondApproval(sessionId, (await card).request.approvalId, optionId);
+
+  const first = next("approval_requested");
+  const asked = Array.from({ length: 4 }, async () => {
+    verdicts.push(await host.approvals.confirm(sessionId, call));
+  });
+  await first;
+  const second = next("approval_requested");
+  await answer(first, "allow");
+  await until(() => verdicts.length > 0);
+  assert.deepEqual(verdicts, [true]);
+  await answer(second, "reject");
+  await Promise.all(asked);
+  assert.deepEqual(verdicts, [true, false, false, false]);
+});
+
 const answers: [optionId: string | null, heard: RegExp][] = [
   ["allow", /a picture/],
   ["reject", /did not allow "generate_image"/],

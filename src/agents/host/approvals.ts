@@ -26,6 +26,9 @@ type Card = {
   isCancelled: boolean;
   /** Given after the call had stopped waiting for it. */
   answer?: Answer;
+  /** One call has run on it: the same call beside it needs a card of its own. */
+  isUsed?: true;
+  isForAll?: true;
 };
 
 type Needs = {
@@ -60,20 +63,26 @@ export class Approvals {
     if (isAllowed) return true;
 
     const key = keyOf(sessionId, call);
-    const card = this.#heldFor(key, session) ?? this.#hold(key, session, call);
-    if (card.answer !== undefined) {
-      this.#cards.delete(key);
-      return card.answer;
-    }
     const given = Promise.withResolvers<"unanswered">();
     const giveUp = () => given.resolve("unanswered");
     const timer = setTimeout(giveUp, this.#needs.holdMs ?? HOLD_MS).unref();
     call.signal.addEventListener("abort", giveUp);
-    const verdict = await Promise.race([card.verdict, given.promise]);
-    clearTimeout(timer);
-    call.signal.removeEventListener("abort", giveUp);
-    if (verdict !== "unanswered" && this.#cards.get(key) === card) this.#cards.delete(key);
-    return verdict;
+    try {
+      while (this.#needs.session(sessionId) === session) {
+        const card = this.#heldFor(key, session) ?? this.#hold(key, session, call);
+        const verdict = card.answer ?? (await Promise.race([card.verdict, given.promise]));
+        if (verdict === "unanswered") return verdict;
+        if (this.#cards.get(key) === card) this.#cards.delete(key);
+        if (verdict === false || card.isForAll || !card.isUsed) {
+          card.isUsed = true;
+          return verdict;
+        }
+      }
+      return false;
+    } finally {
+      clearTimeout(timer);
+      call.signal.removeEventListener("abort", giveUp);
+    }
   }
 
   /** The creator's answer. One to another session's card is ignored. */
@@ -158,6 +167,7 @@ export class Approvals {
       return false;
     }
     if (chosen.kind === "allow_always") {
+      card.isForAll = true;
       if (isPaid(call.kind)) await spending.set({ spendCredits: "allow" });
       else await call.always?.();
     }

@@ -140,6 +140,17 @@ test("a tool of this computer has its own say", async () => {
   ]);
 });
 
+test("a call that is stopped on its way to a tool doesn't reach it", async () => {
+  const reached: string[] = [];
+  const tool = localTool("import_media", {
+    check: async () => studio.server.abortSession("s1"),
+    call: async () => [{ type: "text", text: String(reached.push("import_media")) }],
+  });
+  await using studio = await toolServer({ tools: [tool] });
+  assert.match((await studio.open().call("import_media")).text, /^stopped: .* nothing was changed/);
+  assert.deepEqual(reached, []);
+});
+
 function generation(...checks: (GenerationCheck | null)[]) {
   const hooks: GenerationHooks = {
     resolve: async (_name, args) => ({ ...args, resolved: true }),

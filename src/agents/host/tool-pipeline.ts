@@ -4,6 +4,7 @@ import type { Logger } from "../../platform/log.ts";
 import { asRecord, asText } from "../runtimes/loosely.ts";
 import { bareToolName, confirmationFor, isToolAllowedInMode } from "../runtimes/tool-permission.ts";
 import { agentsOwnWork } from "./agents-own-work.ts";
+import { givenUp } from "./editor-upstream.ts";
 import { type RpcRequest, type RpcResponse, rpcResult, textResult } from "./json-rpc.ts";
 import type {
   CardDetail,
@@ -95,6 +96,7 @@ class Gates {
 
     const held = await this.#needs.modelGate?.gate(this.#bare, this.#given, signal);
     if (held && "answer" in held) return this.#answered(held);
+    if (signal.aborted) return { response: givenUp(this.#call.request) };
     if (this.#tool) return this.#run(this.#tool, held?.waitSec, asked.optionId);
 
     if (isHosted && hooks) {
