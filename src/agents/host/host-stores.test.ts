@@ -77,6 +77,23 @@ test("only sessions that have ended are forgotten, the oldest first", async () =
   assert.deepEqual([kept.length, kept[0]?.createdAt, gone], [200, 201, [3, 4]]);
 });
 
+test("sessions of a studio that was killed don't push out newer conversations", async () => {
+  await using temp = await tempFolder();
+  const file = join(temp.path, "sessions.json");
+  const about = { agentId: "codex", projectId: "p1", mode: "edit" } as const;
+  const record = (id: number): SessionRecord => ({
+    ...{ ...about, sessionId: `s${id}`, providerSessionId: `a${id}`, createdAt: id },
+  });
+  const killed = new AgentSessionStore(file);
+  for (let id = 0; id < 200; id++) killed.recordSession(record(id));
+  const store = new AgentSessionStore(file);
+  store.recordSession(record(200));
+  store.endSession("s200");
+  store.recordSession(record(201));
+  const kept = store.sessionsFor("p1").map(({ sessionId }) => sessionId);
+  assert.deepEqual([kept.length, ...kept.slice(0, 3)], [200, "s201", "s200", "s199"]);
+});
+
 test("a project that rested keeps its conversation, however often others went on", async () => {
   await using temp = await tempFolder();
   const store = new AgentSessionStore(join(temp.path, "sessions.json"));

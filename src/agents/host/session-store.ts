@@ -35,9 +35,12 @@ export type SessionRecord = z.infer<typeof SessionRecord>;
 /** Which agent worked last on each project, and the conversations that can be brought back. */
 export class AgentSessionStore {
   #store: JsonStore<z.infer<typeof Sessions>>;
+  /** Sessions of earlier runs: those of a run that was killed never got their end. */
+  #earlier: ReadonlySet<string>;
 
   constructor(file: string) {
     this.#store = new JsonStore(file, Sessions, { projects: {}, sessions: {} });
+    this.#earlier = new Set(Object.keys(this.#store.get().sessions));
   }
 
   projectPrefs(projectId: string): ProjectPrefs | undefined {
@@ -59,7 +62,7 @@ export class AgentSessionStore {
     const isNeeded = (one: SessionRecord) =>
       Number(one.providerSessionId !== undefined && last.get(one.providerSessionId) === one);
     const ended = byAge
-      .filter(({ endedAt }) => endedAt !== undefined)
+      .filter(({ endedAt, sessionId }) => endedAt !== undefined || this.#earlier.has(sessionId))
       .sort((a, b) => isNeeded(a) - isNeeded(b));
     for (const { sessionId } of ended.slice(0, Math.max(surplus, 0))) delete all[sessionId];
     this.#store.update({ sessions: all });
