@@ -252,6 +252,26 @@ test("Stop takes an open card back", async () => {
   assert.deepEqual(heard.slice(-2), ["*cancelled", "ready"]);
 });
 
+test("an agent that goes on after Stop changes nothing until it is asked again", async () => {
+  await using temp = await tempFolder();
+  await using studio = await agentHost(temp.path, { server: PICTURE });
+  const { host, open, next } = studio;
+  const { sessionId } = await open();
+  const { forwarded } = studio.studio;
+  const calls = () => forwarded.filter(({ method }) => method === "tools/call").length;
+  const running = next("message_delta");
+  host.prompt(sessionId, "say on it\ndefy\ncall add_clips");
+  await running;
+  const done = next("completed");
+  await host.cancel(sessionId);
+  await done;
+  assert.equal(calls(), 0);
+  const again = next("completed");
+  host.prompt(sessionId, "call add_clips");
+  await again;
+  assert.equal(calls(), 1);
+});
+
 test("a helper makes media for another session and leaves nothing behind", async () => {
   await using temp = await tempFolder();
   await using studio = await agentHost(temp.path, { server: PICTURE });

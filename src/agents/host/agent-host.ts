@@ -389,6 +389,7 @@ export class AgentHost {
     const seq = ++session.sendSeq;
     session.turnFailed = session.cancelPending = false;
     session.sending = true;
+    this.#needs.mcp.setStopped(sessionId, false);
     const names = [...new Set(skills)];
     const told = makeEvent<HostEventBody>(sessionId, null, {
       type: "user_message",
@@ -436,6 +437,7 @@ export class AgentHost {
     const { info } = session;
     this.approvals.answerApprovals(sessionId);
     this.#needs.mcp.abortSession(sessionId);
+    this.#needs.mcp.setStopped(sessionId, true);
     if (session.sending) {
       session.sending = false;
       session.cancelPending = true;

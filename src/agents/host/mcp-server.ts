@@ -9,6 +9,7 @@ import { asRecord, asText } from "../runtimes/loosely.ts";
 import type { McpEndpoint } from "../runtimes/records.ts";
 import { bareToolName } from "../runtimes/tool-permission.ts";
 import { type DreaminaGate, DreaminaGateDoor } from "./dreamina-gate.ts";
+import { givenUp } from "./editor-upstream.ts";
 import { waitWithLocalJobs } from "./job-waits.ts";
 import { type RpcRequest, type RpcResponse, rpcError } from "./json-rpc.ts";
 import {
@@ -44,7 +45,12 @@ const NOT_ANSWERED = -32000;
 const NOT_LISTENING = "local MCP server not listening";
 
 /** An agent's session that may call tools. */
-export type RegisteredSession = { ctx: ToolContext; token: Buffer; confirm?: Confirm };
+export type RegisteredSession = {
+  ctx: ToolContext;
+  token: Buffer;
+  confirm?: Confirm;
+  isStopped?: boolean;
+};
 
 type Needs = {
   upstream: Upstream;
@@ -137,6 +143,12 @@ export class LocalMcpServer {
   /** Ends what runs for a session, which may go on calling tools. */
   abortSession(sessionId: string) {
     for (const controller of this.#active.get(sessionId) ?? []) controller.abort();
+  }
+
+  /** An agent may go on for a while after Stop: meanwhile its calls reach no tool. */
+  setStopped(sessionId: string, isStopped: boolean) {
+    const session = this.#sessions.get(sessionId);
+    if (session) session.isStopped = isStopped;
   }
 
   /** Lets the commands of an outside program ask for sign-in and credits. */
@@ -241,7 +253,7 @@ export class LocalMcpServer {
   }
 
   async #dispatch(
-    { ctx, confirm }: Omit<RegisteredSession, "token">,
+    { ctx, confirm, isStopped }: Omit<RegisteredSession, "token">,
     request: RpcRequest,
     signal: AbortSignal,
   ): Promise<RpcResponse | null> {
@@ -251,6 +263,7 @@ export class LocalMcpServer {
       return withoutInstructions(request, await this.#needs.upstream.forward(request, ctx));
     }
 
+    if (isStopped) return givenUp(request);
     const { hooks, modelGate, jobs } = this.#needs;
     const outcome = await passGates(
       {
