@@ -17,7 +17,7 @@ import {
   RENDERS_DIR,
 } from "../project/project-layout.ts";
 import type { MediaBook, MediaEntry } from "../project/project-manifest.ts";
-import { giveLabel, tombstone } from "../project-media/media-book.ts";
+import { giveLabel, isMade, tombstone } from "../project-media/media-book.ts";
 import type { MediaDeps, ProjectMedia } from "../project-media/media-deps.ts";
 import { letGo, moveEntry } from "../project-media/media-links.ts";
 import { shown } from "./media-panel.ts";
@@ -67,7 +67,7 @@ export async function moveFiles(paths: string[], into: string, { folder, book }:
     if (entry) {
       if (!MOVABLE.includes(entry.kind)) continue;
       await moveEntry(folder, entry, group, basename(path));
-      if (entry.kind === "generated" || entry.kind === "library") entry.kind = "copy";
+      if (isMade(entry)) entry.kind = "copy";
     } else if (MOVABLE_FROM.includes(topOf(path))) {
       const target = await makeFolder(folder, mediaPath(group, ""));
       await makeUnderFreeName(target, basename(path), (free) => moveToNew(place, free));

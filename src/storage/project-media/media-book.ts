@@ -9,6 +9,11 @@ export function keepsFile({ kind }: MediaEntry): boolean {
   return kind === "file" || kind === "render";
 }
 
+/** Whether the system made it or fetched it. In "media" it is the creator's copy. */
+export function isMade({ kind }: MediaEntry): boolean {
+  return kind === "generated" || kind === "library";
+}
+
 export function isPartialName(name: string): boolean {
   return PARTIAL.test(name);
 }

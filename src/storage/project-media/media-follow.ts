@@ -15,7 +15,7 @@ import {
   STAT_BATCH,
 } from "../project/project-layout.ts";
 import type { MediaBook, MediaEntry } from "../project/project-manifest.ts";
-import { forget } from "./media-book.ts";
+import { forget, isMade } from "./media-book.ts";
 import type { MediaDeps } from "./media-deps.ts";
 import { lookAt, type WalkItem, walkMade, walkMedia } from "./media-walk.ts";
 
@@ -60,15 +60,16 @@ export async function follow({ folder, book, now }: MediaDeps, thorough = false)
   const walk = await walkMedia(folder);
   const items = await lookAt(walk.files);
   const isWhole = walk.isWhole && items.length === walk.files.length;
-  const made = [...strays].every(inMedia) ? [] : await lookAt(await walkMade(folder));
+  const made = [...strays].some(isMade) ? await lookAt(await walkMade(folder)) : [];
   const taken = new Set(book.media.filter((one) => !strays.has(one)).map(({ path }) => path));
   const findFile = fileFinder([...items, ...made], lookedAt);
   for (const entry of strays) {
-    const kindIn = ({ path }: WalkItem) => kindAfterMove(entry, path);
-    const isFree = (item: WalkItem) => !taken.has(item.path) && kindIn(item) !== null;
+    if (entry.kind === "render") continue; // its content tells which file it is now
+    const isFree = ({ path }: WalkItem) =>
+      !taken.has(path) && (kindAt(path) === "file" || kindAt(path) === entry.kind);
     const item = findFile(entry, missing.has(entry), isFree);
     if (!item) continue;
-    entry.kind = kindIn(item) ?? entry.kind;
+    if (isMade(entry) && kindAt(item.path) === "file") entry.kind = "copy";
     entry.path = item.path;
     seen.set(entry, await lookAtPlace(item.full, item.target !== null));
     taken.add(item.path);
@@ -87,17 +88,6 @@ export async function follow({ folder, book, now }: MediaDeps, thorough = false)
   }
   forget(book, removed);
   return { lookedAt, seen, removed, replaced, vanished };
-}
-
-/**
- * What an entry is at another path of the project; null where no file of its kind is looked for. In
- * "media", what was made is the creator's copy.
- */
-function kindAfterMove({ kind }: MediaEntry, path: string): string | null {
-  const there = kindAt(path);
-  if (there !== "file") return there === kind ? kind : null;
-  if (kind === "render") return "file";
-  return kind === "generated" || kind === "library" ? "copy" : kind;
 }
 
 /** What the creator removed stays hidden, but not a file that came in its place since. */
