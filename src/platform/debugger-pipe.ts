@@ -24,6 +24,8 @@ export class BrowserGone extends Error {
   }
 }
 
+const pageGone = (during: string) => new Error(`${during}: the page has gone`);
+
 /** The browser's debugger protocol over its pipe: JSON messages, each ended by a NUL byte. */
 export class DebuggerPipe {
   readonly root: DebuggerConnection;
@@ -67,8 +69,7 @@ export class DebuggerPipe {
       for (const [number, call] of this.#calls) {
         if (call.connection !== connection) continue;
         this.#calls.delete(number);
-        const fault = this.isGone && new BrowserGone(call.method);
-        call.reject(fault || new Error(`${call.method}: the page has gone`));
+        call.reject(this.isGone ? new BrowserGone(call.method) : pageGone(call.method));
       }
     });
     return connection;
@@ -76,6 +77,8 @@ export class DebuggerPipe {
 
   call(connection: DebuggerConnection, method: string, params: unknown): Promise<unknown> {
     if (this.isGone) return Promise.reject(new BrowserGone(method));
+    if (this.#connections.get(connection.id) !== connection)
+      return Promise.reject(pageGone(method));
     const id = ++this.#lastId;
     const call = { method, connection, ...Promise.withResolvers<unknown>() };
     this.#calls.set(id, call);

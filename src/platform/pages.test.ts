@@ -120,6 +120,13 @@ test("a window that is closed before it is ready has been there", async () => {
   stop();
 });
 
+test("whoever asks something of a page that has gone is told so", async () => {
+  const { debugger: browsers } = await window.page.ready;
+  await window.destroy();
+  await browsers.ended;
+  await assert.rejects(window.page.run("1"), /the page has gone/);
+});
+
 test("a stuck window closes all the same", async () => {
   await window.page.run("setTimeout(() => { for (;;); }); 1");
   window.page.rules.mayLeave = () => false;
