@@ -9,6 +9,7 @@ import { writeIdleQualityGraphs } from "../tests/quality-graphs.ts";
 
 const SECONDS = 2;
 const ROUNDS = 3;
+const FROM_START = { seek: [], stamp: 0 };
 
 /**
  * Improving a 720p film with models that do nothing, against both ffmpeg commands joined by a pipe.
@@ -44,7 +45,7 @@ type Plain = { path: string; out: string; fps: number; width: number; height: nu
 
 async function throughPipe(source: SourceVideo, { path, out, fps, width, height }: Plain) {
   const size = { width, height };
-  const decode = decodeArgs(path, { ...source, fps }, 0, SECONDS, width, height);
+  const decode = decodeArgs(path, { ...source, fps }, FROM_START, SECONDS, width, height);
   const encode = improvementEncodeArgs(null, source, size, size, fps, out);
   const script = `ffmpeg ${decode.map(quoted).join(" ")} | ffmpeg ${encode.map(quoted).join(" ")}`;
   const shell = spawn("bash", ["-c", script], { stdio: "inherit" });

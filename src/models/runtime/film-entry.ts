@@ -59,16 +59,6 @@ export async function entriesOf(
   };
 }
 
-/** The way into a film without an index, or null for one in which ffmpeg finds every moment by itself. */
-export async function streamEntry(
-  ffmpeg: string,
-  path: string,
-  time: number,
-  signal?: AbortSignal,
-): Promise<Entry | null> {
-  return isStream(await headOf(path)) ? (await entriesOf(ffmpeg, path, signal))(time) : null;
-}
-
 function seekTo(time: number): string[] {
   return time > 0 ? ["-noaccurate_seek", "-ss", plain(time)] : [];
 }

@@ -12,31 +12,26 @@ const SHORTEST_SEC = 0.001;
 /** What ffprobe calls otherwise than the encoders. */
 const TRANSFER_NAMES: Record<string, string> = { bt470m: "gamma22", bt470bg: "gamma28" };
 
-/**
- * Has ffmpeg print a stretch as points of 16 bits for red, green and blue each. With an `entry`, the
- * stretch begins there.
- */
+/** Has ffmpeg print a stretch, from an entry on, as points of 16 bits for red, green and blue each. */
 export function decodeArgs(
   path: string,
   source: SourceVideo,
-  from: number,
-  to: number,
+  { seek, stamp }: Entry,
+  lengthSec: number,
   width: number,
   height: number,
-  entry: Entry | null = null,
 ): string[] {
   const flags = width < source.width ? "area" : "bicubic";
   const colours = `in_color_matrix=${source.matrix}:in_range=${source.range}:out_range=pc`;
   const scaled = `scale=${width}:${height}:flags=${flags}:${colours}`;
   const rate = `fps=${plain(source.fps)}`;
-  const start = entry && plain(entry.stamp);
+  const start = plain(stamp);
   // A picture that begins later than the sound stands from the start on.
-  const timed = entry ? `trim=start=${start},setpts=PTS-${start}/TB,${rate}:start_time=0` : rate;
+  const timed = `trim=start=${start},setpts=PTS-${start}/TB,${rate}:start_time=0`;
   const filters = `${timed},${scaled},format=rgb48le`;
-  const seek = entry ? entry.seek : ["-ss", plain(from)];
   // Where a recording's size changes, filters that begin anew would count its frames anew.
   const input = [...seek, "-reinit_filter", "0", "-i", path];
-  const stretch = [...input, "-t", lengthOf({ from, to })];
+  const stretch = [...input, "-t", plain(Math.max(SHORTEST_SEC, lengthSec))];
   const picture = ["-map", "0:v:0", "-an", "-sn", "-vf", filters];
   return ["-v", "error", ...stretch, ...picture, "-f", "rawvideo", "pipe:1"];
 }
@@ -93,9 +88,6 @@ export async function pointShapeOf(
   const [wide, high] = found?.stream.width === shownWidth ? sides : sides.reverse();
   return wide && high && wide !== high ? `${wide}/${high}` : null;
 }
-
-const lengthOf = ({ from, to }: { from: number; to: number }) =>
-  plain(Math.max(SHORTEST_SEC, to - from));
 
 /** ffmpeg doesn't read "1e-7". */
 function plain(value: number): string {

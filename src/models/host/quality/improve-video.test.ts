@@ -204,6 +204,14 @@ const sources: [
     true,
   ],
   [
+    "for old web pages",
+    [...film(...tone(2)), "-c:v", "flv", "-f", "flv"],
+    { noise: 5 },
+    { width: 96 },
+    50,
+    true,
+  ],
+  [
     "whose sound ends before the stretch",
     film(...tone(0.5)),
     { op: "frames", from: 1, fps: 50 },

@@ -1,6 +1,6 @@
 import { rename, rm } from "node:fs/promises";
 import { AnsweringThread } from "../../../platform/answering-thread.ts";
-import { streamEntry } from "../../runtime/film-entry.ts";
+import { entriesOf } from "../../runtime/film-entry.ts";
 import { framePipe } from "../../runtime/frame-pipe.ts";
 import { checkEnd } from "../../runtime/frames.ts";
 import type { Size } from "../../runtime/picture-size.ts";
@@ -88,12 +88,12 @@ export async function improveVideo(
   // Within a frame none begins: then the one that is shown there has begun before.
   const start = count > 1 ? from : Math.max(0, from - 0.99 / source.fps);
   const [entry, pointShape] = await Promise.all([
-    streamEntry(ffmpeg, path, start, signal),
+    entriesOf(ffmpeg, path, signal).then((enter) => enter(start)),
     pointShapeOf(ffprobe, path, source.width, signal),
   ]);
   // While one is on its way to the encoder, the next picture is put into the other.
   const canvases = [0, 1].map(() => sharedPixels(drawn));
-  const decode = decodeArgs(path, source, start, end, input.width, input.height, entry);
+  const decode = decodeArgs(path, source, entry, end - start, input.width, input.height);
   const stream = new FrameStream(ffmpeg, decode, input.width * input.height * 6, signal);
   const part = `${out}.part`;
   const heard = source.sound && slowdown === 1 ? { path, from, to } : null;
