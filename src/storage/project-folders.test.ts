@@ -232,6 +232,19 @@ test("a folder that a film is written into gets its new name afterwards", async 
   assert.deepEqual(await readdir(root), ["Newer"]);
 });
 
+test("a clock that is set back makes no old checkpoint of the newest", async () => {
+  await using at = await studio();
+  let now = 0;
+  const projects = at.restart({ now: () => now });
+  const takes = [50, 60, 20, 30].map((take) => ({ take }));
+  for (const comp of takes) {
+    now = comp.take;
+    await projects.write("a", "project", film("Film", { comp }));
+    await projects.checkpoint("a", now);
+  }
+  assert.deepEqual(await projects.checkpoints("a"), takes);
+});
+
 test("a damaged timeline opens at its newest checkpoint", async () => {
   await using at = await studio();
   const { projects } = at;

@@ -207,7 +207,11 @@ export class ProjectFolders {
       const timeline = project && (await fullAt(project, this.#log));
       if (!timeline) return null;
       const history = join(project.stateFolder, HISTORY_DIR);
-      const kept = await keepCheckpoint(history, timeline, { at: this.#sources.now(), turnAt });
+      const former = (await listCheckpoints(history)).at(-1)?.at ?? 0;
+      const now = this.#sources.now();
+      // After the clock was set back, the newest is the newest all the same.
+      const at = now < former ? former + 1 : now;
+      const kept = await keepCheckpoint(history, timeline, { at, turnAt });
       await pruneCheckpoints(history).catch((error: Error) =>
         this.#log(`the older history of ${id} stays: ${error.message}`),
       );

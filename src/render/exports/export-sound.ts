@@ -61,7 +61,6 @@ export class ExportSound {
       else this.#writer?.write(samples, (error) => (error ? reject(error) : resolve()));
     });
     await written.catch(notKept);
-    if (this.#file) this.#file.sizeBytes = (this.#file.sizeBytes ?? 0) + samples.byteLength;
   }
 
   /** Settles when all samples are in the file. */
@@ -84,7 +83,10 @@ export class ExportSound {
   /** A file without any would have nothing to play. */
   async hasSamples(): Promise<boolean> {
     await this.close();
-    return this.#file !== undefined && (await stat(this.#file.path)).size > 0;
+    if (!this.#file) return false;
+    const { size } = await stat(this.#file.path);
+    this.#file.sizeBytes = size;
+    return size > 0;
   }
 
   /** Runs a mix, which then is the sound. Says whether it has become that. */

@@ -34,15 +34,6 @@ test("the newest checkpoints stay, within their number and size", async () => {
   assert.equal((await listCheckpoints(temp.path)).length, 1);
 });
 
-test("a clock that is set back makes no old checkpoint of the newest", async () => {
-  await using temp = await mkdtempDisposable(join(tmpdir(), "tavren-history-"));
-  for (const at of [50, 60, 20, 30]) {
-    const { id } = await keepCheckpoint(temp.path, { comp: {} }, { at, turnAt: at });
-    await pruneCheckpoints(temp.path, 2);
-    assert.equal((await listCheckpoints(temp.path)).at(-1)?.id, id);
-  }
-});
-
 test("an id can't lead out of the history", async () => {
   await using temp = await mkdtempDisposable(join(tmpdir(), "tavren-history-"));
   const { id } = await keepCheckpoint(temp.path, { comp: {} }, { at: 1, turnAt: 1 });

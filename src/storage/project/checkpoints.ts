@@ -24,9 +24,7 @@ export async function keepCheckpoint(
   mark: Mark,
 ): Promise<Checkpoint> {
   await mkdir(folder, { recursive: true });
-  const newestAt = (await listCheckpoints(folder)).at(-1)?.at ?? 0;
-  const now = safeStamp(mark.at);
-  const at = now < newestAt ? newestAt + 1 : now; // the clock was set back, and the newest stays the newest
+  const at = safeStamp(mark.at);
   const turnAt = safeStamp(mark.turnAt);
   const id = `${at}-${turnAt}-${randomBytes(4).toString("hex")}`;
   const text = JSON.stringify({ format: FORMAT, version: 1, turnAt, at, timeline });
