@@ -11,7 +11,7 @@ const LAST_WORDS_MS = 2000;
  * the end of its file. Then it only says so.
  */
 const BROKEN_OFF =
-  /Impossible to open|Error during demuxing|(?<!Error (while decoding|submitting packet).*)Invalid data found|Input\/output error|Error writing trailer|Error closing file/;
+  /Impossible to open|Error during demuxing|(?<!(Error (while decoding|submitting packet)|Decoding error).*)Invalid data found|Input\/output error|Error writing trailer|Error closing file/;
 
 /** What its HEVC encoder says even when only errors are asked for. */
 const CHATTER = /^(x265 \[(info|warning)\]|encoded \d+ frames).*\n?/gm;
