@@ -3,7 +3,7 @@ import { mkdtempDisposable, readFile, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import test from "node:test";
-import { setImmediate as nextTurn } from "node:timers/promises";
+import { setImmediate as nextTurn, setTimeout as wait } from "node:timers/promises";
 import type { StandIn } from "../../../tests/agent/agent.ts";
 import { inShort, standInAdapter } from "../../../tests/agent/stand-in.ts";
 import { isRunning, until } from "../../../tests/processes.ts";
@@ -121,6 +121,31 @@ test("after Stop an agent may do nothing more", async () => {
   assert.deepEqual(told(), [answer, "*completed", "ready"]);
   await prompt(ASKS_FOR_SHELL);
   assert.match(told().join(), /allow_always/);
+});
+
+test("an agent that is stuck holds up no session for long", async () => {
+  const timeouts = { cancelGrace: 50, closeSession: 100, newSession: 1000 };
+  await using agent = standInAdapter({}, {}, { timeouts });
+  const freeze = () => {
+    const [, pid] = agent.log.join().match(/.*pid (\d+)/) ?? [];
+    process.kill(Number(pid), "SIGSTOP");
+  };
+  const { info, prompt } = await agent.open();
+  const { info: other } = await agent.open();
+  freeze();
+  const turn = prompt(`say ${"x".repeat(5_000_000)}`); // more than fits into its input
+  await nextTurn();
+  const stopping = agent.adapter.cancel(info.sessionId);
+  assert.equal(await turn, "cancelled");
+  const late = wait(10_000, "late", { ref: false });
+  assert.equal(await Promise.race([stopping, late]), undefined);
+  assert.equal(other.status, "closed");
+
+  await agent.adapter.warm();
+  freeze();
+  await assert.rejects(agent.open(), /did not open a session in time/);
+  const { prompt: ask } = await agent.open();
+  assert.equal(await ask("say hello"), "end_turn");
 });
 
 test("who listens badly doesn't hold up a session", async () => {

@@ -127,6 +127,8 @@ export class AgentSession {
       const refusal = error instanceof NotOpened ? error.cause : null;
       const wasOpen = this.#leave();
       await this.#release();
+      // It may never answer again: the next session gets a new process.
+      if (refusal instanceof TimedOut) await this.#needs.runtimes.endIfIdle();
       if (wasOpen) {
         const status = refusal && isAuthError(refusal) ? "auth_required" : "error";
         this.#setStatus(status, faultMessage(refusal ?? error));
@@ -295,12 +297,11 @@ export class AgentSession {
     const params = { sessionId: this.#providerSessionId };
     const late = `${spec.name} stopped answering`;
     try {
-      if (runtime.offers.closeSession) {
-        const closing = runtime.conn.request("session/close", params);
-        await within(closing, timeouts.closeSession, late);
-      } else if (this.#turn) {
-        await runtime.conn.notify("session/cancel", params);
-      }
+      const { conn } = runtime;
+      let closing: Promise<unknown> | undefined;
+      if (runtime.offers.closeSession) closing = conn.request("session/close", params);
+      else if (this.#turn) closing = conn.notify("session/cancel", params);
+      if (closing) await within(closing, timeouts.closeSession, late);
     } catch (error) {
       if (runtime.gone) return;
       log.warn(`session ${this.info.sessionId} would not close: ${faultMessage(error)}`);
