@@ -141,9 +141,11 @@ test("an agent that is stuck holds up no session for long", async () => {
   assert.equal(await Promise.race([stopping, late]), undefined);
   assert.equal(other.status, "closed");
 
-  await agent.adapter.warm();
-  freeze();
-  await assert.rejects(agent.open(), /did not open a session in time/);
+  for (const use of [agent.open, () => agent.adapter.connect(import.meta.dirname)]) {
+    await agent.adapter.warm();
+    freeze();
+    await assert.rejects(use(), /did not open a session in time/);
+  }
   const { prompt: ask } = await agent.open();
   assert.equal(await ask("say hello"), "end_turn");
 });

@@ -133,6 +133,9 @@ export class AgentSetup {
     try {
       signal?.throwIfAborted();
       return await work(runtime);
+    } catch (error) {
+      if (error instanceof TimedOut) await runtimes.endIfIdle();
+      throw error;
     } finally {
       signal?.removeEventListener("abort", end);
       await end();
