@@ -44,6 +44,8 @@ test("a command asks in the conversation that it came from", async () => {
   assert.equal(await spend(at("elsewhere")), "tavren_awaiting_creator");
   assert.equal(await spend(at("two"), 0), "tavren_declined");
   assert.equal(await spend(at("two"), -1), "tavren_bad_request");
+  studio.server.setStopped("s1", true);
+  assert.equal(await spend(at("one")), "tavren_declined"); // without a card
   const command = "dreamina-canvas image --sea dreamina_credits";
   assert.deepEqual(asked, [`s1 ${command}`, `s2 ${command}`, `s2 ${command}`]);
 

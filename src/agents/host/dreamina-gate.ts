@@ -26,7 +26,7 @@ export type DreaminaGate = {
   running(sessionId: string): boolean;
 };
 
-type Session = { ctx: ToolContext; confirm?: Confirm };
+type Session = { ctx: ToolContext; confirm?: Confirm; isStopped?: boolean };
 type Refusal = { ok: false; code: string; message: string };
 type Asked = { about: Record<string, unknown>; signal: AbortSignal };
 
@@ -157,6 +157,7 @@ export class DreaminaGateDoor {
     }
     const region = gate.region();
     if (!region) return GATE_ANSWERS.notConnected;
+    if (session.isStopped) return declined(credits);
 
     const verdict = await session.confirm({
       name: "dreamina-canvas",
