@@ -1,4 +1,3 @@
-import "../tests/own-home.ts";
 import { once } from "node:events";
 import { mkdtempDisposable, writeFile } from "node:fs/promises";
 import type { AddressInfo } from "node:net";

@@ -1,4 +1,3 @@
-import "../tests/own-home.ts";
 import { answerTools } from "../src/agents/host/agent-ipc.ts";
 import { EditorToolHosts } from "../src/agents/host/editor-tool-hosts.ts";
 import { registerIpcHandlers } from "../src/core/general-handlers.ts";

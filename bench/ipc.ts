@@ -1,4 +1,3 @@
-import "../tests/own-home.ts";
 import { once } from "node:events";
 import type { AddressInfo } from "node:net";
 import { fileURLToPath } from "node:url";

@@ -9,7 +9,6 @@ import { defaultSession } from "../src/platform/session.ts";
 import { Window } from "../src/platform/windows.ts";
 import { pageBridge } from "../src/shell/main-window.ts";
 import { startLane } from "../tests/lanes.ts";
-import "../tests/own-home.ts";
 
 const file = (name: string) => new URL(`./lane/${name}.ts`, import.meta.url);
 const NO_MODELS = {

@@ -1,3 +1,4 @@
+import "../tests/own-home.ts"; // first: many read where the application keeps its things as they load
 import { readdir } from "node:fs/promises";
 
 const files = await readdir(import.meta.dirname);

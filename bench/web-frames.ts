@@ -8,7 +8,6 @@ import { WorkFolders } from "../src/render/work-folders/work-folders.ts";
 import { installWorkProtocol } from "../src/render/work-folders/work-scheme.ts";
 import { mediansMs } from "../tests/medians.ts";
 import { overlayPage } from "../tests/overlay-page.ts";
-import "../tests/own-home.ts";
 
 const SIZE = { width: 1920, height: 1080 };
 const ROUNDS = 41;
