@@ -1,9 +1,8 @@
 import { rename, rm } from "node:fs/promises";
 import { framePipe } from "../runtime/frame-pipe.ts";
 import { checkEnd, framesEvery } from "../runtime/frames.ts";
-import { impliedMatrix } from "../runtime/implied-matrix.ts";
+import { sharedColours } from "../runtime/implied-matrix.ts";
 import { fitLongEdge } from "../runtime/picture-size.ts";
-import { probeStream } from "../runtime/probe-stream.ts";
 import { probeVideo } from "../runtime/probe-video.ts";
 import { even, framesIn, videoRate } from "../runtime/video-rate.ts";
 import { pointShapeOf } from "./quality/coding.ts";
@@ -11,8 +10,6 @@ import { pointShapeOf } from "./quality/coding.ts";
 /** For jobs that make a stretch of a film anew, frame by frame. */
 
 const CUTOUT_LONG_EDGE = 1920;
-/** Films with these, such as phones make, are shown with stronger or brighter colours than others. */
-const VIVID = ["bt2020", "smpte431", "smpte432", "arib-std-b67", "smpte2084"];
 
 type Stretch = { path: string; from: number; to: number };
 export type NewFilm = Awaited<ReturnType<typeof planNewFilm>>;
@@ -20,10 +17,9 @@ export type NewFilm = Awaited<ReturnType<typeof planNewFilm>>;
 /** How many frames there will be, how large, and what is needed to read them. */
 export async function planNewFilm(ffprobe: string, stretch: Stretch, signal: AbortSignal) {
   const { path } = stretch;
-  const [video, matrix, vividness] = await Promise.all([
+  const [video, colours] = await Promise.all([
     probeVideo(ffprobe, path, signal),
-    impliedMatrix(ffprobe, path, signal),
-    vividnessOf(ffprobe, path, signal),
+    sharedColours(ffprobe, path, signal),
   ]);
   if (!video || !(video.duration > 0)) throw new Error("the video could not be read");
   const { duration } = video;
@@ -36,19 +32,7 @@ export async function planNewFilm(ffprobe: string, stretch: Stretch, signal: Abo
   const count = framesIn(to - from, fps);
   const fitted = fitLongEdge(video, CUTOUT_LONG_EDGE);
   const size = { width: even(fitted.width), height: even(fitted.height) };
-  return { path, from, fps, count, ...size, pointShape, duration, matrix, ...vividness };
-}
-
-/** What a film that lies over its source has to say of its colours, to look the same. */
-async function vividnessOf(ffprobe: string, path: string, signal: AbortSignal) {
-  const entries = "stream=color_primaries,color_transfer";
-  type Stream = { color_primaries?: string; color_transfer?: string };
-  const found = await probeStream<Stream>(ffprobe, path, "v:0", entries, signal);
-  const { color_primaries: primaries = "", color_transfer: transfer = "" } = found?.stream ?? {};
-  return {
-    ...(VIVID.includes(primaries) && { primaries }),
-    ...(VIVID.includes(transfer) && { transfer }),
-  };
+  return { path, from, fps, count, ...size, pointShape, duration, ...colours };
 }
 
 /** Gives each frame of the plan, taken in the middle of its time. */
