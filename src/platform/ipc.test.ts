@@ -63,15 +63,25 @@ test("a small answer does not overtake a large one", async () => {
   assert.equal(await page.run(script), Array(20).fill("large,small").join());
 });
 
+const untilAnswered = `(async () => {
+  for (;;) {
+    const echoed = await studio.echo("there").catch(() => null);
+    if (echoed) return echoed;
+  }
+})()`;
+
 test("a page calls on after the proxy has ended", async () => {
   await proxyThread?.terminate();
-  const script = `(async () => {
-    for (;;) {
-      const echoed = await studio.echo("there").catch(() => null);
-      if (echoed) return echoed;
-    }
-  })()`;
-  assert.equal(await page.run(script), "there");
+  assert.equal(await page.run(untilAnswered), "there");
+});
+
+test("a page calls and loads on after the browser has lost its process for the network", async () => {
+  const { browser } = await defaultSession.start();
+  const { processInfo } = await browser.root.call("SystemInfo.getProcessInfo");
+  const network = processInfo.find(({ type }) => type.includes("Network"));
+  process.kill(network?.id as number, "SIGKILL");
+  assert.equal(await page.run(untilAnswered), "there");
+  assert.equal(await page.run('fetch("/").then(({ ok }) => ok)'), true);
 });
 
 test("the last calls of a document are its own, and the next one's wait for them", async () => {

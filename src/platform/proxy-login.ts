@@ -4,11 +4,12 @@ import type { DebuggerConnection } from "./debugger-pipe.ts";
 import { noteGone } from "./page-navigation.ts";
 import type { Proxy } from "./proxy.ts";
 
-/** Does nothing while there is no document that can hold the frame, or when it has one already. */
-const OPEN_FRAME = `(address) => {
+/** Does nothing while there is no document that can hold the frames, or when it has them already. */
+const OPEN_FRAMES = `(addresses) => {
   if (location.protocol !== "http:" || document.querySelector("iframe")) return;
-  const frame = Object.assign(document.createElement("iframe"), { src: address, hidden: true });
-  document.body?.append(frame);
+  const frames = addresses.map((src) =>
+    Object.assign(document.createElement("iframe"), { src, hidden: true }));
+  document.body?.append(...frames);
 }`;
 const LOOK_EVERY_MS = 5;
 /** The browser may lose a document on its way, with its process for the network. */
@@ -19,34 +20,38 @@ const NO_DOCUMENT = /navigated|execution context/i;
 /**
  * Gives a browser the credentials for the proxy's tunnels, over a page that begins with an empty
  * document. From then on it sends them with every tunnel, but it takes them only for a document, never
- * for a socket.
+ * for a socket. Those for plain requests come with the first page, or are given here too if `all` are
+ * wanted.
  */
 export async function logIn(
   page: DebuggerConnection,
   emptyDocument: string,
   { username, password }: Proxy,
+  { all = false } = {},
 ) {
-  const address = `https://window${ownHostEnds()[0]}/`; // encrypted, and so in a tunnel; to nowhere
+  const nowhere = `window${ownHostEnds()[0]}/`;
+  // What is encrypted goes through a tunnel.
+  const addresses = [`https://${nowhere}`, ...(all ? [`http://${nowhere}`] : [])];
+  const unknown = new Set(addresses);
   const credentials = { response: "ProvideCredentials", username, password } as const;
-  let isKnown = false;
   const stopListening = [
     page.on("Fetch.requestPaused", ({ requestId }) => {
       page.call("Fetch.continueRequest", { requestId }).catch(noteGone);
     }),
-    page.on("Fetch.authRequired", ({ requestId }) => {
+    page.on("Fetch.authRequired", ({ requestId, request }) => {
       const answer = { requestId, authChallengeResponse: credentials };
       page.call("Fetch.continueWithAuth", answer).then(() => {
-        isKnown = true;
+        unknown.delete(request.url);
       }, noteGone);
     }),
   ];
-  const patterns = [{ urlPattern: address }];
+  const patterns = addresses.map((urlPattern) => ({ urlPattern }));
   await page.call("Fetch.enable", { patterns, handleAuthRequests: true });
-  const expression = `(${OPEN_FRAME})(${JSON.stringify(address)})`;
+  const expression = `(${OPEN_FRAMES})(${JSON.stringify(addresses)})`;
   // The document may be yet to come, and its user may load it again.
   let lostAt = Date.now() + LOST_MS;
   try {
-    for (let patienceMs = LOST_MS; !isKnown; ) {
+    for (let patienceMs = LOST_MS; unknown.size > 0; ) {
       if (Date.now() > lostAt) {
         patienceMs *= 2; // or the computer is busy
         lostAt = Date.now() + patienceMs;

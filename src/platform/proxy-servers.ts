@@ -1,6 +1,7 @@
-import { createSecureServer } from "node:http2";
+import { createSecureServer, type IncomingHttpHeaders, type ServerHttp2Stream } from "node:http2";
 import type { Socket } from "node:net";
-import { workerData } from "node:worker_threads";
+import { setTimeout as wait } from "node:timers/promises";
+import { parentPort, workerData } from "node:worker_threads";
 import { createServer, STATUS_CODES } from "./http.ts";
 import { carry, say } from "./proxy-requests.ts";
 import type { ProxySettings } from "./proxy-thread.ts";
@@ -16,6 +17,7 @@ import {
 const CHALLENGE = { "proxy-authenticate": 'Basic realm="browser"' };
 /** Many a page holds requests open: the browser has no more than these at once, whatever the host. */
 const MAX_REQUESTS = 256;
+const BEFORE_NEXT_TRY_MS = 200;
 const UPLOAD_BYTES_AHEAD = 4 * 1024 * 1024;
 
 const { certificate }: ProxySettings = workerData;
@@ -50,13 +52,26 @@ requests.on("stream", (stream, headers) => {
   const html = admittedDocument(address);
   if (html !== undefined)
     return say(stream, 200, html, { "content-type": "text/html; charset=utf-8" });
-  if (!isBrowser(headers["proxy-authorization"])) return say(stream, 407, "", CHALLENGE);
+  if (!isBrowser(headers["proxy-authorization"])) return askWho(stream, address, headers);
   const url = URL.parse(address);
   if (!url || headers[":scheme"] !== "http") return say(stream, 400);
   // Cookies don't know ports: on another one, the outside would be told the pages' secrets.
   if (isOwnHost(url) && url.port) return say(stream, 404);
   carry(url, stream, headers);
 });
+
+/**
+ * The credentials are given with documents. For anything else the browser would ask its user, so that
+ * comes again until it knows them.
+ */
+async function askWho(stream: ServerHttp2Stream, address: string, headers: IncomingHttpHeaders) {
+  const isPartOfPage = /^(?!(document|i?frame|object|embed)$)/.test(
+    String(headers["sec-fetch-dest"] ?? "document"),
+  );
+  if (!isPartOfPage) return say(stream, 407, "", CHALLENGE);
+  await wait(BEFORE_NEXT_TRY_MS);
+  say(stream, 307, "", { location: address });
+}
 
 /** Web sockets and encrypted sites, which need no more than their bytes carried. */
 export const tunnels = createServer({ maxHeaderSize: MAX_HEAD_BYTES }, (_request, response) => {
@@ -69,8 +84,12 @@ tunnels.on("connect", ({ url: target, headers }, client: Socket, head: Buffer) =
     const fields = Object.entries(lines).map(([name, value]) => `${name}: ${value}\r\n`);
     client.end(`HTTP/1.1 ${status} ${STATUS_CODES[status]}\r\n${fields.join("")}\r\n${text}`);
   };
-  if (!isBrowser(headers["proxy-authorization"])) return refuse(407, "", CHALLENGE);
   const url = URL.parse(`http://${target}`);
+  if (!isBrowser(headers["proxy-authorization"])) {
+    // A page's socket had the credentials before. They went with the browser's process for the network.
+    if (url && isOwnHost(url) && !url.port) parentPort?.postMessage("forgotten");
+    return refuse(407, "", CHALLENGE);
+  }
   if (!url) return refuse(400);
   if (isOwnHost(url) && url.port) return refuse(404);
   client.unshift(head);

@@ -39,8 +39,10 @@ export async function openProxy(to: {
   guard?: Guard;
   /** Hears at which address a place outside was reached. */
   reached?(to: Outside, address: string): void;
+  /** Hears that the browser has forgotten the credentials that it once knew. */
+  forgotten?(): void;
 }): Promise<Proxy> {
-  const { guard, reached, ...ways } = to;
+  const { guard, reached, forgotten, ...ways } = to;
   const credentials = { username: "browser", password: newSecret() };
   const { pin, ...certificate } = makeCertificate();
   const notices: Notice[] = [];
@@ -60,6 +62,7 @@ export async function openProxy(to: {
     for (const notice of notices) thread.postMessage(notice);
     const opened = await Promise.race([once(thread, "message"), ended.then(() => null)]);
     if (!opened) throw new Error("the proxy did not start");
+    thread.on("message", () => forgotten?.());
     ended.then(() => restart(opened[0]));
     return opened[0];
   }

@@ -89,6 +89,7 @@ export class Session extends EventEmitter<Events> {
   /** Targets that have a connection of this layer. */
   #known = new Set<string>();
   #permitted = new Set<string>();
+  #reminding = false;
   #isClosing = false;
 
   constructor(name: string) {
@@ -147,7 +148,11 @@ export class Session extends EventEmitter<Events> {
 
   async #openNetwork(): Promise<Proxy> {
     // The proxy's thread starts at once, whatever else this one has to do.
-    const proxy = openProxy({ ownHosts: ownHostEnds(), socketPath: this.#socket });
+    const proxy = openProxy({
+      ownHosts: ownHostEnds(),
+      socketPath: this.#socket,
+      forgotten: () => this.#remind().catch((error) => log.warn(error.message)),
+    });
     const [opened] = await Promise.all([proxy, this.#listen()]);
     return opened;
   }
@@ -281,6 +286,23 @@ export class Session extends EventEmitter<Events> {
       throw error;
     });
     await this.#loggedIn;
+  }
+
+  /** The browser's process for the network can die alone. Its pages live on, but reach nobody. */
+  async #remind() {
+    if (this.#reminding || this.#isClosing) return;
+    log.warn("the browser has forgotten how to reach the application; it is told again");
+    this.#reminding = true;
+    try {
+      const { browser, proxy } = await this.start();
+      await browser.root.call("Storage.setCookies", { cookies: this.#cookies });
+      const target = await this.openHidden();
+      resume(target);
+      await logIn(target.debugger, target.info.url, proxy, { all: true });
+      await this.closeTarget(target.info.targetId);
+    } finally {
+      this.#reminding = false;
+    }
   }
 
   /** The page that it opens on stays empty: the one in front is slowed down while it is minimised. */
