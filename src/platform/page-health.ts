@@ -52,8 +52,8 @@ function tellFailedLoads(page: Page, connection: DebuggerConnection) {
     if (!frame.parentId) hasFailed = frame.unreachableUrl !== undefined;
   });
   connection.on("Page.domContentEventFired", async () => {
-    if (!hasFailed) return;
     const url = page.getURL();
+    if (!hasFailed || !url) return; // the window's empty document comes by itself
     // The browser's error page knows why it is there.
     const reason = { expression: "loadTimeDataRaw.errorCode" };
     const answer = await connection.call("Runtime.evaluate", reason).catch(() => undefined);

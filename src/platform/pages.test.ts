@@ -109,6 +109,32 @@ test("a window that is loaded again before its page comes shows that page", asyn
   await until(async () => (await page.run("history.length")) === 1);
 });
 
+test("a window whose empty document fails at first shows its page all the same", async (t) => {
+  const logIn = defaultSession.logIn.bind(defaultSession);
+  t.mock.method(defaultSession, "logIn").mock.mockImplementationOnce(async (target) => {
+    await logIn(target);
+    await target.debugger.call("Runtime.runIfWaitingForDebugger");
+    const { info, debugger: browsers } = target;
+    const stop = browsers.on("Fetch.requestPaused", ({ requestId }) => {
+      browsers.call("Fetch.failRequest", { requestId, errorReason: "Failed" });
+    });
+    await browsers.call("Fetch.enable", { patterns: [{ urlPattern: info.url }] });
+    const shown = new Promise((resolve) => browsers.on("Page.domContentEventFired", resolve));
+    await browsers.call("Page.navigate", { url: info.url });
+    await shown;
+    await browsers.call("Runtime.evaluate", { expression: "0" }); // what is asked about the error comes first
+    stop();
+    await browsers.call("Fetch.disable");
+    await browsers.call("Page.reload"); // as the browser does it by itself
+  });
+  const { page } = openWindow();
+  const told: string[] = [];
+  page.on("did-fail-load", ({ url }) => told.push(url));
+  await page.loadURL(`${ORIGIN}/start`);
+  assert.equal(await page.run("history.length"), 1);
+  assert.deepEqual(told, []);
+});
+
 test("a window that is closed before it is ready has been there", async () => {
   const { root } = (await defaultSession.start()).browser;
   const stop = root.on("Target.attachedToTarget", ({ targetInfo: { targetId } }) => {

@@ -370,6 +370,8 @@ export class Page extends EventEmitter<Events> {
       this.#frames.set(frame.id, fromBrowserText(frame.url));
       return;
     }
+    // An error in place of the empty document: the browser loads it again by itself, and must not ask.
+    if (frame.unreachableUrl === this.#emptyDocument) return;
     // The browser asks about leaving a document only after the user has done something in it.
     connection.call("Runtime.evaluate", { expression: "0", userGesture: true }).catch(() => {});
     if (frame.url === this.#emptyDocument) {

@@ -298,8 +298,9 @@ export class Session extends EventEmitter<Events> {
       await browser.root.call("Storage.setCookies", { cookies: this.#cookies });
       const target = await this.openHidden();
       resume(target);
-      await logIn(target.debugger, target.info.url, proxy, { all: true });
-      await this.closeTarget(target.info.targetId);
+      await logIn(target.debugger, target.info.url, proxy, { all: true }).finally(() =>
+        this.closeTarget(target.info.targetId),
+      );
     } finally {
       this.#reminding = false;
     }
