@@ -168,9 +168,10 @@ test("a turn ends as the agent says, but a message cancelled in time never reach
   told();
   const early = prompt("say never");
   await agent.adapter.cancel(info.sessionId);
+  assert.deepEqual(told(), ["*running", "*cancelled", "ready"]);
   asked.resolve();
   assert.equal(await early, "cancelled");
-  assert.deepEqual(told(), ["*running", "*cancelled", "ready"]);
+  assert.deepEqual(told(), []);
 
   const late = prompt("say begun", "wait");
   const heard: string[] = [];

@@ -379,9 +379,14 @@ export class AgentSession {
     const { timeouts, log } = this.#needs;
     if (!turn) return;
     turn.isCancelled = this.#isStopped = true;
+    if (!turn.promptSent) {
+      this.#endTurn({ type: "cancelled" });
+      this.#setStatus("ready");
+      return;
+    }
     const abandon = () => this.#abandonTurn(turn);
     turn.cancelTimer ??= setTimeout(abandon, timeouts.cancelGrace).unref();
-    if (!turn.promptSent || this.runtime.gone) return;
+    if (this.runtime.gone) return;
     try {
       await this.runtime.conn.notify("session/cancel", { sessionId: this.#providerSessionId });
     } catch (error) {

@@ -83,6 +83,21 @@ test("each report on a tool call adds to what is known", () => {
   });
 });
 
+test("of a turn of hours only the last calls that have ended are held, and all that still run", () => {
+  const tools = new Map<string, ToolCallRecord>();
+  const report = (toolCallId: string, about: object) =>
+    told({ sessionUpdate: "tool_call_update", toolCallId, ...about }, tools);
+  for (const id of ["long", "running"]) report(id, { title: id });
+  for (let i = 0; i < 1000; i++) report(`look ${i}`, { status: "completed" });
+  assert.ok(tools.size < 100);
+  report("long", { status: "completed" });
+  for (const id of ["long", "running"]) {
+    const event = report(id, {});
+    assert.ok(event && "tool" in event);
+    assert.equal(event.tool.title, id);
+  }
+});
+
 const call = { server: "tavren_desktop", tool: "get_state", arguments: {} };
 const written: [report: object, name: string | undefined][] = [
   [{ rawInput: call }, "mcp__tavren_desktop__get_state"],

@@ -16,6 +16,8 @@ import { decidePermission } from "./tool-permission.ts";
 const BEGINS_WITH_TAG = /^\s*<[a-z_-]+[\s>]/i;
 const PRIORITIES: string[] = ["high", "medium", "low"] satisfies PlanEntry["priority"][];
 const STATUSES: string[] = ["pending", "in_progress", "completed"] satisfies PlanEntry["status"][];
+/** A turn of hours makes thousands of calls, with pictures. Late reports are about the last ones. */
+const MAX_ENDED_CALLS = 32;
 
 type Heard = {
   isInTurn: boolean;
@@ -49,8 +51,7 @@ export function eventOfUpdate(
     }
     case "tool_call_update": {
       const tool = noteTool(tools, update);
-      const hasEnded = tool.status === "completed" || tool.status === "failed";
-      return { type: hasEnded ? "tool_finished" : "tool_updated", tool };
+      return { type: hasEnded(tool) ? "tool_finished" : "tool_updated", tool };
     }
     case "plan":
       return { type: "plan_snapshot", plan: planSnapshot(asList(update.entries)) };
@@ -103,9 +104,14 @@ function noteTool(
 ): ToolCallRecord {
   const id = asText(report.toolCallId);
   const tool = mergeToolUpdate(tools.get(id), report);
+  tools.delete(id); // what was reported last stands last
   tools.set(id, tool);
+  const ended = [...tools.values()].filter(hasEnded);
+  if (ended.length > MAX_ENDED_CALLS) tools.delete(ended[0]?.toolCallId ?? "");
   return tool;
 }
+
+const hasEnded = ({ status }: ToolCallRecord) => status === "completed" || status === "failed";
 
 function usageOf({ used, size, cost }: Record<string, unknown>): AgentEventBody | null {
   if (typeof used !== "number" || typeof size !== "number") return null;
