@@ -75,17 +75,18 @@ export class LaneWorkers {
     return worker.process;
   }
 
-  /** Asks once more when the worker was just leaving. */
+  /** Asks again when the worker was just leaving. */
   async request(
     request: { kind: string; [field: string]: unknown },
     options: AskOptions = {},
   ): Promise<unknown> {
-    try {
-      return await this.#ask(request, options);
-    } catch (error) {
-      if (!(error instanceof EndedIdle)) throw error;
-      options.signal?.throwIfAborted();
-      return this.#ask(request, options);
+    for (;;) {
+      try {
+        return await this.#ask(request, options);
+      } catch (error) {
+        if (!(error instanceof EndedIdle)) throw error;
+        options.signal?.throwIfAborted();
+      }
     }
   }
 
