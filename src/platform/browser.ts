@@ -38,8 +38,9 @@ const SWITCHES = [
   // A page that comes back from this cache would have lost its way to the main process.
   "--disable-features=BackForwardCache,Translate",
 ];
-/** The user's own browser warns about the first of them in every window without the second. */
-export const AS_ROOT = process.getuid?.() === 0 ? ["--no-sandbox", "--test-type"] : [];
+export const AS_ROOT = process.getuid?.() === 0 ? ["--no-sandbox"] : [];
+/** Else a bar above every page warns of other switches, and boxes tell of damaged parts of the profile. */
+const NO_WARNINGS = ["--test-type", "--noerrdialogs"];
 
 /** A browser that ends in order keeps what its pages have stored last. One that is stuck is ended. */
 const CLOSING_MS = 8000;
@@ -73,7 +74,7 @@ export async function startBrowser(needs: {
 }): Promise<Browser> {
   const program = findBrowser();
   const env = browserEnv(needs.profile);
-  const common = [`--user-data-dir=${needs.profile}`, ...AS_ROOT];
+  const common = [`--user-data-dir=${needs.profile}`, ...NO_WARNINGS, ...AS_ROOT];
   const args = [
     ...common,
     ...SWITCHES,
