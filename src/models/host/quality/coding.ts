@@ -27,7 +27,7 @@ export function decodeArgs(
   const rate = `fps=${plain(source.fps)}`;
   const start = plain(stamp);
   // A picture that begins later than the sound stands from the start on.
-  const timed = `trim=start=${start},setpts=PTS-${start}/TB,${rate}:start_time=0`;
+  const timed = `setpts=PTS-${start}/TB,${rate}:start_time=0`;
   const filters = `${timed},${scaled},format=rgb48le`;
   // Where a recording's size changes, filters that begin anew would count its frames anew.
   const input = [...seek, "-reinit_filter", "0", "-i", path];

@@ -129,10 +129,12 @@ test("a slowed shot has new pictures between its frames, and none between two sh
   });
   near(await shades(out), wanted);
 
-  // The frame behind a stretch is read, too.
-  const stretch = await lane.improveVideo({ ...whole, from: 0.04, to: 0.2 });
-  assert.deepEqual([stretch.frames, stretch.made], [16, 12]);
-  near(await shades(out), wanted.slice(4, 20));
+  // The frame behind a stretch is read, too, and so is one that has begun just before it.
+  for (const from of [0.04, 0.055]) {
+    const stretch = await lane.improveVideo({ ...whole, from, to: from + 0.16 });
+    assert.deepEqual([stretch.frames, stretch.made], [16, 12]);
+    near(await shades(out), wanted.slice(4, 20));
+  }
 
   // Nor does it matter that a transport stream has no index.
   const stream = await media.make("cut.ts", "-i", path, "-c", "copy");

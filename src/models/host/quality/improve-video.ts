@@ -85,8 +85,8 @@ export async function improveVideo(
   // The last picture of a slowed stretch lies before the frame behind it.
   const end = op === "frames" ? Math.min(source.duration, to + 1 / source.fps) : to;
   const count = framesIn(to - from, source.fps);
-  // Within a frame none begins: then the one that is shown there has begun before.
-  const start = count > 1 ? from : Math.max(0, from - 0.99 / source.fps);
+  // Each frame is taken in the middle of its time, but for a single one: that may be behind the film's end.
+  const start = count > 1 ? from : Math.max(0, from - 0.5 / source.fps);
   const [entry, pointShape] = await Promise.all([
     entriesOf(ffmpeg, path, signal).then((enter) => enter(start)),
     pointShapeOf(ffprobe, path, source.width, signal),
