@@ -75,6 +75,19 @@ test("pieces of a take lie sample by sample where the plan has them, in whatever
   );
 });
 
+test("a take that is cut at odd moments sounds as if it were whole", async () => {
+  const cuts = [0, 0.35790123, 0.7654321, 1.1111177, 1.52345, 2.0202031, 2.5];
+  const segs = cuts
+    .slice(1)
+    .map((end, at) => [cuts[at] as number, end] as const)
+    .map(([from, end]) => piece(0.1234567 + from, 3.000007 + from, end - from));
+  const { left } = await mixed({ totalSec: 3, sources: { take: saw }, segs });
+  const shift = Math.round((3.000007 - 0.1234567) * RATE);
+  for (let at = Math.round(0.1234567 * RATE); at < Math.round(2.6234567 * RATE); at++) {
+    assert.equal(left[at], sawAt(at + shift), `at ${at / RATE}`);
+  }
+});
+
 test("a mix reaches its loudness and stays below its ceiling", async () => {
   const music = ["-f", "lavfi", "-i", "anoisesrc=d=12:c=brown:a=0.9:seed=2", "-ac", "2"];
   const source = await media.make("music.m4a", ...music, "-ar", "44100");
@@ -191,6 +204,18 @@ test("clips at other speeds last as long, and keep their pitch unless told other
     const peak = left.subarray(at, at + 480).reduce((max, sample) => Math.max(max, sample), 0);
     assert.ok(peak > 0.09 && peak < 0.16, `${peak} at ${at}`); // no hole where tiles meet
   }
+});
+
+test("a take keeps its treble at another speed, wherever it begins", async () => {
+  const tone = await media.make("high.wav", "-f", "lavfi", "-i", "sine=f=12000:r=48000:d=4");
+  const powers: number[] = [];
+  for (const srcStart of [1, 1.00001]) {
+    const seg = { ...piece(0, srcStart, 2), timelineEnd: 1.6 };
+    const { left } = await mixed({ totalSec: 1.6, sources: { take: tone }, segs: [seg] });
+    powers.push(left.reduce((sum, sample) => sum + sample ** 2, 0));
+  }
+  const [whole, between] = powers as [number, number];
+  assert.ok(between > 0.95 * whole, `${between} of ${whole}`);
 });
 
 test("a stopped mix leaves no program and no file of its own", async () => {

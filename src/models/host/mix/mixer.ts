@@ -117,10 +117,21 @@ function timed(segment: MixSegment): TimedSegment {
   const length = Math.max(0, srcEnd - srcStart);
   const start = Math.max(0, timelineStart);
   const end = timelineEnd >= start ? timelineEnd : start + length;
-  const rate = end - start > 1e-9 ? length / (end - start) : 0;
+  const given = end - start > 1e-9 ? length / (end - start) : 0;
   // Sums of seconds are off by a hair, which would cost a copy its exactness.
-  return { segment, start, end, rate: Math.abs(rate - 1) < 1e-9 ? 1 : rate };
+  const rate = Math.abs(given - 1) < 1e-9 ? 1 : given;
+  // Where a take is cut, every frame has to sound once, and none between two: else there is a click.
+  const [first, last] = [atFrame(start), atFrame(end)];
+  const heard = { ...segment, srcStart: srcStart + (first - start) * rate };
+  if (rate === 1) {
+    heard.srcStart = atFrame(heard.srcStart);
+    heard.srcEnd = atFrame(heard.srcStart + last - first);
+  }
+  return { segment: heard, start: first, end: last, rate };
 }
+
+/** The time of the frame that is nearest. */
+const atFrame = (sec: number) => Math.round(sec * MIX_RATE) / MIX_RATE;
 
 function keepsPitch({ segment, rate }: TimedSegment): boolean {
   return needsStretch(rate) && segment.preservePitch !== false;

@@ -45,7 +45,8 @@ export class StretchedSegReader {
     const { srcStart, srcEnd, rate } = span;
     this.#stream = stream;
     this.#stretch = stretch;
-    this.#span = span;
+    // From a whole frame on, its source is copied as it is.
+    this.#span = { ...span, srcStart: Math.round(srcStart * MIX_RATE) / MIX_RATE };
     this.#totalSrcFrames = Math.max(0, Math.round((srcEnd - srcStart) * MIX_RATE));
     this.#totalOutFrames = Math.round(this.#totalSrcFrames / rate);
     const tileSec = Math.max(MIN_TILE_SEC, STRETCH_WINDOW_SEC * Math.min(1, rate));
