@@ -26,6 +26,16 @@ test("a project is made once, saves itself, and goes only when that is meant", a
     .then((text) => JSON.parse(text).comp.notes)`;
   assert.equal(await studio.run(notes), "Gulls at dawn");
 
+  // While the project is read again, as it is when an agent has changed it, the creator writes on.
+  await studio.run(`(async () => {
+    ${section("Projects")}.querySelector("li button").click();
+    for (let i = 0; i < 10; i++) await null;
+    const field = document.querySelector("[name=notes]");
+    field.value += " and dusk";
+    field.dispatchEvent(new Event("input", { bubbles: true }));
+  })()`);
+  await studio.until(`${notes}.then((text) => text === "Gulls at dawn and dusk")`);
+
   await press("Move to trash");
   await press("Cancel");
   assert.ok(existsSync(join(projects, "Harbour")));

@@ -1,5 +1,5 @@
 import { corner, isMeant, onSubmit } from "./corner.ts";
-import { changeTimeline, readTimeline } from "./timeline.ts";
+import { changeTimeline, readTimeline, type Timeline } from "./timeline.ts";
 
 const { projects } = window.tavrenDesktop;
 
@@ -96,11 +96,14 @@ export async function saveEdits() {
 
 /** Shows a project as it is now. The one before stays while its text can't be saved. */
 export async function open(id: string) {
-  await saveEdits();
-  if (isEdited) return;
-  // An agent may be at work on it in a window that nobody sees.
-  if (id !== openedId) await window.tavrenDesktop.agents?.claimProject(id);
-  const timeline = await readTimeline(id);
+  let timeline: Timeline | null;
+  do {
+    await saveEdits();
+    if (isEdited) return;
+    // An agent may be at work on it in a window that nobody sees.
+    if (id !== openedId) await window.tavrenDesktop.agents?.claimProject(id);
+    timeline = await readTimeline(id);
+  } while (isEdited); // the creator has written on meanwhile
   openedId = id;
   title.value = timeline?.title ?? "";
   notes.value = timeline?.comp.notes ?? "";
