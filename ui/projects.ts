@@ -1,5 +1,5 @@
 import { corner, isMeant, onSubmit } from "./corner.ts";
-import { changeTimeline, readTimeline, type Timeline } from "./timeline.ts";
+import { changesStored, changeTimeline, readTimeline, type Timeline } from "./timeline.ts";
 
 const { projects } = window.tavrenDesktop;
 
@@ -26,6 +26,8 @@ let openedId = "";
 /** What the fields held when the project was last read or saved. */
 let shown = { title: "", notes: "" };
 let isEdited = false;
+/** Counts what the creator does to the fields. */
+let edits = 0;
 let saving: number | undefined;
 editor.hidden = true;
 
@@ -57,6 +59,7 @@ const said = editor.querySelector("output") as HTMLElement;
 
 editor.addEventListener("input", () => {
   isEdited = true;
+  edits++;
   said.textContent = "";
   clearTimeout(saving);
   saving = setTimeout(save, SAVE_AFTER_MS);
@@ -97,13 +100,16 @@ export async function saveEdits() {
 /** Shows a project as it is now. The one before stays while its text can't be saved. */
 export async function open(id: string) {
   let timeline: Timeline | null;
+  let before: number;
   do {
+    before = edits;
     await saveEdits();
+    await changesStored();
     if (isEdited) return;
     // An agent may be at work on it in a window that nobody sees.
     if (id !== openedId) await window.tavrenDesktop.agents?.claimProject(id);
     timeline = await readTimeline(id);
-  } while (isEdited); // the creator has written on meanwhile
+  } while (edits !== before); // the creator has written on meanwhile
   openedId = id;
   title.value = timeline?.title ?? "";
   notes.value = timeline?.comp.notes ?? "";
