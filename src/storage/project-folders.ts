@@ -6,7 +6,7 @@ import type { GroupsView, ListedAsset } from "../core/answers/panel.ts";
 import { isRecord } from "../core/payloads/fields.ts";
 import { ProjectPartRef } from "../core/payloads/projects.ts";
 import { folderSegment } from "../platform/files/file-names.ts";
-import { namesIn } from "../platform/files/read-files.ts";
+import { namesIn, nullIfGone } from "../platform/files/read-files.ts";
 import { writeFileWhole } from "../platform/files/write-file.ts";
 import { queueByKey } from "../platform/queue.ts";
 import type { SoundScan } from "./media/sound-note.ts";
@@ -41,6 +41,7 @@ import {
   withSound,
   withTranscript,
 } from "./project-media/asset-notes.ts";
+import { takeLinked, usesMediaOf } from "./project-media/leaving-media.ts";
 import type { MediaDeps, MediaSources } from "./project-media/media-deps.ts";
 import { findDrops } from "./project-media/media-drops.ts";
 import { follow } from "./project-media/media-follow.ts";
@@ -56,7 +57,7 @@ import { removeMade } from "./project-media/media-links.ts";
 import { copiesIn, mediaUsedBy, originalsIn } from "./project-media/media-lookups.ts";
 import { NoteKeeper } from "./project-media/note-keeper.ts";
 import { leaveUnlisted, takeUp, tidy } from "./project-media/tidy-project.ts";
-import { panelEntries } from "./project-media/wanted-media.ts";
+import { panelEntries, wantedOf } from "./project-media/wanted-media.ts";
 
 export const PROJECT_PARTS = ProjectPartRef.shape.part.options;
 const MAX_PART_BYTES = 16 * 1024 * 1024;
@@ -162,9 +163,13 @@ export class ProjectFolders {
     });
   }
 
-  /** Moves a project's folder to the trash and forgets what the system kept about it. */
+  /**
+   * Moves a project's folder to the trash and forgets what the system kept about it. Projects that link
+   * to media in there get the files themselves.
+   */
   async remove(id: string): Promise<void> {
     checkId(id);
+    await this.#leaveMedia(id);
     const job = async () => {
       const project = await this.#index.locate(id);
       if (!project) return;
@@ -347,6 +352,26 @@ export class ProjectFolders {
       if (!done) throw new Error("the project's disk is away: connect it, then try again");
       return done.result;
     });
+  }
+
+  /** In the others' queues and in none of its own, or two that are removed together would wait for ever. */
+  async #leaveMedia(id: string) {
+    const leaving = await this.#find(id);
+    const folder = leaving && (await realpath(leaving.folder).catch(nullIfGone));
+    if (!folder) return;
+    const { register } = this.#sources;
+    const failed = ({ message }: Error) => this.#log(`a medium stays away: ${message}`);
+    for (const other of (await this.#index.recent()).filter((one) => one.id !== id)) {
+      await this.#serial(other.id, async () => {
+        const project = await this.#index.locate(other.id);
+        const timeline = project && (await fullAt(project, this.#log).catch(() => null));
+        if (!timeline) return;
+        const uses = { book: project.manifest, wanted: wantedOf(timeline) };
+        if (!(await usesMediaOf({ folder, book: leaving.manifest }, uses, register))) return;
+        await this.#tidy(project, timeline, { opening: false, failed });
+        await this.#work(project, (deps) => takeLinked(folder, deps));
+      });
+    }
   }
 
   async #note(sig: string, patch: NotePatch) {

@@ -217,6 +217,25 @@ test("a link follows an original that was moved", async () => {
   }
 });
 
+test("a project that is removed takes no film of another one along", async () => {
+  const at = studio();
+  await at.save([]);
+  makeFilm(join(at.folder, "media", "lake.mp4"), "blue");
+  const localAssets = await at.open();
+  const save = (id: string, title: string) =>
+    at.projects.write(id, "project", JSON.stringify({ title, comp: {}, context: { localAssets } }));
+  await save("second", "Second");
+  await save("trip", "First"); // now the second one's link leads nowhere
+  await save("third", "Third");
+  await save("fourth", "Fourth");
+  await Promise.all([at.projects.remove("trip"), at.projects.remove("fourth")]);
+  for (const [id, title] of Object.entries({ second: "Second", third: "Third" })) {
+    assert.ok(statSync(join(at.root, "Tavren", title, "media/lake.mp4")).size > 0);
+    const { context } = JSON.parse(String(await at.projects.read(id, "project")));
+    assert.deepEqual(context.localAssets, localAssets);
+  }
+});
+
 test("files that the editor doesn't take up leave the book, and those it placed the folder", async (t) => {
   const clock = Date.now;
   let laterMs = 0;

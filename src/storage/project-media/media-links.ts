@@ -32,8 +32,13 @@ export async function linkFileOrFallback(
     const { code } = error as NodeJS.ErrnoException;
     if (code !== "EPERM" && code !== "EACCES") throw error;
   }
-  await link(source, target).catch(() => cloneInto(source, target));
+  await giveBytes(source, target);
   return "copy";
+}
+
+/** The same bytes under another name: for nothing where the disk can, else as a copy. */
+async function giveBytes(source: string, target: string) {
+  await link(source, target).catch(() => cloneInto(source, target));
 }
 
 /** Brings an original into a media group. */
@@ -114,6 +119,12 @@ export async function aim(folder: string, entry: MediaEntry, place: string, orig
   };
   await buildFile(place, build);
   Object.assign(entry, await factsOfMade(place, made, original));
+}
+
+/** Puts a file itself in the place of a link to it. */
+export async function takeOver(entry: MediaEntry, place: string, file: string) {
+  await buildFile(place, (part) => giveBytes(file, part));
+  Object.assign(entry, factsOfFile("copy", await lstat(place)));
 }
 
 /** Takes an entry's file out of the project. The creator's own files stay, and are only hidden. */
