@@ -1,6 +1,8 @@
 import { PARTIAL } from "../../platform/files/file-names.ts";
 import { kindFor } from "../media/media-kinds.ts";
 import type { MediaBook, MediaEntry } from "../project/project-manifest.ts";
+import type { Timeline } from "../project/project-parts.ts";
+import { wantedOf } from "./wanted-media.ts";
 
 const MAX_TOMBSTONES = 1000;
 
@@ -26,7 +28,15 @@ export function isMediaName(name: string): boolean {
 export function tombstone(book: MediaBook, marks: string[]) {
   const latest = new Set(marks.toReversed());
   const former = book.removed.filter((mark) => !latest.has(mark));
-  book.removed = [...former, ...[...latest].reverse()].slice(-MAX_TOMBSTONES);
+  book.removed = [...former, ...[...latest].reverse()];
+}
+
+/** Forgets the oldest tombstones, but none of what a timeline still names: it would come back. */
+export function dropOldTombstones(book: MediaBook, timeline: Timeline) {
+  const latest = book.removed.length - MAX_TOMBSTONES;
+  if (latest <= 0) return;
+  const named = new Set(wantedOf(timeline).flatMap(({ assetId, sig }) => [assetId, `sig:${sig}`]));
+  book.removed = book.removed.filter((mark, index) => index >= latest || named.has(mark));
 }
 
 /** Drops assets whose files have gone. */

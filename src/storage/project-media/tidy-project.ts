@@ -3,7 +3,7 @@ import { isRecord } from "../../core/payloads/fields.ts";
 import type { MediaBook, MediaEntry, ProjectManifest } from "../project/project-manifest.ts";
 import type { Timeline } from "../project/project-parts.ts";
 import { noteSwaps, settleSwaps } from "./asset-swaps.ts";
-import { keepsFile, namesFromFinder } from "./media-book.ts";
+import { dropOldTombstones, keepsFile, namesFromFinder } from "./media-book.ts";
 import type { MediaDeps } from "./media-deps.ts";
 import { type Claims, findDrops } from "./media-drops.ts";
 import { follow, type Look, rewritten, showAgain } from "./media-follow.ts";
@@ -31,6 +31,7 @@ export async function tidy(
 ): Promise<Timeline> {
   const changes = await takeChanges(timeline, opening, deps);
   const tidied = withChanges(timeline, changes, new Set(deps.book.removed));
+  dropOldTombstones(deps.book, timeline);
   settleSwaps(deps.book, tidied);
   const wanted = wantedOf(tidied);
   // New files don't count as taken up before a timeline that lists them is stored.

@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import type { MediaEntry, ProjectManifest } from "../project/project-manifest.ts";
 import { noteSwaps, settleSwaps } from "./asset-swaps.ts";
-import { tombstone } from "./media-book.ts";
+import { dropOldTombstones, tombstone } from "./media-book.ts";
 import { wantedOf } from "./wanted-media.ts";
 
 test("a timeline wants what the editor lists and what its clips name", () => {
@@ -66,5 +66,14 @@ test("tombstones stand where they were last set", () => {
     book,
     Array.from({ length: 998 }, (_, i) => `${i}`),
   );
+  dropOldTombstones(book, {});
   assert.deepEqual(book.removed.slice(0, 2), ["b", "a"]);
+});
+
+test("of thousands of films that went at once none comes back", () => {
+  const ids = Array.from({ length: 1100 }, (_, i) => `${i}`);
+  const book = { media: [], removed: [] };
+  tombstone(book, ["earlier", ...ids]);
+  dropOldTombstones(book, { context: { localAssets: ids.map((assetId) => ({ assetId })) } });
+  assert.deepEqual(book.removed, ids);
 });
