@@ -11,7 +11,7 @@ import {
   writeFile,
 } from "node:fs/promises";
 import { tmpdir } from "node:os";
-import { basename, join } from "node:path";
+import { basename, dirname, join } from "node:path";
 import { afterEach, beforeEach, test } from "node:test";
 import { setTimeout as wait } from "node:timers/promises";
 import { streamsOf, toneOf } from "../../../tests/counting-frames.ts";
@@ -329,6 +329,22 @@ for (const { when, kib, size, frames, format } of fullDisks) {
     assert.equal(events.at(-1)?.[1].error_code, "no_space");
   });
 }
+
+test("a film that can't be where it should is refused at once, or lies beside that", async (t) => {
+  const target = join(folder.path, "film.mp4");
+  const id = await open();
+  await sendFrames(PAGE, id);
+  await mkdir(target); // as hard to replace as a film that is open elsewhere
+  const { path } = await exports.finish(PAGE, id);
+  assert.equal((await streamsOf(path)).video?.nb_frames, "10");
+  assert.equal(dirname(path), folder.path);
+
+  await using disk = await smallDisk(100);
+  if (!disk) return t.skip("no disk can be mounted here");
+  execFileSync("mount", ["-o", "remount,ro", disk.path]);
+  const spec = { ...SIZE, format: "h264", target: join(disk.path, "film.mp4") } as const;
+  await assert.rejects(exports.open(PAGE, spec), { code: "EROFS" });
+});
 
 test("what a killed studio left of a film goes, and nothing else", async () => {
   const running = await open();

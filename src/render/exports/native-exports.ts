@@ -1,9 +1,10 @@
-import { mkdtemp, rename, rm, stat } from "node:fs/promises";
+import { mkdtemp, rename, rm, stat, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { basename, dirname, join } from "node:path";
 import type { ExportEncoding } from "../../core/answers/exports.ts";
 import { FfmpegRun } from "../../platform/ffmpeg-run.ts";
 import { beingWritten } from "../../platform/files/being-written.ts";
+import { makeUnderFreeName, moveToNew } from "../../platform/files/new-files.ts";
 import { encodeArgs } from "./encode-args.ts";
 import { EncodedPicture } from "./encoded-picture.ts";
 import { stillMixing, stopped } from "./export-faults.ts";
@@ -57,6 +58,12 @@ export class NativeExports {
     const partial = partialPath(target, id);
     const scratch = await mkdtemp(join(tmpdir(), SCRATCH_PREFIX));
     await noteExport(scratch, partial).catch(() => {}); // a full disk stops the export soon enough
+    try {
+      await writeFile(partial, ""); // or the creator would hear only in the end that it can't be there
+    } catch (error) {
+      await rm(scratch, { recursive: true, force: true });
+      throw error;
+    }
     beingWritten.add(partial);
     this.#jobs.set(id, {
       ...spec,
@@ -265,11 +272,11 @@ export class NativeExports {
     try {
       await this.#complete(film);
       if (film.stopping) throw stopped();
-      await rename(film.partial, film.target);
-      const { size } = await stat(film.target);
+      const path = await putInPlace(film);
+      const { size } = await stat(path);
       film.isComplete = true;
       film.report.completed();
-      return { path: film.target, size };
+      return { path, size };
     } catch (error) {
       const fault = film.stopping ? stopped() : error;
       film.report.failed(fault);
@@ -409,6 +416,21 @@ function encodingOf({ format, width, height, fps, bitrate }: Film): ExportEncodi
 
 function partPath({ scratch, format }: Film, index: number): string {
   return join(scratch, `part-${index}.${NATIVE_EXPORT_EXTENSION[format]}`);
+}
+
+/** Gives the film's path: where the system keeps what is there, say in a player, it lies beside that. */
+async function putInPlace({ partial, target }: Film): Promise<string> {
+  try {
+    await rename(partial, target);
+    return target;
+  } catch (error) {
+    return makeUnderFreeName(dirname(target), basename(target), async (path) => {
+      await moveToNew(partial, path);
+      return path;
+    }).catch(() => {
+      throw error;
+    });
+  }
 }
 
 /** A part that is given up may remove its file late, which another picture of that name must not meet. */
