@@ -7,12 +7,12 @@ import type { Lanes } from "./lanes.ts";
 
 /** Lets pages ask the lanes directly, and tells them when a lane's worker has ended. */
 export function registerLanePorts(lanes: Pick<Lanes, "models" | "frames">) {
-  const connected = new Map<WorkerProcess, Set<Page>>();
+  /** The worker that each page asks now: it has turned away from those before. */
+  const asked = { models: new Map<Page, WorkerProcess>(), frames: new Map<Page, WorkerProcess>() };
 
   async function connect(page: Page, lane: "models" | "frames") {
     const worker = await lanes[lane].worker();
-    const pages = connected.get(worker) ?? new Set();
-    connected.set(worker, pages.add(page)); // before the port, or it could miss the worker's end
+    asked[lane].set(page, worker); // before the port, or it could miss the worker's end
     send(page, IPC.modelsPort, { lane }, await openPort(page, worker));
   }
 
@@ -25,9 +25,11 @@ export function registerLanePorts(lanes: Pick<Lanes, "models" | "frames">) {
   for (const lane of ["models", "frames"] as const) {
     lanes[lane].onExit((how, worker) => {
       // Those that have gone hear nothing.
-      const pages = connected.get(worker) ?? [];
-      connected.delete(worker);
-      for (const page of pages) send(page, IPC.modelsLost, { lane, again: how === "idle" });
+      for (const [page, itsWorker] of asked[lane]) {
+        if (itsWorker !== worker) continue;
+        asked[lane].delete(page);
+        send(page, IPC.modelsLost, { lane, again: how === "idle" });
+      }
     });
   }
 }

@@ -14,6 +14,8 @@ const PROGRESS_EVERY_MS = 250;
 const SHUTDOWN_MS = 1500;
 /** How long a page may take to get the last answers of a worker that ends. */
 const FAREWELL_MS = 500;
+/** What pages look up of work that one worker has in hand. */
+const LOOK_UPS = ["objectState", "objectMatte"];
 
 type Kinds = Record<string, Run<string>>;
 export type MakeKinds = (host: Host) => Kinds;
@@ -74,8 +76,14 @@ export async function serveLane(
     const { admitPageRequest } = await import("./page-requests.ts");
     const request = admitPageRequest(message);
     const id = (message as { id?: unknown } | null)?.id;
-    if (request) await serve(request, new AbortController(), (told) => page.postMessage(told));
-    else if (typeof id === "number") {
+    if (request) {
+      await serve(request, new AbortController(), (told) => {
+        const isUnknown = "result" in told && told.result === null;
+        // It may be in the hands of the worker after this one, and that is where a closed page asks next.
+        if (isLeaving && isUnknown && LOOK_UPS.includes(request.kind)) page.close();
+        else page.postMessage(told);
+      });
+    } else if (typeof id === "number") {
       page.postMessage({ id, error: "not a request this process takes" });
     }
   }
