@@ -60,15 +60,21 @@ test("a creator clicks a thing and sees it outlined while it is still followed",
   await goTo(0.51);
   await studio.until(`document.querySelector(".objects input").valueAsNumber === 0.5`);
   const { x, y } = pointOnThing(0.51);
-  await studio.run(`{
-    const canvas = document.querySelector(".objects canvas");
-    const { left, top, width, height } = canvas.getBoundingClientRect();
-    const at = { clientX: left + ${x} * width, clientY: top + ${y} * height };
-    canvas.dispatchEvent(new MouseEvent("click", at));
-  }`);
+  const clickThing = (times = 1) =>
+    studio.run(`{
+      const canvas = document.querySelector(".objects canvas");
+      const { left, top, width, height } = canvas.getBoundingClientRect();
+      const at = { clientX: left + ${x} * width, clientY: top + ${y} * height };
+      for (let clicks = 0; clicks < ${times}; clicks++) canvas.dispatchEvent(new MouseEvent("click", at));
+    }`);
+  await clickThing();
   await studio.until(`${said}.startsWith("Following") && ${isOutlined(0.51)}`);
 
   await shows("output", "It is seen for 1.2 of 1.3 s.");
   await goTo(0.11);
   await studio.until(isOutlined(0.11));
+
+  await clickThing(40);
+  await shows("output", "32 marks, and takes no more");
+  await shows("output", "It is seen for");
 });

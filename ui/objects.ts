@@ -9,6 +9,8 @@ const FOLLOWING = "Following it … The film plays as far as that has come.";
 const MEND_HINT = `Where its outline is wrong, click again, and with Shift on what doesn't belong to it.`;
 const MOST_SEC = 24 * 60 * 60;
 const LOOK_AGAIN_MS = 200;
+const MOST_MARKS = 32;
+const MARKED_ENOUGH = `It has ${MOST_MARKS} marks, and takes no more. Forget the thing to mark it anew.`;
 
 type Job = Parameters<NonNullable<typeof objectMatte>["track"]>[1];
 type Prompt = Job["objects"][number]["prompts"][number];
@@ -46,6 +48,10 @@ if (objectMatte) {
   const said = section.querySelector("output") as HTMLOutputElement;
 
   film.canvas.addEventListener("click", ({ offsetX, offsetY, shiftKey }) => {
+    if (prompts.length === MOST_MARKS) {
+      said.textContent = MARKED_ENOUGH;
+      return;
+    }
     const { clientWidth, clientHeight } = film.canvas;
     const point = { x: offsetX / clientWidth, y: offsetY / clientHeight, keep: !shiftKey };
     prompts.push({ t: film.shown, points: [point] });
