@@ -272,6 +272,20 @@ test("an agent that goes on after Stop changes nothing until it is asked again",
   assert.equal(calls(), 1);
 });
 
+test("a call that no page could take over reaches no tool, and hides no conversation", async () => {
+  await using temp = await tempFolder();
+  await using studio = await agentHost(temp.path, { server: PICTURE });
+  const { host, open, next, told } = studio;
+  const { sessionId } = await open();
+  const done = next("completed");
+  host.prompt(sessionId, `call generate_image {"a":${"[".repeat(1000)}${"]".repeat(1000)}}`);
+  await done;
+  assert.match(told().join(), /could not be answered: it is nested too deep/);
+  assert.ok(studio.studio.forwarded.every(({ method }) => method !== "tools/call"));
+  const inputs = host.history(sessionId).filter((event) => "tool" in event && event.tool.input);
+  assert.deepEqual(inputs, []);
+});
+
 test("a helper makes media for another session and leaves nothing behind", async () => {
   await using temp = await tempFolder();
   await using studio = await agentHost(temp.path, { server: PICTURE });

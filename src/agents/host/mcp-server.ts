@@ -5,7 +5,7 @@ import type { AddressInfo } from "node:net";
 import { faultMessage } from "../../core/log.ts";
 import { isRecord } from "../../core/payloads/fields.ts";
 import type { Logger } from "../../platform/log.ts";
-import { asRecord, asText } from "../runtimes/loosely.ts";
+import { asRecord, asText, notTooDeep } from "../runtimes/loosely.ts";
 import type { McpEndpoint } from "../runtimes/records.ts";
 import { bareToolName } from "../runtimes/tool-permission.ts";
 import { type DreaminaGate, DreaminaGateDoor } from "./dreamina-gate.ts";
@@ -240,6 +240,7 @@ export class LocalMcpServer {
         continue;
       }
       try {
+        notTooDeep(request);
         const answer = await this.#dispatch(session, request as RpcRequest, signal);
         if (answer) answers.push(answer);
       } catch (error) {

@@ -1,7 +1,7 @@
 import { setImmediate as nextTurn } from "node:timers/promises";
 import { faultMessage, scoped } from "../../core/log.ts";
 import type { RuntimeHandle } from "./launchers.ts";
-import { asRecord, asText } from "./loosely.ts";
+import { asRecord, asText, notTooDeep } from "./loosely.ts";
 
 /** Eight pictures of a tool call take 48 million characters, and may stand in its report twice. */
 const MAX_MESSAGE_CHARS = 256 * 1024 * 1024;
@@ -115,8 +115,9 @@ export class AcpConnection {
       return answer !== undefined;
     }
     try {
-      if (id === undefined || id === null) this.#peer.onNotification(method, message.params);
-      else this.#answer(id, method, message.params);
+      if (id === undefined || id === null) {
+        this.#peer.onNotification(method, notTooDeep(message.params));
+      } else this.#answer(id, method, message.params);
     } catch (error) {
       log.error(`${method}: ${faultMessage(error)}`);
     }
@@ -126,7 +127,7 @@ export class AcpConnection {
   #answer(id: unknown, method: string, params: unknown) {
     let answer: object;
     try {
-      const result = this.#peer.onRequest(method, params);
+      const result = this.#peer.onRequest(method, notTooDeep(params));
       const unknown = { code: METHOD_NOT_FOUND, message: `"Method not found": ${method}` };
       answer = result ? { result } : { error: unknown };
     } catch (error) {
