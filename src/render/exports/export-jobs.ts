@@ -34,6 +34,8 @@ type Job = ExportSpec & {
 export type Film = Job & {
   /** The path that the creator chose. */
   target: string;
+  /** There was something at that path, which the creator has agreed to replace. */
+  replaces: boolean;
   sound: ExportSound;
   report: ExportReport;
   /** For a picture that is drawn in parts: each part that is finished, at its place. */

@@ -346,6 +346,14 @@ test("a film that can't be where it should is refused at once, or lies beside th
   await assert.rejects(exports.open(PAGE, spec), { code: "EROFS" });
 });
 
+test("two films that are given one name at once both stay", async () => {
+  const ids = [await open(), await open()];
+  for (const [i, id] of ids.entries()) await sendFrames(PAGE, id, i + 1);
+  const films = await Promise.all(ids.map((id) => exports.finish(PAGE, id)));
+  const counts = films.map(async ({ path }) => (await streamsOf(path)).video?.nb_frames);
+  assert.deepEqual(await Promise.all(counts), ["1", "2"]);
+});
+
 test("what a killed studio left of a film goes, and nothing else", async () => {
   const running = await open();
   await sendFrames(PAGE, running);

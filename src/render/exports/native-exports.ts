@@ -1,10 +1,11 @@
-import { mkdtemp, rename, rm, stat, writeFile } from "node:fs/promises";
+import { lstat, mkdtemp, rename, rm, stat, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { basename, dirname, join } from "node:path";
 import type { ExportEncoding } from "../../core/answers/exports.ts";
 import { FfmpegRun } from "../../platform/ffmpeg-run.ts";
 import { beingWritten } from "../../platform/files/being-written.ts";
 import { makeUnderFreeName, moveToNew } from "../../platform/files/new-files.ts";
+import { queueByKey } from "../../platform/queue.ts";
 import { encodeArgs } from "./encode-args.ts";
 import { EncodedPicture } from "./encoded-picture.ts";
 import { stillMixing, stopped } from "./export-faults.ts";
@@ -46,6 +47,8 @@ export class NativeExports {
   #stopping = new Set<Promise<void>>();
   #hints: WorkerHints;
   #stopListeners = new Set<StopListener>();
+  /** Films of one name take their places one after the other. */
+  #inTurn = queueByKey();
 
   constructor(needs: { ffmpegPath: () => string; telemetry: ExportTelemetry; now?: () => number }) {
     this.#ffmpegPath = needs.ffmpegPath;
@@ -56,6 +59,7 @@ export class NativeExports {
   async open(owner: number, { target, ...spec }: ExportSpec & { target: string }): Promise<string> {
     const id = newExportId();
     const partial = partialPath(target, id);
+    const replaces = await isThere(target);
     const scratch = await mkdtemp(join(tmpdir(), SCRATCH_PREFIX));
     await noteExport(scratch, partial).catch(() => {}); // a full disk stops the export soon enough
     try {
@@ -70,6 +74,7 @@ export class NativeExports {
       id,
       owner,
       target,
+      replaces,
       partial,
       scratch,
       sound: new ExportSound(scratch),
@@ -272,7 +277,7 @@ export class NativeExports {
     try {
       await this.#complete(film);
       if (film.stopping) throw stopped();
-      const path = await putInPlace(film);
+      const path = await this.#inTurn(film.target, () => putInPlace(film));
       const { size } = await stat(path);
       film.isComplete = true;
       film.report.completed();
@@ -418,20 +423,34 @@ function partPath({ scratch, format }: Film, index: number): string {
   return join(scratch, `part-${index}.${NATIVE_EXPORT_EXTENSION[format]}`);
 }
 
-/** Gives the film's path: where the system keeps what is there, say in a player, it lies beside that. */
-async function putInPlace({ partial, target }: Film): Promise<string> {
-  try {
-    await rename(partial, target);
-    return target;
-  } catch (error) {
-    return makeUnderFreeName(dirname(target), basename(target), async (path) => {
-      await moveToNew(partial, path);
-      return path;
-    }).catch(() => {
-      throw error;
-    });
+/**
+ * Gives the film's path: the chosen one, unless the system keeps what is there, say in a player, or
+ * something has come there that the creator was never asked about. Then the film lies beside that.
+ */
+async function putInPlace({ partial, target, replaces }: Film): Promise<string> {
+  let fault: unknown;
+  if (replaces || !(await isThere(target))) {
+    try {
+      await rename(partial, target);
+      return target;
+    } catch (error) {
+      fault = error;
+    }
   }
+  const beside = makeUnderFreeName(dirname(target), basename(target), async (path) => {
+    await moveToNew(partial, path);
+    return path;
+  });
+  return beside.catch((error) => {
+    throw fault ?? error;
+  });
 }
+
+const isThere = (path: string) =>
+  lstat(path).then(
+    () => true,
+    () => false,
+  );
 
 /** A part that is given up may remove its file late, which another picture of that name must not meet. */
 async function noPartsEnding(film: Film) {
