@@ -1,4 +1,5 @@
 import { rename, rm } from "node:fs/promises";
+import { checkUnchanged, stateOf } from "../runtime/file-state.ts";
 import { framePipe } from "../runtime/frame-pipe.ts";
 import { checkEnd, framesEvery } from "../runtime/frames.ts";
 import { sharedColours } from "../runtime/implied-matrix.ts";
@@ -17,6 +18,7 @@ export type NewFilm = Awaited<ReturnType<typeof planNewFilm>>;
 /** How many frames there will be, how large, and what is needed to read them. */
 export async function planNewFilm(ffprobe: string, stretch: Stretch, signal: AbortSignal) {
   const { path } = stretch;
+  const state = stateOf(path);
   const [video, colours] = await Promise.all([
     probeVideo(ffprobe, path, signal),
     sharedColours(ffprobe, path, signal),
@@ -32,13 +34,13 @@ export async function planNewFilm(ffprobe: string, stretch: Stretch, signal: Abo
   const count = framesIn(to - from, fps);
   const fitted = fitLongEdge(video, CUTOUT_LONG_EDGE);
   const size = { width: even(fitted.width), height: even(fitted.height) };
-  return { path, from, fps, count, ...size, pointShape, duration, ...colours };
+  return { path, state, from, fps, count, ...size, pointShape, duration, ...colours };
 }
 
 /** Gives each frame of the plan, taken in the middle of its time. */
 export async function sourceFrames(
   ffmpeg: string,
-  { path, from, fps, count, width, height, duration, matrix }: NewFilm,
+  { path, state, from, fps, count, width, height, duration, matrix }: NewFilm,
   take: (at: number, rgba: Uint8Array) => Promise<unknown>,
   signal: AbortSignal,
   spare?: Uint8Array[],
@@ -48,6 +50,7 @@ export async function sourceFrames(
   const options = { duration, matrix, signal, spare };
   const taken = await framesEvery(ffmpeg, path, start, 1 / fps, count, shape, take, options);
   checkEnd(path, taken, count);
+  checkUnchanged(path, state);
   if (taken === 0) throw new Error("no frame of the video could be read");
 }
 

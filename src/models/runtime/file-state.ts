@@ -1,4 +1,5 @@
 import { statSync } from "node:fs";
+import { basename } from "node:path";
 
 /** Tells a file from another one that has taken its place. */
 export function stateOf(path: string): string | null {
@@ -8,4 +9,11 @@ export function stateOf(path: string): string | null {
   } catch {
     return null;
   }
+}
+
+/** What was read of a file while another one was written over it is a mixture of both. */
+export function checkUnchanged(path: string, before: string | null) {
+  const after = stateOf(path); // null is fine: it went away when all of it had been read
+  if (after === null || after === before) return;
+  throw new Error(`${basename(path)} changed while it was read: try again`);
 }

@@ -1,4 +1,5 @@
 import assert from "node:assert/strict";
+import { writeFileSync } from "node:fs";
 import { readdir, readFile, writeFile } from "node:fs/promises";
 import { dirname } from "node:path";
 import test from "node:test";
@@ -202,6 +203,9 @@ test("what ends a job early leaves nothing", async () => {
       fault,
     );
   }
+  const writeOver = (part: number) => part > 0.5 && writeFileSync(film, "another film");
+  const mixed = portraitFile(tools, job, writeOver, NEVER);
+  await assert.rejects(mixed, /^Error: film\.mp4 changed while it was read: try again$/);
   assert.deepEqual(await readdir(folder), ["film.mp4"]);
   assert.deepEqual(programsFor(folder), []);
 });

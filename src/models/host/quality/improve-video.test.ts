@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { existsSync } from "node:fs";
+import { existsSync, writeFileSync } from "node:fs";
 import { readdir } from "node:fs/promises";
 import { join } from "node:path";
 import { after, before, test } from "node:test";
@@ -287,6 +287,20 @@ test("work that is stopped or finds no room leaves nothing behind", async () => 
   const full = lane.improveVideo({ ...job, out: join(disk.path, "full.mp4") });
   await assert.rejects(full, /^Error: the disk is full: free some space, then try again$/);
   assert.deepEqual(await readdir(disk.path), []);
+});
+
+test("a film that is written over while it is improved gives no mixture", async () => {
+  const path = await media.make("replaced.mp4", ...shaded([10, 20, 30]));
+  const out = media.path("mixture.mp4");
+  const { upscaleModel: upscale = null } = lane.config;
+  const nets = new QualityModels({ upscale, denoise: null, frames: null });
+  const tools = { ffmpeg: "ffmpeg", ffprobe: "ffprobe", nets };
+  const job: ImproveJob = { path, out, op: "upscale", from: 0, to: 1 };
+  const writeOver = () => writeFileSync(path, "another film");
+  const improved = improveVideo(tools, job, writeOver, AbortSignal.timeout(60_000));
+  await assert.rejects(improved, /^Error: replaced\.mp4 changed while it was read: try again$/);
+  assert.ok(!(await readdir(media.path(""))).some((name) => name.startsWith("mixture")));
+  nets.close();
 });
 
 test("a stretch or a size that can't be is refused", async () => {

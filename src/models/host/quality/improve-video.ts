@@ -1,5 +1,6 @@
 import { rename, rm } from "node:fs/promises";
 import { AnsweringThread } from "../../../platform/answering-thread.ts";
+import { checkUnchanged, stateOf } from "../../runtime/file-state.ts";
 import { entriesOf } from "../../runtime/film-entry.ts";
 import { framePipe } from "../../runtime/frame-pipe.ts";
 import { checkEnd } from "../../runtime/frames.ts";
@@ -71,6 +72,7 @@ export async function improveVideo(
 ): Promise<Improved> {
   const { path, out, op } = job;
   await using pixelThread = new AnsweringThread<Turning, null>(PIXEL_THREAD);
+  const state = stateOf(path);
   const source = await probeQuality(ffprobe, path, signal);
   if (!source) throw new Error("the video could not be read");
   const from = clamped(job.from, [0, source.duration]);
@@ -135,6 +137,7 @@ export async function improveVideo(
     checkEnd(path, frames, wanted);
     if (frames === 0) throw new Error("no frame of the video could be read");
     await encoder.finish();
+    checkUnchanged(path, state);
     // The source's may end before the stretch begins.
     const sound = heard !== null && (await hasSound(ffprobe, part));
     await rename(part, out);
