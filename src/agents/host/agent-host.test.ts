@@ -104,6 +104,7 @@ test("a new window has its sessions to itself while those of the last one still 
   await open({ chatId: "second" });
   const opening = assert.rejects(open({ chatId: "third" }), /the window .* has closed/);
   const closing = host.closeOwnedBy(1);
+  assert.deepEqual(host.listLive(), []); // none works on while the first takes its time
   const back = Promise.all(["second", "third"].map((chatId) => open({ chatId }, 2)));
   await Promise.race([back, wait(300)]);
   await writeFile(closesWith, "");

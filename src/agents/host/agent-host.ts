@@ -153,8 +153,7 @@ export class AgentHost {
       one.agentId === agentId && (one.chatId ?? "") === (chatId ?? "");
     if (!fresh) {
       for (const info of this.listLive(projectId).filter(isOfThisChat)) {
-        const isLeft = this.#hasGone(this.ownerOf(info.sessionId));
-        if (!ENDED.has(info.status) && !isLeft) return info;
+        if (!ENDED.has(info.status)) return info;
         await this.closeSession(info.sessionId);
       }
     }
@@ -277,7 +276,7 @@ export class AgentHost {
   async closeOwnedBy(ownerId: number) {
     this.#goneOwners.add(ownerId);
     const owned = [...this.#live.values()].filter((session) => session.ownerId === ownerId);
-    for (const { info } of owned) await this.closeSession(info.sessionId);
+    await Promise.all(owned.map(({ info }) => this.closeSession(info.sessionId)));
   }
 
   async removeWorkspaces(projectId: string) {
