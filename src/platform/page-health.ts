@@ -1,8 +1,12 @@
 import { setTimeout as wait } from "node:timers/promises";
 import type { DebuggerConnection } from "./debugger-pipe.ts";
+import { logger } from "./log.ts";
+import { beforeNextTry, isCutOff, noteGone, TRIES } from "./page-navigation.ts";
 import type { Page } from "./pages.ts";
 import type { ExitReason, GoneProcess } from "./process-ends.ts";
 import type { Target } from "./session.ts";
+
+const log = logger("pages");
 
 /** The browser's numbers for the faults that a load behind our own proxy can end with. */
 const NUMBERS: Record<string, number> = {
@@ -34,6 +38,7 @@ export type ProcessEnd = Pick<GoneProcess, "reason" | "exitCode">;
 /** Notices what goes wrong with a page, and lets the page tell of it. */
 export async function watchHealth(page: Page, { info, debugger: connection }: Target) {
   tellFailedLoads(page, connection);
+  reloadWhatLacksParts(page, connection);
   tellStuckScripts(page, connection);
 
   const { root } = (await page.session.start()).browser;
@@ -48,8 +53,13 @@ export async function watchHealth(page: Page, { info, debugger: connection }: Ta
 
 function tellFailedLoads(page: Page, connection: DebuggerConnection) {
   let hasFailed = false;
+  let shown = "";
+  let tries = 0;
   connection.on("Page.frameNavigated", ({ frame }) => {
-    if (!frame.parentId) hasFailed = frame.unreachableUrl !== undefined;
+    if (frame.parentId) return;
+    hasFailed = frame.unreachableUrl !== undefined;
+    shown = frame.loaderId;
+    if (!hasFailed) tries = 0;
   });
   connection.on("Page.domContentEventFired", async () => {
     const url = page.getURL();
@@ -59,8 +69,39 @@ function tellFailedLoads(page: Page, connection: DebuggerConnection) {
     const answer = await connection.call("Runtime.evaluate", reason).catch(() => undefined);
     const description = String(answer?.result.value ?? "ERR_FAILED");
     const code = description.startsWith("HTTP") ? HTTP_FAILURE : (NUMBERS[description] ?? -2);
+    if (isCutOff(description) && ++tries < TRIES) {
+      const failed = shown;
+      do await beforeNextTry(tries);
+      while (page.isTrying);
+      if (shown === failed) await page.reload().catch(noteGone);
+      return;
+    }
     const isStillShown = hasFailed && !page.isDestroyed;
     if (isStillShown) page.emit("did-fail-load", { code, description, url });
+  });
+}
+
+/** What the browser cuts off in the middle of a page stays away for good. */
+function reloadWhatLacksParts(page: Page, connection: DebuggerConnection) {
+  let loads = 0;
+  let tries = 0;
+  connection.on("Page.frameStartedLoading", ({ frameId }) => {
+    if (frameId === page.targetId) loads++;
+  });
+  connection.on("Page.frameStoppedLoading", async ({ frameId }) => {
+    const isOwn = !/^(https?:|data:|$)/.test(page.getURL());
+    if (frameId !== page.targetId || !isOwn) return;
+    const load = loads;
+    const lacks = await page.runBeside("lacksParts()").catch(noteGone);
+    if (load !== loads) return;
+    if (lacks?.value !== true) {
+      tries = 0;
+    } else if (++tries < TRIES) {
+      await beforeNextTry(tries - 1);
+      if (load !== loads) return;
+      log.info("parts of a page were lost on their way; loading it again");
+      await page.reload().catch(noteGone);
+    }
   });
 }
 

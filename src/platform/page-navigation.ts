@@ -10,6 +10,19 @@ const log = logger("pages");
 /** A page that is stuck is not waited for when it is asked whether it objects to being left. */
 const STUCK_MS = 1000;
 
+/**
+ * The browser cuts its connections when the computer's network changes or wakes up, and now and then as
+ * it starts: those to this application too, which can be reached all the same. The proxy between them
+ * may have to be started again.
+ */
+const CUT_OFF =
+  /ERR_(NETWORK_CHANGED|NETWORK_IO_SUSPENDED|CERT_(VERIFIER|DATABASE)_CHANGED|PROXY_CONNECTION_FAILED)$/;
+/** A network may change several times before it stays. */
+export const TRIES = 10;
+
+export const isCutOff = (fault = "") => CUT_OFF.test(fault);
+export const beforeNextTry = (tries: number) => wait(200 * tries);
+
 export type ReloadOptions = { ignoreCache?: boolean };
 
 /** A page did not load. Its code, such as "ERR_ABORTED", stands in the message too. */
@@ -39,6 +52,8 @@ export class PageNavigation {
   #leaving: { url: string; isReload: boolean; usersReload?: ReloadOptions } | undefined;
   #objection = Promise.withResolvers<boolean>();
   #mayLeaveNow = false;
+  /** The application loads a document, again and again while the browser cuts it off. */
+  isTrying = false;
 
   constructor(
     page: Page,
@@ -64,12 +79,27 @@ export class PageNavigation {
     const isFirst = !this.#page.getURL();
     if (isFirst) this.#first = url;
     this.#loading = address.split("#", 1)[0] ?? "";
-    const { errorText, loaderId } = await connection.call("Page.navigate", { url: address });
+    const { errorText, loaderId } = await this.#try(connection, address);
     if (errorText) throw new LoadError(errorText.replace("net::", ""), url);
     if (loaderId) await this.#document(loaderId).promise;
     if (this.#page.isDestroyed) throw new LoadError("ERR_ABORTED", url);
     // The empty document that the window began with is no place to go back to.
     if (isFirst) await connection.call("Page.resetNavigationHistory");
+  }
+
+  async #try(connection: DebuggerConnection, url: string) {
+    const loading = this.#loading;
+    this.isTrying = true;
+    try {
+      for (let tries = 1; ; tries++) {
+        const answer = await connection.call("Page.navigate", { url });
+        const isOver = !isCutOff(answer.errorText) || tries === TRIES;
+        if (!isOver) await beforeNextTry(tries);
+        if (isOver || this.#loading !== loading) return answer;
+      }
+    } finally {
+      this.isTrying = false;
+    }
   }
 
   /** Says whether the document was left for it. */

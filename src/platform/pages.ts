@@ -237,6 +237,11 @@ export class Page extends EventEmitter<Events> {
     return this.#navigation.load(url);
   }
 
+  /** Whether the application is loading another document, and tries again by itself. */
+  get isTrying(): boolean {
+    return this.#navigation.isTrying;
+  }
+
   /** Says whether the page was left for it. */
   reload(options: ReloadOptions = {}): Promise<boolean> {
     return this.#navigation.reload(options);

@@ -28,6 +28,7 @@ const listeners = new Map<string, Set<Listener>>();
 /** The memory of typed arrays in a reply: it may move on to the page instead of being copied. */
 const memory = new WeakMap<object, ArrayBuffer[]>();
 const AGAIN_AFTER_MS = 100;
+const TRIES = 5;
 let lastId = 0;
 
 const document_ = crypto.randomUUID();
@@ -129,8 +130,14 @@ export function on(channel: string, listener: Listener): () => void {
 /** Holds the page until the main process has answered: for what a page must know as it loads. */
 export function askNow(channel: string): unknown {
   const request = new XMLHttpRequest();
-  request.open("GET", `${shell.now}?${encodeURIComponent(channel)}`, false);
-  request.send();
+  for (let tries = 0; request.status !== 200 && tries < TRIES; tries++) {
+    request.open("GET", `${shell.now}?${encodeURIComponent(channel)}`, false);
+    try {
+      request.send();
+    } catch {
+      // The browser has cut the way, as it does when the computer's network changes. There is another.
+    }
+  }
   if (request.status !== 200) throw new Error(`${channel} was not answered`);
   return decode(request.responseText, []);
 }

@@ -53,7 +53,28 @@ tellOfUse();
     return event.defaultPrevented || event.returnValue !== "";
   }
 
-  Object.assign(globalThis, { objects });
+  /** Whether a script or style of the page's own host did not come, or not whole. */
+  let hasLost = false;
+  const heard = (event: Event) => {
+    const part = event.target;
+    const address =
+      part instanceof HTMLScriptElement
+        ? part.src
+        : part instanceof HTMLLinkElement && /^(stylesheet|modulepreload)$/.test(part.rel)
+          ? part.href
+          : "";
+    hasLost ||= address.startsWith(`${location.origin}/`);
+  };
+  window.addEventListener("error", heard, true);
+
+  /** Whether another try may bring what the page lacks. A document that was cut off is "loading" for good. */
+  function lacksParts(): boolean {
+    const loads = performance.getEntriesByType("resource") as PerformanceResourceTiming[];
+    const isMissing = loads.some(({ responseStatus }) => responseStatus >= 400);
+    return document.readyState === "loading" || (hasLost && !isMissing);
+  }
+
+  Object.assign(globalThis, { objects, lacksParts });
   window.addEventListener("beforeunload", (event) => {
     if (isAsking) return;
     event.stopImmediatePropagation();

@@ -1,0 +1,4 @@
+import { askNow, expose } from "../../src/platform/page-side/bridge-world.ts";
+
+const answer = askNow("answer");
+expose("told", { answer: () => answer });
