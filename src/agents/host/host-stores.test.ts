@@ -42,6 +42,21 @@ test("conversations lie with their project, and no chat replaces the main one", 
   assert.deepEqual((await readdir(join(temp.path, "threads"))).sort(), ["a_b.json", "a_b~c1.json"]);
 });
 
+test("what was said before a project had a folder stays with it", async () => {
+  await using temp = await tempFolder();
+  let chats: string | null = null;
+  const root = join(temp.path, "threads");
+  const threads = new ThreadFiles({ root, chatsFolder: async () => chats });
+  await threads.save("p1", "an idea");
+  await threads.save("p1", "another", "c1");
+  chats = join(temp.path, "chats");
+  assert.equal(await threads.read("p1"), "an idea");
+  assert.equal(await threads.read("p1", "c1"), "another");
+  await threads.save("p1", "an idea, a film");
+  const listed = (await threads.list("p1")).map(({ text }) => text);
+  assert.deepEqual(listed.sort(), ["an idea, a film", "another"]);
+});
+
 test("the newest text of a conversation stays, in the place of its project", async () => {
   await using temp = await tempFolder();
   const lookups = [async () => wait(20), async () => {}];

@@ -1,5 +1,5 @@
 import { mkdir, readFile, stat } from "node:fs/promises";
-import { basename, dirname, join } from "node:path";
+import { join } from "node:path";
 import type { Thread } from "../../core/answers/agents.ts";
 import { namesIn, readText } from "../../platform/files/read-files.ts";
 import { writeFileWhole } from "../../platform/files/write-file.ts";
@@ -25,67 +25,72 @@ export class ThreadFiles {
   }
 
   async read(projectId: string, chatId?: string): Promise<string | null> {
-    const { path, earlier } = await this.#placeOf(projectId, chatId);
-    const text = await readText(path);
-    if (text !== null || !earlier) return text;
-    return readFile(earlier, "utf8").catch(() => null);
+    const [place, ...earlier] = await this.#placesOf(projectId);
+    const text = await readText(fileIn(place, chatId));
+    if (text !== null) return text;
+    const found = await Promise.all(earlier.map((one) => readThread(one, chatId ?? null)));
+    return found.find((thread) => thread !== null)?.text ?? null;
   }
 
   /** The text that was given last stays, however quickly one follows another. */
   save(projectId: string, text: string, chatId?: string): Promise<void> {
     return this.#saving(`${projectId}\n${chatId}`, async () => {
-      const { path } = await this.#placeOf(projectId, chatId);
-      await mkdir(dirname(path), { recursive: true });
-      await writeFileWhole(path, text);
+      const [place] = await this.#placesOf(projectId);
+      await mkdir(place.folder, { recursive: true });
+      await writeFileWhole(fileIn(place, chatId), text);
     });
   }
 
   /** The newest first. */
   async list(projectId: string): Promise<Thread[]> {
-    const { path, earlier } = await this.#placeOf(projectId);
-    const folder = dirname(path);
-    const main = basename(path, ".json");
-    const chatOf = (name: string): string | null | undefined => {
-      if (!name.endsWith(".json")) return undefined;
-      const own = name.slice(0, -".json".length);
-      if (own === main) return null;
-      if (earlier) return own;
-      return own.startsWith(`${main}~`) ? own.slice(main.length + 1) : undefined;
-    };
-
-    const names = await namesIn(folder).catch(() => []);
-    const found = await Promise.all(
-      names.map(async (name) => {
-        const chatId = chatOf(name);
-        return chatId === undefined ? null : readThread(join(folder, name), chatId);
-      }),
-    );
-    const threads = found.filter((thread) => thread !== null);
-    if (earlier && !threads.some(({ chatId }) => chatId === null)) {
-      const older = await readThread(earlier, null);
-      if (older) threads.push(older);
+    const found = new Map<string | null, Thread>();
+    for (const place of await this.#placesOf(projectId)) {
+      const names = await namesIn(place.folder).catch(() => []);
+      const chats = names.map((name) => chatOf(place, name)).filter((one) => one !== undefined);
+      for (const thread of await Promise.all(chats.map((chatId) => readThread(place, chatId)))) {
+        if (thread && !found.has(thread.chatId)) found.set(thread.chatId, thread);
+      }
     }
-    return threads.sort((a, b) => b.updatedAt - a.updatedAt).slice(0, MAX_LISTED);
+    return [...found.values()].sort((a, b) => b.updatedAt - a.updatedAt).slice(0, MAX_LISTED);
   }
 
-  /** Where a conversation lies, and where an earlier version kept the project's main one. */
-  async #placeOf(projectId: string, chatId?: string) {
-    // On some disks both would be one file.
-    if (chatId?.toLowerCase() === MAIN) throw new Error(`a chat can't be named "${chatId}"`);
-    const chat = chatId?.replace(/[^\w-]/g, "_").slice(0, 64);
+  /** Where conversations on a project lie now, and then where they may have been left. */
+  async #placesOf(projectId: string): Promise<[Place, ...Place[]]> {
     // When that can't be told, another place would show the project without its conversation.
     const chats = await this.#needs.chatsFolder(projectId);
-    if (chats) {
-      const path = join(chats, "agents", `${chat ?? MAIN}.json`);
-      return { path, earlier: chat ? undefined : join(chats, `${MAIN}.json`) };
-    }
-    const base = projectId.replace(/[^\w.-]/g, "_").slice(0, 120) || "project";
-    return { path: join(this.#needs.root, `${base}${chat ? `~${chat}` : ""}.json`) };
+    const main = projectId.replace(/[^\w.-]/g, "_").slice(0, 120) || "project";
+    const withoutFolder = { folder: this.#needs.root, main, chats: `${main}~` };
+    if (!chats) return [withoutFolder];
+    return [
+      { folder: join(chats, "agents"), main: MAIN, chats: "" },
+      { folder: chats, main: MAIN, chats: null }, // an earlier version's
+      withoutFolder, // the creator spoke with an agent before there was anything else to keep
+    ];
   }
 }
 
-async function readThread(path: string, chatId: string | null): Promise<Thread | null> {
+/** A folder of conversations with the name of the main one, and how those of the chats begin. */
+type Place = { folder: string; main: string; chats: string | null };
+
+function fileIn({ folder, main, chats }: Place, chatId?: string | null): string {
+  // On some disks both would be one file.
+  if (chatId?.toLowerCase() === MAIN) throw new Error(`a chat can't be named "${chatId}"`);
+  const chat = chatId?.replace(/[^\w-]/g, "_").slice(0, 64);
+  return join(folder, `${chat ? `${chats}${chat}` : main}.json`);
+}
+
+/** The chat that a file belongs to, null for the main conversation. */
+function chatOf({ main, chats }: Place, name: string): string | null | undefined {
+  if (!name.endsWith(".json")) return undefined;
+  const own = name.slice(0, -".json".length);
+  if (own === main) return null;
+  return chats !== null && own.startsWith(chats) ? own.slice(chats.length) : undefined;
+}
+
+async function readThread(place: Place, chatId: string | null): Promise<Thread | null> {
+  if (chatId !== null && place.chats === null) return null;
   try {
+    const path = fileIn(place, chatId);
     const [text, { mtimeMs }] = await Promise.all([readFile(path, "utf8"), stat(path)]);
     return { chatId, text, updatedAt: mtimeMs };
   } catch {
