@@ -8,6 +8,7 @@ import { isInPlace, letGo, makeCopy, makeLink, moveEntry, noteInside } from "./m
 import type { WantedMedia } from "./wanted-media.ts";
 
 const SAVE_EVERY_MS = 1000;
+const HIDDEN_COPY = { hidden: true, inIndex: false, confirmed: undefined };
 
 /**
  * Brings a medium into a project's folder. Null when it has no place there, "pending" when it isn't
@@ -147,7 +148,9 @@ async function releaseUnwanted(wanted: WantedMedia[], deps: MediaDeps) {
     if (entry.found) {
       drop(book, [entry]); // its file stays, to be found again
     } else if (inMedia(entry) && entry.inIndex && !isInUse) {
-      leaving.push(entry);
+      // There may be no other copy, and an undo wants it back: `prune` removes it.
+      if (entry.kind === "copy") Object.assign(entry, HIDDEN_COPY);
+      else leaving.push(entry);
     }
   }
   await dismiss(leaving, deps);
