@@ -98,6 +98,22 @@ test("a film that the creator removed can come back, and so can its name", async
   }
 });
 
+test("a film that an agent made is there again after an undo", async () => {
+  const { at, assets } = await withFilms();
+  await using _ = at;
+  mkdirSync(join(at.media, "../generated"));
+  at.film(join(at.media, "../generated/made.mp4"));
+  const all = (await at.open()).assets;
+  await at.save(all);
+  await at.panel.moveFiles("trip", ["generated/made.mp4"], "media/Night");
+  await at.save(assets);
+  await at.save(all);
+  assert.equal((await at.openWhole()).files.length, all.length);
+  await at.save(assets);
+  await at.openWhole();
+  assert.ok(!at.files().some((file) => file.endsWith("made.mp4")));
+});
+
 test("two assets of one content have a file each", async () => {
   const { at, assets } = await withFilms();
   await using _ = at;
@@ -106,6 +122,20 @@ test("two assets of one content have a file each", async () => {
   const opened = await at.openWhole();
   assert.equal(opened.assets.length, 5);
   assert.equal(new Set(opened.files.map(({ path }) => path)).size, 5);
+});
+
+test("films whose names only look the same are not mixed up", async () => {
+  const { at, assets } = await withFilms();
+  await using _ = at;
+  at.film(join(at.media, "cafe\u0301.mp4"), "apart");
+  const apart = (await at.open()).assets.find(({ label }) => label === "caf\u00e9.mp4");
+  await at.save([...assets, apart as Listed], [String(apart?.assetId)]);
+  at.film(join(at.media, "caf\u00e9.mp4"), "composed");
+  const opened = await at.openWhole();
+  assert.equal(opened.assets.length, 4);
+  const kept = opened.assets.find(({ assetId }) => assetId === apart?.assetId);
+  assert.equal(kept?.contentSig, apart?.contentSig);
+  assert.deepEqual(opened.replaced, []);
 });
 
 test("a film that was restored from a backup and renamed keeps its clips", async () => {

@@ -364,7 +364,7 @@ export class ProjectFolders {
     for (const other of (await this.#index.recent()).filter((one) => one.id !== id)) {
       await this.#serial(other.id, async () => {
         const project = await this.#index.locate(other.id);
-        const timeline = project && (await fullAt(project, this.#log).catch(() => null));
+        const timeline = project && (await storedTimeline(project).catch(() => null));
         if (!timeline) return;
         const uses = { book: project.manifest, wanted: wantedOf(timeline) };
         if (!(await usesMediaOf({ folder, book: leaving.manifest }, uses, register))) return;

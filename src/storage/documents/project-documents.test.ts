@@ -254,6 +254,16 @@ test("documents are made, named, put in the trash and listed", async () => {
   assert.deepEqual(at.logged, []);
 });
 
+test("documents whose names only look the same are two", async () => {
+  const apart = "docs/cafe\u0301/cafe\u0301.md";
+  await using at = await projectWith({ [apart]: "apart", [apart.normalize("NFC")]: "composed" });
+  const listed = (await at.documents.list(ID)).map(({ path }) => at.documents.read(ID, path));
+  assert.deepEqual((await Promise.all(listed)).map((one) => one?.text).sort(), [
+    "apart",
+    "composed",
+  ]);
+});
+
 test("killed in the middle of a write, a document and its history are whole", {
   timeout: 120_000,
 }, async () => {

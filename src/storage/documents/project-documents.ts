@@ -10,6 +10,8 @@ import { makeUnderFreeName, moveToNew } from "../../platform/files/new-files.ts"
 import { isOwnName } from "../../platform/files/own-name.ts";
 import { nullIfGone } from "../../platform/files/read-files.ts";
 import { queueByKey } from "../../platform/queue.ts";
+import { partTwins } from "../project/name-twins.ts";
+import { DOCS_DIR } from "../project/project-layout.ts";
 import {
   createDocument,
   documentStem,
@@ -72,10 +74,16 @@ export class ProjectDocuments {
 
   /** The last changed first. */
   async list(id: string): Promise<ListedDocument[]> {
-    const project = await this.#change(id, async (project) => project);
-    if (!project) return [];
-    const documents = (await listDocuments(project.folder)).map(async (document) => {
-      const history = await readHistory(project.history, document.path).catch(() => null);
+    const found = await this.#change(id, async ({ folder, history }) => {
+      const listed = await listDocuments(folder);
+      const names = new Set(listed.map(({ path }) => path));
+      if (names.size === listed.length) return { history, listed };
+      await partTwins(join(folder, DOCS_DIR));
+      return { history, listed: await listDocuments(folder) };
+    });
+    if (!found) return [];
+    const documents = found.listed.map(async (document) => {
+      const history = await readHistory(found.history, document.path).catch(() => null);
       const title = parse(document.path).name;
       return { ...document, title, review: history?.review ?? false };
     });

@@ -4,11 +4,13 @@ import { join } from "node:path";
 import { nullIfGone } from "../../platform/files/read-files.ts";
 import { sideBySide } from "../../platform/files/side-by-side.ts";
 import { isContentSig } from "../media/content-signature.ts";
+import { partTwins } from "../project/name-twins.ts";
 import {
   APP_SETTLED_MS,
   inFolder,
   inMedia,
   kindAt,
+  MEDIA_DIR,
   parentOf,
   placeOf,
   SETTLED_MS,
@@ -43,6 +45,7 @@ const BIRTH_SLACK_MS = 1000;
  */
 export async function follow({ folder, book, now }: MediaDeps, thorough = false) {
   const lookedAt = now();
+  if (thorough) await partTwins(join(folder, MEDIA_DIR));
   const { seen, unreadable } = await lookAtPlaces(folder, book.media);
   const missing = new Set(
     book.media.filter(

@@ -124,7 +124,7 @@ export async function aim(folder: string, entry: MediaEntry, place: string, orig
 /** Puts a file itself in the place of a link to it. */
 export async function takeOver(entry: MediaEntry, place: string, file: string) {
   await buildFile(place, (part) => giveBytes(file, part));
-  Object.assign(entry, factsOfFile("copy", await lstat(place)));
+  Object.assign(entry, factsOfFile("file", await lstat(place)));
 }
 
 /** Takes an entry's file out of the project. The creator's own files stay, and are only hidden. */

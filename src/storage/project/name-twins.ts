@@ -1,0 +1,24 @@
+import { readdir, rename } from "node:fs/promises";
+import { join } from "node:path";
+import { makeUnderFreeName, moveToNew } from "../../platform/files/new-files.ts";
+import { MAX_DEPTH } from "./project-layout.ts";
+
+/**
+ * Some disks hold two files of one name: with its accents composed and apart. To a project both would be
+ * the same file, so one of them gets a number, as if it had come into the folder later.
+ */
+export async function partTwins(folder: string, depth = 0): Promise<void> {
+  const items = await readdir(folder, { withFileTypes: true }).catch(() => []);
+  for (const item of items) {
+    if (item.isDirectory() && !item.name.startsWith(".") && depth < MAX_DEPTH)
+      await partTwins(join(folder, item.name), depth + 1);
+  }
+  const names = new Set(items.map(({ name }) => name));
+  for (const item of items) {
+    const composed = item.name.normalize("NFC");
+    if (composed === item.name || !names.has(composed)) continue;
+    const move = item.isDirectory() ? rename : moveToNew;
+    const number = (free: string) => move(join(folder, item.name), free);
+    await makeUnderFreeName(folder, composed, number).catch(() => {}); // perhaps the folder is closed
+  }
+}
