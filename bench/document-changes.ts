@@ -44,8 +44,7 @@ async function burst(folder: string): Promise<string> {
 async function longHistory(folder: string): Promise<string> {
   let now = Date.now();
   const documents = new ProjectDocuments({
-    folderOf: async () => folder,
-    historyFolderOf: async () => join(folder, "state"),
+    inPlace: (_id, job) => job(folder, join(folder, "state")),
     trash: async () => {},
     log: console.warn,
     now: () => now,

@@ -22,8 +22,7 @@ export function answerDocuments(
   turnActive?: (id: string) => boolean,
 ): ProjectWatch {
   const documents = new ProjectDocuments({
-    folderOf: (id) => projects.folderOf(id),
-    historyFolderOf: (id) => projects.dataDirOf(id),
+    inPlace: (id, job) => projects.inPlace(id, job),
     turnActive,
     trash,
     log: log.warn,

@@ -21,6 +21,7 @@ import { killSaves } from "../../tests/kill-saves.ts";
 import { killedAnywhere } from "../../tests/killed-at.ts";
 import { smallDisk } from "../../tests/small-disk.ts";
 import { beingWritten } from "../platform/files/being-written.ts";
+import { ProjectDocuments } from "./documents/project-documents.ts";
 import { ProjectFolders } from "./project-folders.ts";
 
 async function studio(on: { root?: string; dataRoot?: string } = {}) {
@@ -230,6 +231,22 @@ test("a folder that a film is written into gets its new name afterwards", async 
   beingWritten.delete(part);
   assert.equal(await projects.folderOf("a"), join(root, "Newer"));
   assert.deepEqual(await readdir(root), ["Newer"]);
+});
+
+test("a document is written also while its project gets a new title", async () => {
+  await using at = await studio();
+  const { projects } = at;
+  const inPlace: ProjectFolders["inPlace"] = (id, job) => projects.inPlace(id, job);
+  const documents = new ProjectDocuments({ inPlace, trash: async () => {}, log: assert.fail });
+  await projects.write("a", "project", film("Trip"));
+  const path = String((await documents.create("a", "Script"))?.path);
+  for (let step = 0; step < 20; step++) {
+    const { version = "" } = (await documents.read("a", path)) ?? {};
+    const written = documents.write("a", path, `text ${step}`, version);
+    for (let i = 0; i < step; i++) await Promise.resolve(); // the new title comes at any moment
+    await projects.write("a", "project", film(`Trip ${step}`));
+    assert.ok((await written).ok);
+  }
 });
 
 test("a clock that is set back makes no old checkpoint of the newest", async () => {

@@ -190,6 +190,18 @@ export class ProjectFolders {
     return (await this.#find(id))?.stateFolder ?? null;
   }
 
+  /** Runs a job with both folders of a project, which stay where they are meanwhile. */
+  async inPlace<T>(
+    id: string,
+    job: (folder: string, stateFolder: string) => Promise<T>,
+  ): Promise<T | null> {
+    if (!isId(id)) return null;
+    return this.#serial(id, async () => {
+      const project = await this.#index.locate(id);
+      return project && job(project.folder, project.stateFolder);
+    });
+  }
+
   /**
    * The ids of all projects, damaged ones too. Null when that can't be told, so that nobody clears up
    * after them.

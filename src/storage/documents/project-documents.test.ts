@@ -37,8 +37,7 @@ async function projectWith(texts: Record<string, string>) {
   const logged: string[] = [];
   const start = () =>
     new ProjectDocuments({
-      folderOf: async (id) => (id === ID ? folder : null),
-      historyFolderOf: async () => join(temp.path, "state"),
+      inPlace: async (id, job) => (id === ID ? job(folder, join(temp.path, "state")) : null),
       turnActive: () => world.isAgentAtWork,
       trash: (path) => rename(path, join(trash, basename(path))),
       log: (line) => logged.push(line),

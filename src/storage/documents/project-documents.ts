@@ -37,9 +37,14 @@ import {
 import { listedPath } from "./document-path.ts";
 
 type Needs = {
-  folderOf: (id: string) => Promise<string | null>;
-  /** Where the system keeps what belongs to a project; the history lies there. */
-  historyFolderOf: (id: string) => Promise<string | null>;
+  /**
+   * Runs a job with a project's folder and the one where the system keeps what belongs to it, such as the
+   * history. They stay where they are meanwhile. Null for no such project.
+   */
+  inPlace: <T>(
+    id: string,
+    job: (folder: string, history: string) => Promise<T>,
+  ) => Promise<T | null>;
   /** Whether an agent is at work on the project. */
   turnActive?: (id: string) => boolean;
   trash: (path: string) => Promise<void>;
@@ -92,9 +97,8 @@ export class ProjectDocuments {
     );
   }
 
-  async read(id: string, path: string): Promise<ProjectDocument | null> {
-    const project = await this.#find(id);
-    return project && readDocument(project.folder, path);
+  read(id: string, path: string): Promise<ProjectDocument | null> {
+    return this.#needs.inPlace(id, (folder) => readDocument(folder, path));
   }
 
   /** Writes the creator's text, if the document still has the version `base`. */
@@ -250,20 +254,14 @@ export class ProjectDocuments {
     seen.set(path, document);
   }
 
-  async #find(id: string): Promise<Project | null> {
-    const folder = await this.#needs.folderOf(id);
-    const history = await this.#needs.historyFolderOf(id);
-    return folder && history ? { id, folder, history, seen: this.#seen.get(id) } : null;
-  }
-
   /** Runs a job on a project after all earlier ones. Null when there is no such project. */
   #change<T>(id: string, job: (project: Project) => Promise<T>): Promise<T | null> {
-    return this.#inTurn(id, async () => {
-      const project = await this.#find(id);
-      if (!project) return null;
+    const work = async (folder: string, history: string) => {
+      const project = { id, folder, history, seen: this.#seen.get(id) };
       if (!this.#settled.has(id)) await this.#settle(project);
       return job(project);
-    });
+    };
+    return this.#inTurn(id, () => this.#needs.inPlace(id, work));
   }
 
   /** A process that was killed while it renamed a document left its history behind. */
