@@ -58,8 +58,12 @@ test("a creator clicks a thing and sees it outlined while it is still followed",
   await click("[value=pick]");
   await studio.until(`document.querySelector(".objects canvas").width === 320`);
   await goTo(0.51);
-  await studio.until(`document.querySelector(".objects input").valueAsNumber === 0.5`);
   const { x, y } = pointOnThing(0.51);
+  await studio.until(`(() => {
+    const canvas = document.querySelector(".objects canvas");
+    const place = [${x} * canvas.width, ${y} * canvas.height];
+    return canvas.getContext("2d").getImageData(...place, 1, 1).data[0] > 200;
+  })()`);
   const clickThing = (times = 1) =>
     studio.run(`{
       const canvas = document.querySelector(".objects canvas");

@@ -59,14 +59,19 @@ export class OutlinedFilm {
       this.canvas.height = Math.ceil(videoHeight * scale);
     });
     video.addEventListener("seeking", () => this.lookAgain());
-    const onFrame = (_now: number, { mediaTime }: VideoFrameCallbackMetadata) => {
+    const take = (time: number) => {
       this.#latest?.close();
-      this.#latest = new VideoFrame(video, { timestamp: mediaTime * 1e6 });
-      slider.value = String(mediaTime);
+      this.#latest = new VideoFrame(video, { timestamp: time * 1e6 });
+      slider.value = String(time);
       void this.#outline();
+    };
+    const onFrame = (_now: number, { mediaTime }: VideoFrameCallbackMetadata) => {
+      take(mediaTime);
       video.requestVideoFrameCallback(onFrame);
     };
     video.requestVideoFrameCallback(onFrame);
+    // The browser may say nothing of a frame that comes right after another.
+    video.addEventListener("seeked", () => take(video.currentTime));
   }
 
   get duration(): number {
