@@ -7,7 +7,7 @@ import { home } from "../../tests/own-home.ts";
 import { until } from "../../tests/processes.ts";
 import { registerSchemes, toBrowserText } from "./addresses.ts";
 import { pages } from "./pages.ts";
-import { defaultSession } from "./session.ts";
+import { defaultSession, type Target } from "./session.ts";
 import { allWindows, Window } from "./windows.ts";
 
 const ORIGIN = "pages://here";
@@ -144,6 +144,28 @@ test("a window that is closed before it is ready has been there", async () => {
   await once(page, "destroyed");
   await page.ready;
   stop();
+});
+
+test("a window that is closed as it opens takes no other along", async (t) => {
+  const { browser } = await defaultSession.start();
+  await browser.close();
+  await defaultSession.start(); // another one, which knows nothing yet
+  const logIn = defaultSession.logIn.bind(defaultSession);
+  const both = Promise.withResolvers<void>();
+  let opening = 0;
+  t.mock.method(defaultSession, "logIn", async (target: Target) => {
+    const isFirst = ++opening === 1;
+    if (!isFirst) both.resolve();
+    await both.promise;
+    const loggedIn = logIn(target);
+    if (isFirst) defaultSession.closeTarget(target.info.targetId);
+    await loggedIn;
+  });
+  const opened = [openWindow(), openWindow()];
+  await Promise.any(opened.map(({ page }) => once(page, "destroyed")));
+  const other = opened.find(({ isDestroyed }) => !isDestroyed);
+  await other?.page.loadURL(`${ORIGIN}/start`);
+  assert.equal(await other?.page.run("document.links.length"), 1);
 });
 
 test("whoever asks something of a page that has gone is told so", async () => {

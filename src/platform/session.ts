@@ -281,7 +281,10 @@ export class Session extends EventEmitter<Events> {
   /** Once for each browser: all its pages share what it has learnt. */
   async #introduce(target: Target) {
     const { proxy } = await this.start();
-    this.#loggedIn ??= logIn(target.debugger, target.info.url, proxy).catch((error) => {
+    const isDone = async () => this.#loggedIn?.then(() => true);
+    // The page that is at it may go. Then the next one begins again.
+    while (this.#loggedIn) if (await isDone().catch(() => false)) return;
+    this.#loggedIn = logIn(target.debugger, target.info.url, proxy).catch((error) => {
       this.#loggedIn = undefined;
       throw error;
     });
