@@ -218,6 +218,16 @@ test("a take keeps its treble at another speed, wherever it begins", async () =>
   assert.ok(between > 0.95 * whole, `${between} of ${whole}`);
 });
 
+test("a take at another speed has no hole where it begins or is cut", async () => {
+  const tone = await media.make("take.wav", "-f", "lavfi", "-i", "sine=f=500:r=48000:d=4");
+  const segs = [0, 1, 2].map((at) => ({ ...piece(at * 0.8, at, 1), timelineEnd: at * 0.8 + 0.8 }));
+  const { left } = await mixed({ totalSec: 2.4, sources: { take: tone }, segs });
+  for (let at = 0; at < 2.39 * RATE; at += 240) {
+    const peak = left.subarray(at, at + 240).reduce((max, sample) => Math.max(max, sample), 0);
+    assert.ok(peak > 0.09 && peak < 0.16, `${peak} at ${at / RATE}`);
+  }
+});
+
 test("a stopped mix leaves no program and no file of its own", async () => {
   const hour = await media.make("hour.wav", "-stream_loop", "59", "-i", saw, "-c", "copy");
   const folder = dirname(hour);

@@ -4,6 +4,7 @@ import { MIX_CH, MIX_RATE, type PcmSource } from "./pcm-source.ts";
 import { PcmStream } from "./pcm-stream.ts";
 import { buildReaderClusters, type ReaderCluster, type TimedSegment } from "./reader-clusters.ts";
 import { EffectsRoom, SegmentPlayer } from "./segment-player.ts";
+import { LEAD_SEC } from "./stretched-segment.ts";
 
 const CHUNK_FRAMES = MIX_RATE;
 /** Decoders begin a little early, since the first moments after a jump may be wrong. */
@@ -39,11 +40,10 @@ export async function mixPcm({ segs, sources, totalSec, tones, stretch, push, ra
   const players = new Map<Voice, SegmentPlayer>();
   const streams = new Map<ReaderCluster, PcmStream>();
   const closing: Promise<void>[] = [];
-  const streamOf = ({ source, cluster, segment }: Voice) => {
+  const streamOf = ({ source, cluster, segment, rate }: Voice) => {
     const { srcFrom, srcTo } = cluster ?? { srcFrom: segment.srcStart, srcTo: segment.srcEnd };
-    const open = () => {
-      return new PcmStream(source, Math.max(0, srcFrom - MARGIN_SEC), srcTo + MARGIN_SEC);
-    };
+    const margin = MARGIN_SEC + (cluster ? 0 : LEAD_SEC * rate);
+    const open = () => new PcmStream(source, Math.max(0, srcFrom - margin), srcTo + margin);
     if (!cluster) return open();
     const stream = streams.get(cluster) ?? open();
     streams.set(cluster, stream);

@@ -8,6 +8,8 @@ const STRETCH_OVERLAP_SEC = 0.5;
 /** How many tiles are stretched ahead. */
 const STRETCH_PREFETCH = 4;
 const MIN_TILE_SEC = 2;
+/** What begins at once would begin softly: so much more is stretched on both sides, and not heard. */
+export const LEAD_SEC = 0.08;
 
 /** A part of the segment; `outStart` and `outEnd` say which frames it plays. */
 type Tile = {
@@ -27,7 +29,11 @@ type Span = { srcStart: number; srcEnd: number; rate: number };
 export class StretchedSegReader {
   #stream: PcmStream;
   #stretch: StretchEngine;
-  #span: Span;
+  #rate: number;
+  /** In the source; may lie before its beginning, where there is silence. */
+  #firstSrcFrame: number;
+  /** How much of what it makes lies before the segment. */
+  #leadFrames: number;
   #totalSrcFrames: number;
   #totalOutFrames: number;
   #tileFrames: number;
@@ -45,22 +51,27 @@ export class StretchedSegReader {
     const { srcStart, srcEnd, rate } = span;
     this.#stream = stream;
     this.#stretch = stretch;
-    // From a whole frame on, its source is copied as it is.
-    this.#span = { ...span, srcStart: Math.round(srcStart * MIX_RATE) / MIX_RATE };
-    this.#totalSrcFrames = Math.max(0, Math.round((srcEnd - srcStart) * MIX_RATE));
-    this.#totalOutFrames = Math.round(this.#totalSrcFrames / rate);
+    this.#rate = rate;
     const tileSec = Math.max(MIN_TILE_SEC, STRETCH_WINDOW_SEC * Math.min(1, rate));
     this.#tileFrames = Math.round(tileSec * MIX_RATE);
+    // A second tile would meet the first out of phase if that began with silence.
+    const leadSec = srcEnd - srcStart > tileSec ? Math.min(LEAD_SEC, srcStart / rate) : LEAD_SEC;
+    this.#leadFrames = Math.round(leadSec * MIX_RATE);
+    this.#firstSrcFrame = Math.round(srcStart * MIX_RATE - this.#leadFrames * rate);
+    const lastSrcFrame = Math.round((srcEnd + LEAD_SEC * rate) * MIX_RATE);
+    this.#totalSrcFrames = lastSrcFrame - this.#firstSrcFrame;
+    this.#totalOutFrames = Math.round(this.#totalSrcFrames / rate);
   }
 
   /** Adds some of the segment's frames to `out`. The gains count from the first of them. */
   async mixInto(
-    base: number,
+    first: number,
     frames: number,
     out: Float32Array,
     outOffset: number,
     gainAt: (frame: number) => number,
   ) {
+    const base = first + this.#leadFrames;
     const end = Math.min(base + frames, this.#totalOutFrames);
     for (let at = base; at < end; ) {
       while (!this.#isFinished && !(this.#playing && at < this.#playing.outEnd)) {
@@ -108,7 +119,7 @@ export class StretchedSegReader {
 
   async #fillQueue() {
     while (this.#nextSrcStart < this.#totalSrcFrames && this.#queue.length < STRETCH_PREFETCH) {
-      const { rate } = this.#span;
+      const rate = this.#rate;
       const start = this.#nextSrcStart;
       const isWhole = this.#totalSrcFrames <= this.#tileFrames + this.#overlapFrames;
       const end = isWhole
@@ -138,7 +149,7 @@ export class StretchedSegReader {
     for (let at = start + (this.#inTail?.[0]?.length ?? 0); at < end; at += MIX_RATE) {
       const frames = Math.min(MIX_RATE, end - at);
       block.fill(0);
-      const srcSec = this.#span.srcStart + at / MIX_RATE;
+      const srcSec = (this.#firstSrcFrame + at) / MIX_RATE;
       await this.#stream.read(srcSec, frames, block, 0, UNIT_GAIN);
       split(block, frames, channels as [Float32Array, Float32Array], at - start);
     }
