@@ -24,14 +24,12 @@ export function answerPanel(storage: Storage, watch: ProjectWatch) {
   handle(IPC.projectsRemoveGroup, (_call, { id, group }) => projects.removeGroup(id, group));
   handle(IPC.projectsPlaceMedia, (_call, { id, items }) => projects.placeMedia(id, items));
 
-  handle(IPC.projectsWriteLut, async (_call, { id, name, text }) => {
-    const folder = await projects.folderOf(id);
-    return folder && writeProjectLut(folder, name, text);
-  });
-  handle(IPC.projectsReadLut, async (_call, { id, file }) => {
-    const folder = await projects.folderOf(id);
-    return folder && readProjectLut(folder, file);
-  });
+  handle(IPC.projectsWriteLut, (_call, { id, name, text }) =>
+    projects.inPlace(id, (folder) => writeProjectLut(folder, name, text)),
+  );
+  handle(IPC.projectsReadLut, (_call, { id, file }) =>
+    projects.inPlace(id, (folder) => readProjectLut(folder, file)),
+  );
 
   handle(IPC.projectsPanel, async (_call, { id }) => {
     const view = await panel.panel(id);
