@@ -1,8 +1,9 @@
 import type { TranscriptHit } from "../../core/answers/panel.ts";
-import type { MediaBook } from "../project/project-manifest.ts";
+import { STAT_BATCH } from "../project/project-layout.ts";
+import type { MediaBook, MediaEntry } from "../project/project-manifest.ts";
 import { transcriptAt } from "../project-media/asset-notes.ts";
 
-/** After this many no further file is looked at. */
+/** After this many no further files are looked at. */
 const MAX_HITS = 200;
 const MAX_HITS_PER_FILE = 3;
 
@@ -14,13 +15,19 @@ export async function searchTranscripts(
   const needle = query.trim().toLocaleLowerCase();
   const hits: TranscriptHit[] = [];
   if (!needle) return hits;
-  for (const { path, hidden } of book.media) {
-    if (hits.length >= MAX_HITS) break;
-    if (hidden) continue;
-    const segments = await transcriptAt(stateFolder, path);
-    const found = segments.filter(({ text }) => text.toLocaleLowerCase().includes(needle));
-    for (const { start, end, text } of found.slice(0, MAX_HITS_PER_FILE)) {
-      hits.push({ path, at: start, to: end, text });
+  const shown = book.media.filter(({ hidden }) => !hidden);
+  const read = async ({ path }: MediaEntry) => ({
+    path,
+    segments: await transcriptAt(stateFolder, path),
+  });
+  for (let next = 0; next < shown.length; next += STAT_BATCH) {
+    const batch = await Promise.all(shown.slice(next, next + STAT_BATCH).map(read));
+    for (const { path, segments } of batch) {
+      if (hits.length >= MAX_HITS) return hits;
+      const found = segments.filter(({ text }) => text.toLocaleLowerCase().includes(needle));
+      for (const { start, end, text } of found.slice(0, MAX_HITS_PER_FILE)) {
+        hits.push({ path, at: start, to: end, text });
+      }
     }
   }
   return hits;
