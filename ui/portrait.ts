@@ -66,8 +66,7 @@ if (portrait && portraitTrack) {
   });
 
   /** Takes over each frame as it appears, also those of a film that stands still. */
-  function take(_now: number, { mediaTime }: VideoFrameCallbackMetadata) {
-    video.requestVideoFrameCallback(take);
+  function take(mediaTime: number) {
     const { videoWidth: width, videoHeight: height } = video; // as it is shown, also when upright
     const scale = Math.min(1, LONG_EDGE_PX / Math.max(width, height));
     const [w, h] = [width, height].map((side) => Math.max(1, Math.round(side * scale))) as Sides;
@@ -81,7 +80,16 @@ if (portrait && portraitTrack) {
     next = { film, image: copy.getImageData(0, 0, w, h), time, reading: null };
     void drawNext();
   }
-  video.requestVideoFrameCallback(take);
+  const onFrame = (_now: number, { mediaTime }: VideoFrameCallbackMetadata) => {
+    video.requestVideoFrameCallback(onFrame);
+    take(mediaTime);
+  };
+  video.requestVideoFrameCallback(onFrame);
+  // The browser may say nothing of a frame that comes right after another.
+  video.addEventListener("seeked", () => {
+    const passed = video.currentTime - lastTime;
+    if (passed < 0 || passed >= film.frameSec) take(video.currentTime);
+  });
   video.addEventListener("pause", () => again());
 
   /** Frames that come while one is being drawn are left out, but for the last. */
