@@ -17,8 +17,8 @@ const STUCK_MS = 1000;
  */
 const CUT_OFF =
   /ERR_(NETWORK_CHANGED|NETWORK_IO_SUSPENDED|CERT_(VERIFIER|DATABASE)_CHANGED|PROXY_CONNECTION_FAILED)$/;
-/** A network may change several times before it stays. */
-export const TRIES = 10;
+/** A network may change for half a minute before it stays. */
+export const TRIES = 15;
 
 export const isCutOff = (fault = "") => CUT_OFF.test(fault);
 export const beforeNextTry = (tries: number) => wait(200 * tries);
