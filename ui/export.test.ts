@@ -6,6 +6,7 @@ import { after, test } from "node:test";
 import { countingFrames, streamsOf, toneOf } from "../tests/counting-frames.ts";
 import { hands } from "../tests/hands.ts";
 import { home } from "../tests/own-home.ts";
+import { smallDisk } from "../tests/small-disk.ts";
 import { Studio } from "../tests/studio.ts";
 
 const SECONDS = 3;
@@ -94,6 +95,22 @@ test("a film's sound is mixed of the creator's own files", async () => {
   const { seconds, hertz } = await toneOf(path);
   near(seconds, 1 + SECONDS, 0.001);
   near(hertz * (1 + SECONDS), 440 * SECONDS, 8); // the first second is silent
+});
+
+test("a film that fills the disk says what to do", async (t) => {
+  await using disk = await smallDisk(100);
+  if (!disk) return t.skip("no small disk can be mounted here");
+  await studio.until("Boolean(document.querySelector('.export'))");
+  const chosen = { format: "prores", size: "320x180", seconds: String(SECONDS) };
+  for (const [field, value] of Object.entries(chosen)) await type(field, value);
+  studio.choose(join(disk.path, "film.mov"));
+  for (const drawnBy of ["page", "windows"]) {
+    await type("drawnBy", drawnBy);
+    await press("Export a counting film");
+    await shows("output", "the disk is full: free some space, then try again");
+    await studio.run("document.querySelector('.export output').textContent = ''");
+    assert.deepEqual(await readdir(disk.path), []);
+  }
 });
 
 test("an export that the creator cancels leaves nothing behind", async () => {

@@ -26,3 +26,13 @@ export function classifyExportError(error: unknown): string {
 
 export const stopped = () => new Error("the export was stopped");
 export const stillMixing = () => new Error("the sound is still being mixed");
+
+/** Waits for work that the creator hears of: a full disk is the one fault that they can end themselves. */
+export async function forCreator<T>(work: Promise<T>): Promise<T> {
+  try {
+    return await work;
+  } catch (error) {
+    if (classifyExportError(error) !== "no_space") throw error;
+    throw new Error("the disk is full: free some space, then try again", { cause: error });
+  }
+}
