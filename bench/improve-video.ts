@@ -46,7 +46,7 @@ type Plain = { path: string; out: string; fps: number; width: number; height: nu
 async function throughPipe(source: SourceVideo, { path, out, fps, width, height }: Plain) {
   const size = { width, height };
   const decode = decodeArgs(path, { ...source, fps }, FROM_START, SECONDS, width, height);
-  const encode = improvementEncodeArgs(null, source, size, size, fps, out);
+  const encode = await improvementEncodeArgs(null, source, size, size, fps, out);
   const script = `ffmpeg ${decode.map(quoted).join(" ")} | ffmpeg ${encode.map(quoted).join(" ")}`;
   const shell = spawn("bash", ["-c", script], { stdio: "inherit" });
   await new Promise<void>((resolve, reject) => {

@@ -31,7 +31,7 @@ export default async function portraitLook(): Promise<string[]> {
 
   const coded = { ...SIZE, path: film, from: 0, fps: FPS, count: SECONDS * FPS };
   const decode = ["-v", "error", "-i", film, "-an", "-pix_fmt", "rgba", "-f", "rawvideo", "pipe:1"];
-  const encode = portraitEncodeArgs(coded, "video", out);
+  const encode = await portraitEncodeArgs(coded, "video", out);
   const both = `ffmpeg ${decode.join(" ")} | ffmpeg "$@"`;
   const without = () => run("sh", ["-c", both, "sh", ...encode], NEVER);
 

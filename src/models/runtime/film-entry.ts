@@ -1,4 +1,4 @@
-import { open } from "node:fs/promises";
+import { constants, open } from "node:fs/promises";
 import { run } from "../../platform/run.ts";
 import { readOutput } from "./program-output.ts";
 
@@ -18,6 +18,10 @@ const EARLIER_SEC = [2, 10, 60];
 const HEAD_BYTES = 1024;
 /** WebM and MKV. */
 const MATROSKA = "\x1aE\xdf\xa3";
+/** MP4 and MOV: the length of their first part, then its kind. */
+const MP4 = /^.{4}(ftyp|moov|mdat|wide|free|skip)/s;
+/** Has ffmpeg count by time stamps, and not from the first picture or sound. */
+const BY_STAMPS = ["-seek_timestamp", "1"];
 const PROGRAM_STREAM = "\x00\x00\x01\xba";
 /** Each packet of a transport stream begins with a "G". */
 const TRANSPORT_STREAMS = [188, 192, 204].map(
@@ -35,9 +39,8 @@ export async function entriesOf(
   signal?: AbortSignal,
 ): Promise<(time: number) => Promise<Entry>> {
   const head = await headOf(path);
-  if (head.startsWith(MATROSKA)) {
-    // ffmpeg would count from the first sound, which may lie a little before 0. Pages don't.
-    const asStored = ["-copyts", "-seek_timestamp", "1"];
+  if (countsByStamps(head)) {
+    const asStored = ["-copyts", ...BY_STAMPS];
     return async (time) => ({ seek: [...asStored, ...seekTo(time - LEADING_SEC)], stamp: time });
   }
   if (!isStream(head)) {
@@ -91,8 +94,28 @@ async function beginOf(ffmpeg: string, path: string, signal = new AbortControlle
   return Number(/^ +Duration: [^,]+, start: ([-\d.]+)/m.exec(String(told))?.[1] ?? 0);
 }
 
+/** Stands before "-i" and has ffmpeg count a film's time as pages do. */
+export async function inPageTime(path: string): Promise<string[]> {
+  return countsByStamps(await headOf(path)) ? BY_STAMPS : [];
+}
+
+/** The time stamp from which a film's time counts, by what ffprobe says of the file. */
+export async function zeroOf(path: string, format: { start_time?: string } = {}): Promise<number> {
+  return countsByStamps(await headOf(path)) ? 0 : Math.max(0, Number(format.start_time) || 0);
+}
+
+/**
+ * Pages count the time of films that they can play by the stamps. These may begin a little before 0, or
+ * long after it in a part of a recording. The stamps of other files begin anywhere, and their time with them.
+ */
+function countsByStamps(head: string): boolean {
+  return head.startsWith(MATROSKA) || MP4.test(head);
+}
+
 async function headOf(path: string): Promise<string> {
-  await using file = await open(path).catch(() => null); // ffmpeg says what is wrong with it
+  // A pipe would be waited for until somebody writes, and nobody could stop that.
+  const flags = constants.O_RDONLY | constants.O_NONBLOCK;
+  await using file = await open(path, flags).catch(() => null); // ffmpeg says what is wrong with it
   if (!file) return "";
   const { buffer, bytesRead } = await file.read(Buffer.alloc(HEAD_BYTES));
   return buffer.toString("latin1", 0, bytesRead);

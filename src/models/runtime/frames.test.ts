@@ -41,6 +41,8 @@ const containers: [name: string, lateSec: number, ...args: string[]][] = [
   ["whole.mp4", 0],
   ["film.mkv", 0],
   ["late.mkv", 0.48],
+  // Pages show a film that begins late when it was recorded, also if it has no sound.
+  ["mute.mp4", 0.48, "-an"],
   // Its sound begins before time 0.
   ["opus.mkv", 0.02, "-c:a", "libopus"],
   ["film.ts", 0],

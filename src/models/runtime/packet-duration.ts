@@ -1,5 +1,6 @@
 import { stat } from "node:fs/promises";
 import { SharedRuns } from "../shared-runs.ts";
+import { zeroOf } from "./film-entry.ts";
 import { readOutput } from "./program-output.ts";
 
 const MAX_KEPT = 64;
@@ -21,7 +22,7 @@ export async function withDuration<Facts extends { duration: number }>(
 }
 
 /**
- * The span of a file's packets in seconds, or 0. All of the file is read for it, so the answer is
+ * The time of a file's last packet's end in seconds, or 0. All of the file is read for it, so the answer is
  * kept until the file changes.
  */
 export async function packetDuration(
@@ -68,5 +69,6 @@ async function scanPackets(ffprobe: string, path: string, signal: AbortSignal): 
     signal,
   );
   read(rest);
-  return end > first ? Math.max(0, end - Math.max(0, first)) : 0;
+  const zero = await zeroOf(path, { start_time: String(first) });
+  return end > first ? Math.max(0, end - zero) : 0;
 }

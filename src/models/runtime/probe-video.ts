@@ -1,3 +1,4 @@
+import { zeroOf } from "./film-entry.ts";
 import { mediaAddon } from "./media-engine.ts";
 import { withDuration } from "./packet-duration.ts";
 import { probeStream } from "./probe-stream.ts";
@@ -46,14 +47,13 @@ async function probedFacts(ffprobe: string, path: string, signal?: AbortSignal) 
   return toldFacts(
     stream,
     turned ?? (Number(stream.tags?.rotate) || 0),
-    stream.duration ? pictureEnd(stream, format) : Number(format.duration),
+    stream.duration ? pictureEnd(stream, await zeroOf(path, format)) : Number(format.duration),
   );
 }
 
 /** A picture may begin later than its sound, and ends as much later. */
-function pictureEnd(stream: Stream, format: { start_time?: string }): number {
-  const startOf = (part: { start_time?: string }) => Math.max(0, Number(part.start_time) || 0);
-  const late = Math.max(0, startOf(stream) - startOf(format));
+function pictureEnd(stream: Stream, zero: number): number {
+  const late = Math.max(0, (Number(stream.start_time) || 0) - zero);
   return Number((late + Number(stream.duration)).toFixed(6));
 }
 

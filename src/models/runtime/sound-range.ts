@@ -1,3 +1,5 @@
+import { inPageTime } from "./film-entry.ts";
+
 /**
  * ffmpeg goes to a moment by the picture: where that begins late, the sound before it would be lost. Nor
  * does it find the beginning of some old films. So up to here, files are read from the start.
@@ -10,29 +12,40 @@ const FROM_START = ["-itsoffset", "0.000001"];
  * Has ffmpeg print a span of a file's first sound as 32-bit floats. What begins late or pauses has
  * silence there, so that all that follows stays in step with the picture.
  */
-export function soundRangeArgs(
+export async function soundRangeArgs(
   path: string,
   fromSec: number,
   lengthSec: number,
   channels: number,
   sampleRate: number,
-): string[] {
-  const { input, cut } = soundSpan(path, fromSec, lengthSec);
+): Promise<string[]> {
+  const { input, cut, endSec } = await soundSpan(path, fromSec, lengthSec);
+  // Of a sound that begins hours later, ffmpeg would make all the silence before it.
+  const near = `atrim=end=${plainDecimal(endSec + 1)}`;
   return [
     ...["-v", "error", ...input, "-map", "0:a:0", "-vn", "-sn", "-dn", "-ac", String(channels)],
-    ...["-af", `aresample=${sampleRate}:async=1:first_pts=0,${cut}`],
+    ...["-af", `${near},aresample=${sampleRate}:async=1:first_pts=0,${cut}`],
     ...["-ar", String(sampleRate), "-f", "f32le", "pipe:1"],
   ];
 }
 
-/** How ffmpeg reads a span of a file's sound: its input, and the filter that cuts the span out of that. */
-export function soundSpan(path: string, fromSec: number, lengthSec: number) {
+/**
+ * How ffmpeg reads a span of a file's sound: its input, and the filter that cuts the span out of that,
+ * which ends after `endSec`.
+ */
+export async function soundSpan(path: string, fromSec: number, lengthSec: number) {
   const isSought = fromSec > FIRST_SEEK_SEC;
   const start = isSought ? 0 : fromSec;
-  const [begin, end] = [start, start + lengthSec].map(plainDecimal);
+  const endSec = start + lengthSec;
+  const [begin, end] = [start, endSec].map(plainDecimal);
   return {
-    input: [...(isSought ? ["-ss", plainDecimal(fromSec)] : FROM_START), "-i", path],
+    input: [
+      ...(await inPageTime(path)),
+      ...(isSought ? ["-ss", plainDecimal(fromSec)] : FROM_START),
+      ...["-i", path],
+    ],
     cut: `atrim=${begin}:${end},asetpts=PTS-${begin}/TB`,
+    endSec,
   };
 }
 

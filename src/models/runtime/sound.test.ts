@@ -2,7 +2,9 @@ import assert from "node:assert/strict";
 import { writeFile } from "node:fs/promises";
 import { after, before, test } from "node:test";
 import { countingFilm, mediaFolder } from "../../../tests/made-media.ts";
+import { run } from "../../platform/run.ts";
 import { durationInPlace, probeSound, readSound, readSoundInPlace } from "./sound.ts";
+import { soundRangeArgs } from "./sound-range.ts";
 
 let media: Awaited<ReturnType<typeof mediaFolder>>;
 
@@ -81,6 +83,26 @@ for (const name of ["late.mp4", "late.mkv", "live.mkv"]) {
     const [heard = []] = await samples((take) => readSoundInPlace("ffmpeg", file, sound, 1, take));
     assert.equal(tenth(heard.length / 48000), 3.2);
     assert.equal(tenth(heard.findIndex((sample) => sample !== 0) / 48000), 1.2);
+  });
+}
+
+for (const name of ["part.mp4", "part.webm"]) {
+  test(`a later part of a recording is heard in ${name} when pages play it`, async () => {
+    const tone = ["-f", "lavfi", "-i", "sine=d=14:r=48000,volume='gte(t,12)':eval=frame"];
+    const coder = name.endsWith("mp4") ? ["-c:a", "alac"] : ["-c:a", "libvorbis"];
+    const file = await media.make(name, ...tone, ...coder, "-output_ts_offset", "3");
+    const sound = await probeSound("ffprobe", file);
+    assert.ok(sound);
+    assert.deepEqual([sound.start, durationInPlace(sound)].map(tenth), [3, 17]);
+    const [all = []] = await samples((take) => readSoundInPlace("ffmpeg", file, sound, 1, take));
+    const heardAt = (sound: ArrayLike<number>) =>
+      tenth(Array.from(sound).findIndex((sample) => Math.abs(sample) > 0.05) / 48000);
+    assert.equal(heardAt(all), 15);
+    for (const from of [2, 13]) {
+      const args = await soundRangeArgs(file, from, 17 - from, 1, 48000);
+      const span = await run("ffmpeg", args, AbortSignal.timeout(60_000));
+      assert.equal(from + heardAt(new Float32Array(new Uint8Array(span).buffer)), 15);
+    }
   });
 }
 

@@ -1,4 +1,5 @@
 import { decodedFrames } from "./decoded-frames.ts";
+import { zeroOf } from "./film-entry.ts";
 import { giveBack } from "./give-back.ts";
 import { type MediaAddon, mediaAddon, type SoundHandle } from "./media-engine.ts";
 import { withDuration } from "./packet-duration.ts";
@@ -111,7 +112,7 @@ async function probedFacts(
   const { stream, format } = found;
   const sampleRate = Number(stream.sample_rate);
   if (!sampleRate || !stream.channels) return null;
-  const start = positive(Number(stream.start_time) - Number(format.start_time));
+  const start = positive(Number(stream.start_time) - (await zeroOf(path, format)));
   const isGuessed = GUESSED.test(format.format_name ?? "") && !(Number(stream.start_time) > 0);
   // Some files state only how long the whole film is.
   const duration = isGuessed ? 0 : Number(stream.duration ?? Number(format.duration) - start);

@@ -76,6 +76,7 @@ test("the speech of a film whose sound begins late lies where it is heard", asyn
   const picture = ["-f", "lavfi", "-i", "color=s=32x32:r=10:d=7.2"];
   const sound = ["-itsoffset", "1.2", "-f", "lavfi", "-i", tone];
   const film = await media.make("film.mp4", ...picture, ...sound);
+  const alone = await media.make("alone.mp4", ...sound);
   const silent = await media.make("silent.mp4", ...picture);
   // It can't be sought to its beginning.
   const inPlace = ["-af", "aresample=async=1:first_pts=0", "-c:a", "pcm_s16le"];
@@ -89,6 +90,8 @@ test("the speech of a film whose sound begins late lies where it is heard", asyn
     [film, { start: 0.5, end: 4 }, 1.2],
     [film, { start: 2.5, end: 4 }, 2.5],
     [old, { start: 0, end: 5 }, 0],
+    [alone, undefined, 1.2],
+    [alone, { start: 2.5, end: 4 }, 2.5],
   ];
   const checks = extracts.map(async ([path, range, offset]) => {
     const found = await extract(path, range);

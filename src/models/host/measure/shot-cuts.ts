@@ -1,3 +1,4 @@
+import { inPageTime } from "../../runtime/film-entry.ts";
 import { run, timeLeft } from "./run-program.ts";
 import { sceneCutDetector } from "./scene-cut-detector.ts";
 
@@ -84,7 +85,7 @@ async function sceneCuts(
     }
   }
 
-  await run("ffmpeg", scanArgs(path, keyframesOnly), {
+  await run("ffmpeg", await scanArgs(path, keyframesOnly), {
     timeoutMs,
     signal,
     onStdout(piece) {
@@ -106,11 +107,12 @@ async function sceneCuts(
   return detector.cuts(interval).map(({ timestamp }) => timestamp);
 }
 
-function scanArgs(path: string, keyframesOnly: boolean): string[] {
+async function scanArgs(path: string, keyframesOnly: boolean): Promise<string[]> {
   const { fps, size } = SCENE_SAMPLE;
   const seen = `scale=${size}:${size}:flags=area,showinfo`;
   const skip = keyframesOnly ? ["-skip_frame", "nokey"] : [];
-  const input = ["-hide_banner", "-nostats", "-v", "info", ...skip, "-i", path];
+  const counted = [...skip, ...(await inPageTime(path))];
+  const input = ["-hide_banner", "-nostats", "-v", "info", ...counted, "-i", path];
   const filters = ["-vf", keyframesOnly ? seen : `fps=${fps},${seen}`];
   const raw = ["-fps_mode", "passthrough", "-pix_fmt", "rgba", "-f", "rawvideo", "pipe:1"];
   return [...input, "-map", "0:v:0", "-an", "-sn", "-dn", ...filters, ...raw];

@@ -3,10 +3,11 @@ import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { SpeechExtract } from "../../../core/answers/scans.ts";
 import type { SpeechRange } from "../../../core/payloads/scans.ts";
+import { zeroOf } from "../../runtime/film-entry.ts";
 import { soundSpan } from "../../runtime/sound-range.ts";
 import { run, timeLeft } from "./run-program.ts";
 
-/** When a file and its first sound begin, in seconds; null without a sound. */
+/** When a file's time and its first sound begin, in seconds; null without a sound. */
 type Starts = { audioStart: number | null; fileStart: number };
 
 const MIN_LENGTH_SEC = 0.1;
@@ -25,7 +26,7 @@ export async function speech(
   const found = await streams(path, left(), signal);
   if (found.audioStart === null) return null;
   const file = join(folder, `speech-${randomUUID()}.m4a`);
-  const input = ["-hide_banner", "-v", "error", "-y", ...rangeArgs(path, range)];
+  const input = ["-hide_banner", "-v", "error", "-y", ...(await rangeArgs(path, range))];
   const sound = ["-map", "0:a:0", "-vn", "-sn", "-dn", "-ac", "1", "-c:a", "aac", "-b:a", "48k"];
   const packed = ["-avoid_negative_ts", "make_zero", "-movflags", "+faststart", file];
   await run("ffmpeg", [...input, ...sound, ...packed], { timeoutMs: left(), signal });
@@ -41,14 +42,14 @@ async function streams(path: string, timeoutMs: number, signal: AbortSignal): Pr
   const { stdout } = await run("ffprobe", args, { timeoutMs, signal });
   const { streams = [], format } = JSON.parse(stdout.toString());
   const sound = streams.find((stream: { codec_type?: string }) => stream.codec_type === "audio");
-  const startOf = (part?: { start_time?: string }) => Math.max(0, Number(part?.start_time) || 0);
-  return { audioStart: sound ? startOf(sound) : null, fileStart: startOf(format) };
+  const audioStart = sound ? Math.max(0, Number(sound.start_time) || 0) : null;
+  return { audioStart, fileStart: await zeroOf(path, format) };
 }
 
-function rangeArgs(path: string, range: SpeechRange): string[] {
+async function rangeArgs(path: string, range: SpeechRange): Promise<string[]> {
   if (!range) return ["-i", path];
   const length = Math.max(MIN_LENGTH_SEC, range.end - range.start);
-  const { input, cut } = soundSpan(path, range.start, length);
+  const { input, cut } = await soundSpan(path, range.start, length);
   return [...input, "-af", cut];
 }
 

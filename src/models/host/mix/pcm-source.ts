@@ -27,7 +27,7 @@ export function ffmpegPcm(
 ): PcmSource {
   return async function* read(fromSec, toSec) {
     if (!(toSec > fromSec)) return;
-    const args = soundRangeArgs(path, fromSec, toSec - fromSec, channels, MIX_RATE);
+    const args = await soundRangeArgs(path, fromSec, toSec - fromSec, channels, MIX_RATE);
     const decoded = decodedFrames(ffmpeg, args, channels, signal);
     let place = Math.round(fromSec * MIX_RATE);
     try {

@@ -10,27 +10,29 @@ type Film = Pick<NewFilm, "path" | "from" | "fps" | "count" | "width" | "height"
   };
 
 /** Has ffmpeg make a film of raw frames: RGBA with the source's sound, or grey ones without any. */
-export function portraitEncodeArgs(
+export async function portraitEncodeArgs(
   film: Film,
   output: "video" | "depth",
   part: string,
   platform: NodeJS.Platform = process.platform,
-): string[] {
+): Promise<string[]> {
   const { width, height, fps } = film;
   const isDepth = output === "depth";
   return [
     ...["-hide_banner", "-loglevel", "error", "-y"],
     ...["-f", "rawvideo", "-pix_fmt", isDepth ? "gray" : "rgba", "-s", `${width}x${height}`],
     ...["-framerate", String(fps), "-i", "pipe:0"],
-    ...(isDepth ? [...greyArgs(film, platform), "-an"] : withSound(film, platform === "darwin")),
+    ...(isDepth
+      ? [...greyArgs(film, platform), "-an"]
+      : await withSound(film, platform === "darwin")),
     ...MP4,
     part,
   ];
 }
 
-function withSound(film: Film, isMac: boolean): string[] {
+async function withSound(film: Film, isMac: boolean): Promise<string[]> {
   const { path, from, fps, count, without = [] } = film;
-  const { input, cut } = soundSpan(path, from, count / fps);
+  const { input, cut } = await soundSpan(path, from, count / fps);
   return [
     ...input,
     ...["-map", "0:v", "-map", "1:a?", ...without.flatMap((stream) => ["-map", `-1:${stream}`])],

@@ -234,10 +234,10 @@ test("a lane gives a film its look, also after it was killed at work", async () 
   assert.equal((await lane.portraitFile(job)).frames, 15);
 });
 
-test("on macOS the system's own encoders are used", () => {
+test("on macOS the system's own encoders are used", async () => {
   const film = { path: "film.mp4", from: 12, fps: 29.97, count: 60, width: 640, height: 360 };
   assert.equal(
-    portraitEncodeArgs(film, "video", "part", "darwin").join(" "),
+    (await portraitEncodeArgs(film, "video", "part", "darwin")).join(" "),
     "-hide_banner -loglevel error -y -f rawvideo -pix_fmt rgba -s 640x360 -framerate 29.97 " +
       "-i pipe:0 -ss 12 -i film.mp4 -map 0:v -map 1:a? " +
       "-vf scale=out_color_matrix=bt709:out_range=tv,format=yuv420p " +
@@ -248,7 +248,7 @@ test("on macOS the system's own encoders are used", () => {
   );
   const large = { ...film, width: 1920, height: 1080 };
   assert.equal(
-    portraitEncodeArgs(large, "depth", "part", "darwin").join(" "),
+    (await portraitEncodeArgs(large, "depth", "part", "darwin")).join(" "),
     "-hide_banner -loglevel error -y -f rawvideo -pix_fmt gray -s 1920x1080 -framerate 29.97 " +
       "-i pipe:0 -vf scale=out_range=pc,format=yuv420p -color_range pc " +
       "-c:v h264_videotoolbox -b:v 9900000 -an -movflags +faststart -f mp4 part",

@@ -79,8 +79,10 @@ export async function portraitFile(
     await sourceFrames(ffmpeg, film, draw, signal, spare);
     while (!drawers.isEmpty) await writeNext();
   };
-  const encode = (part: string) =>
-    encodeFrames(ffmpeg, portraitEncodeArgs({ ...film, without }, output, part), drawAll, signal);
+  const encode = async (part: string) => {
+    const args = await portraitEncodeArgs({ ...film, without }, output, part);
+    return encodeFrames(ffmpeg, args, drawAll, signal);
+  };
   await writeBeside(out, encode, signal);
   return { out, width, height, fps, frames, durationSec: thousandths(frames / fps), facesSeen };
 }

@@ -37,14 +37,14 @@ export function decodeArgs(
 }
 
 /** Has ffmpeg make a film of such pictures, with the sound of a stretch if there is to be any. */
-export function improvementEncodeArgs(
+export async function improvementEncodeArgs(
   sound: Stretch | null,
   { matrix, tag, hdr }: SourceVideo,
   input: Size,
   output: Size & { pointShape?: string | null },
   fps: number,
   part: string,
-): string[] {
+): Promise<string[]> {
   const { primaries, transfer, space } = tag;
   const transferName = TRANSFER_NAMES[transfer] ?? transfer;
   const isSame = input.width === output.width && input.height === output.height;
@@ -52,7 +52,7 @@ export function improvementEncodeArgs(
   const resized = isSame ? "" : `${output.width}:${output.height}:flags=${flags}:`;
   const shaped = output.pointShape ? `,setsar=${output.pointShape}` : "";
   const pixels = hdr ? "yuv420p10le" : "yuv420p";
-  const heard = sound && soundSpan(sound.path, sound.from, sound.to - sound.from);
+  const heard = sound && (await soundSpan(sound.path, sound.from, sound.to - sound.from));
   const colours = `colorprim=${primaries}:transfer=${transfer}:colormatrix=${space}:range=limited`;
   return [
     ...["-hide_banner", "-loglevel", "error", "-y"],

@@ -100,7 +100,8 @@ export async function improveVideo(
   const part = `${out}.part`;
   const heard = source.sound && slowdown === 1 ? { path, from, to } : null;
   const film = { ...output, pointShape };
-  const encoder = framePipe(ffmpeg, improvementEncodeArgs(heard, source, drawn, film, fps, part));
+  const encode = await improvementEncodeArgs(heard, source, drawn, film, fps, part);
+  const encoder = framePipe(ffmpeg, encode);
   let frames = 0;
   let lastWrite = Promise.resolve();
   const wanted = op === "frames" ? framesIn((to - from) * slowdown, fps) : count;

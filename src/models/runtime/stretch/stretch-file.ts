@@ -168,7 +168,7 @@ async function decodeTile(
   channels: number,
   signal: AbortSignal,
 ): Promise<Float32Array[]> {
-  const args = soundRangeArgs(path, from, span, channels, STRETCH_RATE);
+  const args = await soundRangeArgs(path, from, span, channels, STRETCH_RATE);
   const pieces: Buffer[] = [];
   const take = (piece: Buffer) => pieces.push(piece);
   const fault = await readOutput(ffmpeg, args, take, signal);
