@@ -44,10 +44,9 @@ export async function entriesOf(
     return async (time) => ({ seek: [...asStored, ...seekTo(time - LEADING_SEC)], stamp: time });
   }
   if (!isStream(head)) {
-    return async (time) => ({
-      seek: seekTo(time - LEADING_SEC),
-      stamp: Math.min(time, LEADING_SEC),
-    });
+    // In films that count in whole frames, ffmpeg could not count from a moment between two of them.
+    const fromZero = ["-copyts", "-start_at_zero"];
+    return async (time) => ({ seek: [...fromZero, ...seekTo(time - LEADING_SEC)], stamp: time });
   }
   const begin = await beginOf(ffmpeg, path, signal);
   return async (time) => {
@@ -65,6 +64,10 @@ export async function entriesOf(
 function seekTo(time: number): string[] {
   return time > 0 ? ["-noaccurate_seek", "-ss", plain(time)] : [];
 }
+
+/** Has filters count from a moment, at least in milliseconds: some films count in whole frames. */
+export const countedFrom = (stamp: number) =>
+  `settb='min(intb,0.001)',setpts=PTS-${plain(stamp)}/TB`;
 
 /** ffmpeg doesn't read "1e-7". */
 export const plain = (seconds: number) => seconds.toFixed(6);

@@ -114,6 +114,18 @@ test("frames come in time also where a recording's size has changed", async () =
   isNear(await sought, [40, 120, 200]);
 });
 
+test("frames are the right ones in a film that counts its time in frames", async () => {
+  const count = ["-map", "0:v", "-c:v", "libx264", "-qp", "0", "-video_track_timescale", `${RATE}`];
+  const path = await media.make("coarse.mov", "-i", film, ...count);
+  for (const first of [0, 59, 70]) {
+    const start = (first + 0.5) / RATE;
+    const read = numbers((take) => framesEvery("ffmpeg", path, start, 1 / RATE, 4, POINT, take));
+    assert.deepEqual(await read, all.slice(first, first + 4));
+    const sought = numbers((take) => framesAt("ffmpeg", path, [start], POINT, take));
+    assert.deepEqual(await sought, [all[first]]);
+  }
+});
+
 test("frames don't run ahead of a long film", async () => {
   // At 3000 frames a second, as much comes together in a third of a second as usually in an hour.
   const rate = 3000;

@@ -1,6 +1,6 @@
 import { existsSync } from "node:fs";
 import { basename } from "node:path";
-import { entriesOf, plain } from "./film-entry.ts";
+import { countedFrom, entriesOf, plain } from "./film-entry.ts";
 import { giveBack } from "./give-back.ts";
 import { mediaAddon, type VideoHandle } from "./media-engine.ts";
 import { readOutput } from "./program-output.ts";
@@ -63,7 +63,7 @@ export async function framesEvery(
   const enter = await entriesOf(ffmpeg, path, options.signal);
   const { seek, stamp } = await enter(start);
   const filters = [
-    `setpts=PTS-${plain(stamp)}/TB`,
+    countedFrom(stamp),
     // Given a whole number of microseconds, a long film would run ahead of its frames.
     `fps=fps=${1 / step}:start_time=0:round=up`,
     scaled(shape, options.matrix),
@@ -184,7 +184,7 @@ async function soughtFrames(
   const enter = await entriesOf(ffmpeg, path, signal);
   for (const [index, time] of times.entries()) {
     const { seek, stamp } = await enter(Math.max(0, time));
-    const filters = `setpts=PTS-${plain(stamp)}/TB,${FIRST_SHOWN},${scaled(shape)}`;
+    const filters = `${countedFrom(stamp)},${FIRST_SHOWN},${scaled(shape)}`;
     const args = [...seek, ...ONE_COUNT, "-i", path, "-an", "-sn", "-vf", filters];
     count += await readFrames(ffmpeg, args, 1, shape, (_, rgba) => take(index, rgba), signal);
   }

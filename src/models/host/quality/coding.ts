@@ -1,4 +1,4 @@
-import type { Entry } from "../../runtime/film-entry.ts";
+import { countedFrom, type Entry } from "../../runtime/film-entry.ts";
 import type { Size } from "../../runtime/picture-size.ts";
 import { probeStream } from "../../runtime/probe-stream.ts";
 import type { SourceVideo } from "../../runtime/quality/probe-quality.ts";
@@ -25,9 +25,8 @@ export function decodeArgs(
   const colours = `in_color_matrix=${source.matrix}:in_range=${source.range}:out_range=pc`;
   const scaled = `scale=${width}:${height}:flags=${flags}:${colours}`;
   const rate = `fps=${plain(source.fps)}`;
-  const start = plain(stamp);
   // A picture that begins later than the sound stands from the start on.
-  const timed = `setpts=PTS-${start}/TB,${rate}:start_time=0`;
+  const timed = `${countedFrom(stamp)},${rate}:start_time=0`;
   const filters = `${timed},${scaled},format=rgb48le`;
   // Where a recording's size changes, filters that begin anew would count its frames anew.
   const input = [...seek, "-reinit_filter", "0", "-i", path];
