@@ -24,6 +24,7 @@ export class Conversation {
   #saying: { key: string; text: Text } | null = null;
   #tools = new Map<string, HTMLElement>();
   #cards = new Map<string, HTMLElement>();
+  #scrolling = 0;
   /** Whether the creator pressed Stop in this turn. An agent may end one by itself. */
   isStopped = false;
 
@@ -121,7 +122,11 @@ export class Conversation {
     return line;
   }
 
+  /** Once a frame: a layout for every piece of a long answer would hold up the page. */
   #keepInView() {
-    this.#list.scrollTop = this.#list.scrollHeight;
+    cancelAnimationFrame(this.#scrolling);
+    this.#scrolling = requestAnimationFrame(() => {
+      this.#list.scrollTop = this.#list.scrollHeight;
+    });
   }
 }
