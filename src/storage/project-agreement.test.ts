@@ -114,6 +114,20 @@ test("a film that an agent made is there again after an undo", async () => {
   assert.ok(!at.files().some((file) => file.endsWith("made.mp4")));
 });
 
+test("a film that was copied to its new place keeps its clips also when the editor saves first", async () => {
+  const { at, assets } = await withFilms();
+  await using _ = at;
+  const lake = assets.find(({ label }) => label === "lake.mp4");
+  await at.save(assets, [String(lake?.assetId)]);
+  const text = readFileSync(join(at.media, "lake.mp4"), "utf8");
+  at.bin(join(at.media, "lake.mp4"));
+  at.film(join(at.media, "sea.mp4"), text);
+  await at.save(assets, [String(lake?.assetId)]);
+  const { replaced, files } = await at.openWhole();
+  const sea = files.find(({ name }) => name === "sea.mp4");
+  assert.deepEqual(replaced, [{ from: lake?.assetId, to: sea?.assetId }]);
+});
+
 test("two assets of one content have a file each", async () => {
   const { at, assets } = await withFilms();
   await using _ = at;

@@ -39,9 +39,9 @@ export type Look = Awaited<ReturnType<typeof follow>>;
 const BIRTH_SLACK_MS = 1000;
 
 /**
- * Finds the files again that were moved or renamed inside the project, and drops the assets whose files
- * have gone. Only a `thorough` look sees that another file took an asset's place: without one,
- * whatever lies there is still its file. Answers also what lies at the places of the others.
+ * Finds the files again that were moved or renamed inside the project. Only a `thorough` look drops the
+ * assets whose files have gone or were replaced, since only with it the files are found that their clips
+ * go on with. Answers also what lies at the places of the others.
  */
 export async function follow({ folder, book, now }: MediaDeps, thorough = false) {
   const lookedAt = now();
@@ -81,9 +81,9 @@ export async function follow({ folder, book, now }: MediaDeps, thorough = false)
   for (const entry of strays) {
     const isOccupied = seen.has(entry);
     const mayStay = isOccupied
-      ? !thorough || (!missing.has(entry) && !taken.has(entry.path))
+      ? !missing.has(entry) && !taken.has(entry.path)
       : inMedia(entry) && !isWhole;
-    if (mayStay) continue;
+    if (!thorough || mayStay) continue;
     seen.delete(entry);
     removed.push(entry.assetId);
     if (isOccupied) replaced.push({ assetId: entry.assetId, path: entry.path });
