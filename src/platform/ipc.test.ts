@@ -84,6 +84,15 @@ test("a page calls and loads on after the browser has lost its process for the n
   assert.equal(await page.run('fetch("/").then(({ ok }) => ok)'), true);
 });
 
+test("a page that is loaded again calls on after the browser has lost its cookies", async () => {
+  const { browser } = await defaultSession.start();
+  await browser.root.call("Storage.clearCookies");
+  const loaded = once(page, "dom-ready");
+  await page.reload();
+  await loaded;
+  assert.equal(await page.run("studio.echo('there')"), "there");
+});
+
 test("the last calls of a document are its own, and the next one's wait for them", async () => {
   const told: string[] = [];
   const note = () => told.push("left");

@@ -249,7 +249,8 @@ export class PageNavigation {
       [this.#loading, this.#emptyDocument].includes(request.url) && !redirectedRequestId;
     const url = fromBrowserText(request.url + (request.urlFragment ?? ""));
     const mayGo = frameId !== mainFrame || isOwn || (await rules.mayNavigate(url));
-    if (frameId === mainFrame) await session.permit(new URL(request.url).origin);
+    if (frameId === mainFrame)
+      await Promise.all([session.permit(new URL(request.url).origin), session.giveCookies()]);
     if (mayGo) {
       await connection.call("Fetch.continueRequest", { requestId });
     } else {

@@ -1,6 +1,7 @@
 import { EventEmitter } from "node:events";
 import { mkdir, rm } from "node:fs/promises";
 import { join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
 import type { Protocol } from "devtools-protocol";
 import { fromBrowserText, ownHostEnds } from "./addresses.ts";
 import { type Browser, startBrowser } from "./browser.ts";
@@ -49,6 +50,7 @@ export const PERMISSIONS = {
   "window-management": "window-management",
 };
 
+const LOST_ANSWER_MS = 4000;
 const YEAR_SECONDS = 365 * 24 * 60 * 60;
 
 type Running = { browser: Browser; proxy: Proxy };
@@ -273,9 +275,15 @@ export class Session extends EventEmitter<Events> {
    * empty document, with which nobody else may be busy over the debugger's "Fetch".
    */
   async logIn(target: Target) {
+    await Promise.all([this.#introduce(target), this.giveCookies()]);
+  }
+
+  /** The browser may have lost them, with its process for the network. */
+  async giveCookies() {
     const { root } = (await this.start()).browser;
-    const cookies = this.#cookies;
-    await Promise.all([this.#introduce(target), root.call("Storage.setCookies", { cookies })]);
+    const give = () => root.call("Storage.setCookies", { cookies: this.#cookies }).then(() => true);
+    // No answer comes when it loses that process meanwhile.
+    while (!(await Promise.race([give(), wait(LOST_ANSWER_MS, false, { ref: false })])));
   }
 
   /** Once for each browser: all its pages share what it has learnt. */
@@ -297,8 +305,8 @@ export class Session extends EventEmitter<Events> {
     log.warn("the browser has forgotten how to reach the application; it is told again");
     this.#reminding = true;
     try {
-      const { browser, proxy } = await this.start();
-      await browser.root.call("Storage.setCookies", { cookies: this.#cookies });
+      const { proxy } = await this.start();
+      await this.giveCookies();
       const target = await this.openHidden();
       resume(target);
       await logIn(target.debugger, target.info.url, proxy, { all: true }).finally(() =>

@@ -138,7 +138,10 @@ export function askNow(channel: string): unknown {
       // The browser has cut the way, as it does when the computer's network changes. There is another.
     }
   }
-  if (request.status !== 200) throw new Error(`${channel} was not answered`);
+  if (request.status !== 200) {
+    Object.assign(globalThis, { unanswered: channel }); // the page will be loaded again
+    throw new Error(`${channel} was not answered`);
+  }
   return decode(request.responseText, []);
 }
 

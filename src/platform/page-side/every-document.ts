@@ -70,8 +70,10 @@ tellOfUse();
   /** Whether another try may bring what the page lacks. A document that was cut off is "loading" for good. */
   function lacksParts(): boolean {
     const loads = performance.getEntriesByType("resource") as PerformanceResourceTiming[];
-    const isMissing = loads.some(({ responseStatus }) => responseStatus >= 400);
-    return document.readyState === "loading" || (hasLost && !isMissing);
+    // What is forbidden will be allowed: with each load, the browser is given its cookie again.
+    const isMissing = loads.some(({ responseStatus: status }) => status >= 400 && status !== 403);
+    const isCutOff = document.readyState === "loading" || "unanswered" in globalThis;
+    return isCutOff || (hasLost && !isMissing);
   }
 
   Object.assign(globalThis, { objects, lacksParts });
