@@ -377,12 +377,12 @@ export class Page extends EventEmitter<Events> {
     }
     // An error in place of the empty document: the browser loads it again by itself, and must not ask.
     if (frame.unreachableUrl === this.#emptyDocument) return;
-    // The browser asks about leaving a document only after the user has done something in it.
-    connection.call("Runtime.evaluate", { expression: "0", userGesture: true }).catch(() => {});
     if (frame.url === this.#emptyDocument) {
       this.#navigation.began();
       return;
     }
+    // The browser asks about leaving a document only after the user has done something in it.
+    connection.call("Runtime.evaluate", { expression: "0", userGesture: true }).catch(() => {});
     this.#mainFrame = frame.id;
     this.#navigation.arrived(frame);
     this.#frames.clear();
