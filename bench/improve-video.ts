@@ -55,4 +55,4 @@ async function throughPipe(source: SourceVideo, { path, out, fps, width, height 
   });
 }
 
-const quoted = (word: string) => `'${word}'`;
+const quoted = (word: string) => `'${word.replaceAll("'", "'\\''")}'`;
