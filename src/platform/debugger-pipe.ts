@@ -1,5 +1,8 @@
 import type { Readable, Writable } from "node:stream";
 import type { ProtocolMapping } from "devtools-protocol/types/protocol-mapping.js";
+import { logger } from "./log.ts";
+
+const log = logger("pages");
 
 type Commands = ProtocolMapping.Commands;
 type Events = ProtocolMapping.Events;
@@ -25,6 +28,11 @@ export class BrowserGone extends Error {
 }
 
 const pageGone = (during: string) => new Error(`${during}: the page has gone`);
+
+/** A page went away in the middle of an answer to its browser: nobody needs it any longer. */
+export function noteGone(error: Error) {
+  log.debug(error.message);
+}
 
 /** The browser's debugger protocol over its pipe: JSON messages, each ended by a NUL byte. */
 export class DebuggerPipe {

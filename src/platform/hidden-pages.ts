@@ -1,5 +1,4 @@
-import type { DebuggerConnection } from "./debugger-pipe.ts";
-import { noteGone } from "./page-navigation.ts";
+import { type DebuggerConnection, noteGone } from "./debugger-pipe.ts";
 
 /** Lets a page that nobody sees work as if it stood in front of a user. */
 export async function workUnseen(

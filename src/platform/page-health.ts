@@ -1,7 +1,7 @@
 import { setTimeout as wait } from "node:timers/promises";
-import type { DebuggerConnection } from "./debugger-pipe.ts";
+import { type DebuggerConnection, noteGone } from "./debugger-pipe.ts";
 import { logger } from "./log.ts";
-import { beforeNextTry, isCutOff, noteGone, TRIES } from "./page-navigation.ts";
+import { beforeNextTry, isCutOff, TRIES } from "./page-navigation.ts";
 import type { Page } from "./pages.ts";
 import type { ExitReason, GoneProcess } from "./process-ends.ts";
 import type { Target } from "./session.ts";

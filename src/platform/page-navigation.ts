@@ -1,11 +1,8 @@
 import { setTimeout as wait } from "node:timers/promises";
 import type { Protocol } from "devtools-protocol";
 import { fromBrowserText, toBrowserText } from "./addresses.ts";
-import type { DebuggerConnection } from "./debugger-pipe.ts";
-import { logger } from "./log.ts";
+import { type DebuggerConnection, noteGone } from "./debugger-pipe.ts";
 import type { Page } from "./pages.ts";
-
-const log = logger("pages");
 
 /** A page that is stuck is not waited for when it is asked whether it objects to being left. */
 const STUCK_MS = 1000;
@@ -286,9 +283,4 @@ function toBrowserAddress(url: string): string {
   const [, head, text = ""] = /^(data:text\/html[^,]*,)(.*)$/s.exec(url) ?? [];
   if (!head) return toBrowserText(url);
   return head + encodeURIComponent(toBrowserText(decodeURIComponent(text)));
-}
-
-/** A page went away in the middle of an answer to its browser: nobody needs it any longer. */
-export function noteGone(error: Error) {
-  log.debug(error.message);
 }

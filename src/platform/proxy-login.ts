@@ -1,7 +1,6 @@
 import { setTimeout as wait } from "node:timers/promises";
 import { ownHostEnds } from "./addresses.ts";
-import type { DebuggerConnection } from "./debugger-pipe.ts";
-import { noteGone } from "./page-navigation.ts";
+import { type DebuggerConnection, noteGone } from "./debugger-pipe.ts";
 import type { Proxy } from "./proxy.ts";
 
 /** Does nothing while there is no document that can hold the frames, or when it has them already. */

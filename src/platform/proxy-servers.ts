@@ -4,7 +4,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import { parentPort, workerData } from "node:worker_threads";
 import { createServer, STATUS_CODES } from "./http.ts";
 import { carry, say } from "./proxy-requests.ts";
-import type { ProxySettings } from "./proxy-thread.ts";
+import type { ProxySettings } from "./proxy-settings.ts";
 import { joinPort, joinTunnel } from "./proxy-tunnels.ts";
 import {
   admittedDocument,

@@ -9,7 +9,7 @@ import {
 import { parentPort, receiveMessageOnPort, workerData } from "node:worker_threads";
 import { BRIDGE_PATHS } from "./addresses.ts";
 import { askGuard, type Outside } from "./proxy-guard.ts";
-import type { Notice, ProxySettings } from "./proxy-thread.ts";
+import type { Notice, ProxySettings } from "./proxy-settings.ts";
 import { isSecret } from "./secret.ts";
 
 export const MAX_HEAD_BYTES = 256 * 1024;

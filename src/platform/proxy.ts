@@ -4,7 +4,7 @@ import { Worker } from "node:worker_threads";
 import { logger } from "./log.ts";
 import { makeCertificate } from "./proxy-certificate.ts";
 import { type Guard, type Outside, standGuard } from "./proxy-guard.ts";
-import type { Notice, Ports, ProxySettings } from "./proxy-thread.ts";
+import type { Notice, Ports, ProxySettings } from "./proxy-settings.ts";
 import { newSecret } from "./secret.ts";
 
 /** The way of one browser to the application's own hosts and to the outside. */

@@ -1,6 +1,6 @@
 import { setTimeout as wait } from "node:timers/promises";
 import { fromBrowserText } from "./addresses.ts";
-import { noteGone } from "./page-navigation.ts";
+import { noteGone } from "./debugger-pipe.ts";
 import { resume, type Session, type Target } from "./session.ts";
 
 /** A window that asks for no document within this time is closed without knowing its address. */

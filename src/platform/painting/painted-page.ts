@@ -1,9 +1,9 @@
 import { EventEmitter } from "node:events";
 import type { Protocol } from "devtools-protocol";
 import { fromBrowserText, ownHostEnds, toBrowserText } from "../addresses.ts";
-import type { DebuggerConnection } from "../debugger-pipe.ts";
+import { type DebuggerConnection, noteGone } from "../debugger-pipe.ts";
 import type { NamedSession } from "../named-session.ts";
-import { LoadError, noteGone } from "../page-navigation.ts";
+import { LoadError } from "../page-navigation.ts";
 import type { Proxy } from "../proxy.ts";
 import { logIn } from "../proxy-login.ts";
 import { refuseWindow } from "../refused-windows.ts";
