@@ -13,12 +13,13 @@ type Sources = Map<string, string>;
 function heightOf(path: string): number {
   if (path.startsWith("src/platform/")) return 0;
   if (path.startsWith("src/core/")) return 1;
-  return featureOf(path) ? 2 : 3;
+  if (path.startsWith("src/start/")) return 3;
+  return featureOf(path) ? 2 : 4;
 }
 
 function featureOf(path: string): string | undefined {
   const folder = /^src\/([^/]+)\//.exec(path)?.[1];
-  return folder === "platform" || folder === "core" ? undefined : folder;
+  return folder && !["platform", "core", "start"].includes(folder) ? folder : undefined;
 }
 
 /** What a file imports: a path from the root, or a package or module of Node.js as it is named. */
@@ -97,8 +98,14 @@ const faulty: [what: string, files: Record<string, string>, faults: string[]][] 
   ],
   [
     "a feature knows what starts it",
-    { "src/render/a.ts": 'const { b } = await import("../main.ts");' },
-    ["src/render/a.ts imports src/main.ts, which stands above it"],
+    {
+      "src/render/a.ts": 'const { b } = await import("../main.ts");',
+      "src/render/c.ts": 'import type { D } from "../start/d.ts";',
+    },
+    [
+      "src/render/a.ts imports src/main.ts, which stands above it",
+      "src/render/c.ts imports src/start/d.ts, which stands above it",
+    ],
   ],
   [
     "two features stand on each other, and a third on one of them",

@@ -1,18 +1,18 @@
-import { AgentRegistry } from "./agents/host/agent-registry.ts";
-import { AcpAdapter } from "./agents/runtimes/acp-adapter.ts";
-import { agentPaths } from "./agents/runtimes/agent-paths.ts";
-import type { AgentToken } from "./agents/runtimes/agent-token.ts";
-import { claudeSpec } from "./agents/runtimes/claude-spec.ts";
-import { codexSpec } from "./agents/runtimes/codex-spec.ts";
-import { workerLauncher } from "./agents/runtimes/launchers.ts";
-import { antigravitySpec, geminiSpec, workbuddySpec } from "./agents/runtimes/native-agents.ts";
-import { PerFolderAdapter } from "./agents/runtimes/per-folder-adapter.ts";
-import type { AgentSpec } from "./agents/runtimes/records.ts";
-import { tavrenSpec } from "./agents/runtimes/tavren-spec.ts";
-import { scoped } from "./core/log.ts";
-import { SITE_ORIGIN } from "./core/origins.ts";
-import { application } from "./platform/identity.ts";
-import { appToolsBin } from "./shell/app-tools.ts";
+import { scoped } from "../../core/log.ts";
+import { SITE_ORIGIN } from "../../core/origins.ts";
+import { application } from "../../platform/identity.ts";
+import { appToolsBin } from "../../shell/app-tools.ts";
+import { AcpAdapter } from "../runtimes/acp-adapter.ts";
+import { agentPaths } from "../runtimes/agent-paths.ts";
+import type { AgentToken } from "../runtimes/agent-token.ts";
+import { claudeSpec } from "../runtimes/claude-spec.ts";
+import { codexSpec } from "../runtimes/codex-spec.ts";
+import { workerLauncher } from "../runtimes/launchers.ts";
+import { antigravitySpec, geminiSpec, workbuddySpec } from "../runtimes/native-agents.ts";
+import { PerFolderAdapter } from "../runtimes/per-folder-adapter.ts";
+import type { AgentSpec } from "../runtimes/records.ts";
+import { tavrenSpec } from "../runtimes/tavren-spec.ts";
+import { AgentRegistry } from "./agent-registry.ts";
 
 const log = scoped("agents");
 

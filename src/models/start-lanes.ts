@@ -7,7 +7,7 @@ import { createModelPrefetch, type ModelPrefetch } from "./store/model-prefetch.
 import type { ModelStore } from "./store/model-store.ts";
 import { registerModelStoreIpc } from "./store/model-store-ipc.ts";
 
-export type Models = {
+type Started = {
   lanes: Lanes;
   prefetch: ModelPrefetch;
   /** What pages learn of the models as they load. */
@@ -15,7 +15,7 @@ export type Models = {
 };
 
 /** Makes the lanes that run models, and lets pages see and fetch what they need. */
-export function startModels(store: ModelStore, mayPrefetch: () => boolean): Models {
+export function startLanes(store: ModelStore, mayPrefetch: () => boolean): Started {
   const lanes = createLanes(store);
   const prefetch = createModelPrefetch(store, mayPrefetch);
   registerModelStoreIpc(store, prefetch);

@@ -1,15 +1,15 @@
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
-import { faultMessage, log } from "./core/log.ts";
-import { sweepModelScratch } from "./models/model-scratch.ts";
-import { isSeparationKey } from "./models/separations/separations.ts";
-import type { Models } from "./models/start-models.ts";
-import { DAY_MS, GIB_BYTES, pruneFiles } from "./platform/files/prune-files.ts";
-import { removeUnfinished } from "./platform/files/unfinished.ts";
-import { folder } from "./platform/identity.ts";
-import { sweepOverlays } from "./render/capture/overlay-scratch.ts";
-import { sweepExports } from "./render/exports/left-exports.ts";
-import type { Storage } from "./storage/storage.ts";
+import { faultMessage, log } from "../core/log.ts";
+import { sweepModelScratch } from "../models/model-scratch.ts";
+import { isSeparationKey } from "../models/separations/separations.ts";
+import { DAY_MS, GIB_BYTES, pruneFiles } from "../platform/files/prune-files.ts";
+import { removeUnfinished } from "../platform/files/unfinished.ts";
+import { folder } from "../platform/identity.ts";
+import { sweepOverlays } from "../render/capture/overlay-scratch.ts";
+import { sweepExports } from "../render/exports/left-exports.ts";
+import type { Storage } from "../storage/storage.ts";
+import type { Models } from "./models.ts";
 
 const STALE_MEDIA_MS = 90 * DAY_MS;
 

@@ -1,6 +1,6 @@
-import { modelSetting, spendSetting } from "./agents/host/generation-settings.ts";
-import { settings } from "./core/settings.ts";
-import { safeStorage } from "./platform/safe-storage.ts";
+import { settings } from "../../core/settings.ts";
+import { safeStorage } from "../../platform/safe-storage.ts";
+import { modelSetting, spendSetting } from "./generation-settings.ts";
 
 /** What the creator has decided about agents for good. */
 export function agentSettings() {

@@ -1,0 +1,146 @@
+import { join } from "node:path";
+import { AgentHost } from "../agents/host/agent-host.ts";
+import { registerAgentIpc, registerDirectGenerationIpc } from "../agents/host/agent-ipc.ts";
+import { agentPrograms } from "../agents/host/agent-programs.ts";
+import { agentSettings } from "../agents/host/agent-settings.ts";
+import { createAgentTelemetryTracker } from "../agents/host/agent-telemetry.ts";
+import { directGenerations } from "../agents/host/direct-generations.ts";
+import { agentModelLists, agentSignIns } from "../agents/host/known-agents.ts";
+import type { ProjectTurns } from "../agents/host/project-turns.ts";
+import { AgentSessionStore } from "../agents/host/session-store.ts";
+import { signedInAgentToken } from "../agents/host/signed-in-token.ts";
+import { ThreadFiles } from "../agents/host/thread-files.ts";
+import { turnWork } from "../agents/host/turn-work.ts";
+import { agentsFolder } from "../agents/runtimes/agent-paths.ts";
+import { readAgentToken } from "../agents/runtimes/agent-token.ts";
+import { TAVREN_MCP_NAME } from "../agents/runtimes/tool-permission.ts";
+import { ProjectWorkspaces } from "../agents/runtimes/workspaces.ts";
+import type { HostEvent } from "../core/answers/agents.ts";
+import { IPC } from "../core/ipc-table.ts";
+import { faultMessage, scoped } from "../core/log.ts";
+import { SITE_ORIGIN } from "../core/origins.ts";
+import { reportProblem } from "../core/reports.ts";
+import { onShutdown } from "../core/shutdown.ts";
+import { send } from "../platform/ipc.ts";
+import { defaultSession } from "../platform/session.ts";
+import { allWindows } from "../platform/windows.ts";
+import { startAgentTools, type ToolNeeds } from "./agent-tools.ts";
+
+const LIST_CACHE_MS = 3000;
+
+const log = scoped("agents");
+
+type Needs = ToolNeeds & {
+  /** Hears of every turn. */
+  projectTurns: ProjectTurns;
+};
+
+/** Without its agents the studio goes on: then it gives null. */
+export async function startAgents(needs: Needs): Promise<AgentHost | null> {
+  try {
+    return await createAgentHost(needs);
+  } catch (error) {
+    const failed = "agent host failed to start";
+    const why = faultMessage(error);
+    log.error(`${failed}: ${why}`);
+    reportProblem(failed, { error: why });
+    return null;
+  }
+}
+
+/** Creates the agents, their way to the studio's tools, and the host of their sessions. */
+async function createAgentHost(needs: Needs): Promise<AgentHost> {
+  const { site, storage, projectTurns } = needs;
+  const { telemetry } = site;
+  const { projects, projectFolder } = storage;
+  const own = (...names: string[]) => join(agentsFolder(), ...names);
+  const token = signedInAgentToken({
+    siteOrigin: SITE_ORIGIN,
+    fetch: site.rule.fetch,
+    cookies: defaultSession.cookies,
+  });
+  const tools = await startAgentTools(needs, (sessionId) => host.turnOf(sessionId));
+
+  const decided = agentSettings();
+  const { confirmations } = decided;
+  const markWork = turnWork((sessionId) => host.ownerOf(sessionId));
+  const infoOf = (sessionId: string) =>
+    host.listLive().find((info) => info.sessionId === sessionId);
+  const tracker = createAgentTelemetryTracker(telemetry, infoOf);
+  const workspaces = new ProjectWorkspaces({
+    root: own("workspaces"),
+    account: async () => readAgentToken((await token.get())?.token ?? "")?.userId ?? null,
+  });
+  void sweepWorkspaces(workspaces, () => projects.known());
+  const host = new AgentHost({
+    registry: agentPrograms(token.get),
+    store: new AgentSessionStore(own("sessions.json")),
+    signIns: agentSignIns(own("sign-in.json")),
+    modelLists: agentModelLists(own("models.json")),
+    mcp: tools.server,
+    mcpName: TAVREN_MCP_NAME,
+    workspaceRoot: own("workspaces"),
+    connectDir: own("connect"),
+    workspaces,
+    projectFolder,
+    projectDataFolder: storage.projectDataFolder,
+    confirmations,
+    listCacheMs: LIST_CACHE_MS,
+    onAgentsChanged: () => tellAll(IPC.agentsChanged),
+    onProjectRemoved(projectId) {
+      tools.toolHosts.drop(projectId);
+      void tools.landing.drop(projectId);
+    },
+    sink(event) {
+      markWork(event);
+      tracker.observe(event);
+      projectTurns.observe(event, (sessionId) => infoOf(sessionId)?.projectId ?? null);
+      tellAll(IPC.agentEvent, event);
+    },
+    log,
+  });
+
+  registerAgentIpc({
+    host,
+    toolHosts: tools.toolHosts,
+    tracker,
+    ...decided,
+    telemetry,
+    projectFolder,
+    threads: new ThreadFiles({
+      root: own("threads"),
+      async chatsFolder(projectId) {
+        const folder = await storage.projectDataFolder(projectId);
+        return folder && join(folder, "chats");
+      },
+    }),
+  });
+  const call = tools.server.call.bind(tools.server);
+  registerDirectGenerationIpc(directGenerations({ call, confirmations, mcpName: TAVREN_MCP_NAME }));
+  onShutdown("agents", async () => {
+    const jobsEnded = tools.endJobs();
+    tools.toolHosts.closeAll();
+    tracker.clearAll();
+    await Promise.all([jobsEnded, host.dispose()]);
+  });
+  return host;
+}
+
+function tellAll(channel: string, payload?: HostEvent) {
+  for (const { page } of allWindows()) send(page, channel, payload);
+}
+
+/** `known` gives null when it can't be told which projects there are. */
+async function sweepWorkspaces(
+  workspaces: ProjectWorkspaces,
+  known: () => Promise<string[] | null>,
+) {
+  try {
+    const { length } = await workspaces.sweep(known);
+    if (length > 0) {
+      log.info(`[agent-host] removed ${length} workspace(s) of projects that are gone`);
+    }
+  } catch (error) {
+    log.warn(`[agent-host] the workspaces of gone projects stay: ${faultMessage(error)}`);
+  }
+}

@@ -1,0 +1,31 @@
+import { startBodies } from "../models/bodies/start-bodies.ts";
+import { startPeople } from "../models/people/start-people.ts";
+import { startQuality } from "../models/quality/start-quality.ts";
+import { startSeparations } from "../models/separations/start-separations.ts";
+import { ffprobePath } from "../shell/app-tools.ts";
+import { startBeats } from "../storage/start-beats.ts";
+import type { Models } from "./models.ts";
+import type { StudioStorage } from "./storage.ts";
+
+/** What models find out about media and make of it, for pages and agents alike. */
+export function startAnalyses({ storage, models }: { storage: StudioStorage; models: Models }) {
+  const { findBySig, projectFolder, pathForSig } = storage;
+  const { lanes } = models;
+  const register = async (path: string) => (await storage.registerMedia([path]))[0] ?? null;
+
+  startSeparations({
+    lane: lanes.models,
+    store: storage.media,
+    findBySig,
+    register,
+    projectFolder,
+  });
+  startQuality({ lane: lanes.video, ffprobe: ffprobePath, findBySig, register, projectFolder });
+  startBeats(storage, lanes.models);
+  startPeople({
+    lane: lanes.models,
+    dataDirOf: storage.projectDataFolder,
+    pathForSig,
+  });
+  startBodies(lanes.models);
+}
