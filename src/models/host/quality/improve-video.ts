@@ -1,8 +1,6 @@
-import { rename, rm } from "node:fs/promises";
 import { AnsweringThread } from "../../../platform/answering-thread.ts";
 import { checkUnchanged, stateOf } from "../../runtime/file-state.ts";
 import { entriesOf } from "../../runtime/film-entry.ts";
-import { framePipe } from "../../runtime/frame-pipe.ts";
 import { checkEnd } from "../../runtime/frames.ts";
 import type { Size } from "../../runtime/picture-size.ts";
 import { probeStream } from "../../runtime/probe-stream.ts";
@@ -18,6 +16,7 @@ import { upscalePlan } from "../../runtime/quality/upscale-plan.ts";
 import { thousandths } from "../../runtime/rounded.ts";
 import { sharedFloats } from "../../runtime/shared-floats.ts";
 import { even, framesIn } from "../../runtime/video-rate.ts";
+import { encodeFrames, writeBeside } from "../new-film.ts";
 import { decodeArgs, improvementEncodeArgs, pointShapeOf } from "./coding.ts";
 import { denoise } from "./denoise.ts";
 import { FrameStream } from "./frame-stream.ts";
@@ -97,63 +96,63 @@ export async function improveVideo(
   const canvases = [0, 1].map(() => sharedPixels(drawn));
   const decode = decodeArgs(path, source, entry, end - start, input.width, input.height);
   const stream = new FrameStream(ffmpeg, decode, input.width * input.height * 6, signal);
-  const part = `${out}.part`;
   const heard = source.sound && slowdown === 1 ? { path, from, to } : null;
-  const film = { ...output, pointShape };
-  const encode = await improvementEncodeArgs(heard, source, drawn, film, fps, part);
-  const encoder = framePipe(ffmpeg, encode);
-  let frames = 0;
-  let lastWrite = Promise.resolve();
   const wanted = op === "frames" ? framesIn((to - from) * slowdown, fps) : count;
-  async function write(pixels: Uint16Array) {
-    await lastWrite;
-    lastWrite = encoder.write(new Uint8Array(pixels.buffer));
-    lastWrite.catch(() => {}); // the next one hears of it
-    frames++;
-  }
-  const making: Making = {
-    ...{ nets, stream, ...input, count, progress, signal, write },
-    async readPlanes(planes, paddedWidth, paddedHeight) {
-      const frame = await stream.next();
-      if (!frame) return false;
-      const pixels = new Uint16Array(frame.buffer);
-      const padded = { paddedWidth, paddedHeight, planes };
-      await pixelThread.ask({ to: "planes", pixels, ...input, ...padded }, [frame.buffer]);
-      return true;
-    },
-    async writeDrawn(planes, paddedWidth, paddedHeight) {
-      const pixels = canvases.reverse()[0] as Uint16Array;
-      const padded = { paddedWidth, paddedHeight, planes };
-      await pixelThread.ask({ to: "pixels", pixels, ...drawn, ...padded });
-      await write(pixels);
-    },
-  };
-  try {
-    let made = 0;
-    let noise: number | null = null;
-    if (op === "denoise") noise = await denoise(making, job.noise);
+  let frames = 0;
+  let sound = false;
+  const improved: Pick<Improved, "made" | "noise"> = { made: 0 };
+
+  const draw = async (encode: (frame: Uint8Array) => Promise<void>) => {
+    let lastWrite = Promise.resolve();
+    async function write(pixels: Uint16Array) {
+      await lastWrite;
+      lastWrite = encode(new Uint8Array(pixels.buffer));
+      lastWrite.catch(() => {}); // the next one hears of it
+      frames++;
+    }
+    const making: Making = {
+      nets,
+      stream,
+      ...input,
+      count,
+      progress,
+      signal,
+      write,
+      async readPlanes(planes, paddedWidth, paddedHeight) {
+        const frame = await stream.next();
+        if (!frame) return false;
+        const pixels = new Uint16Array(frame.buffer);
+        const padded = { paddedWidth, paddedHeight, planes };
+        await pixelThread.ask({ to: "planes", pixels, ...input, ...padded }, [frame.buffer]);
+        return true;
+      },
+      async writeDrawn(planes, paddedWidth, paddedHeight) {
+        const pixels = canvases.reverse()[0] as Uint16Array;
+        const padded = { paddedWidth, paddedHeight, planes };
+        await pixelThread.ask({ to: "pixels", pixels, ...drawn, ...padded });
+        await write(pixels);
+      },
+    };
+    if (op === "denoise") improved.noise = (await denoise(making, job.noise)) ?? undefined;
     else if (op === "upscale") await upscale(making);
-    else made = await retime(making, wanted, source.fps / (fps * slowdown));
+    else improved.made = await retime(making, wanted, source.fps / (fps * slowdown));
     await lastWrite;
     checkEnd(path, frames, wanted);
     if (frames === 0) throw new Error("no frame of the video could be read");
-    await encoder.finish();
+  };
+  const encode = async (part: string) => {
+    const film = { ...output, pointShape };
+    const args = await improvementEncodeArgs(heard, source, drawn, film, fps, part);
+    await encodeFrames(ffmpeg, args, draw, signal);
     checkUnchanged(path, state);
     // The source's may end before the stretch begins.
-    const sound = heard !== null && (await hasSound(ffprobe, part));
-    await rename(part, out);
-    progress(1);
-    const { width, height } = output;
-    const durationSec = thousandths(frames / fps);
-    const told = { out, width, height, fps, frames, durationSec, made, sound, hdr: source.hdr };
-    return noise === null ? told : { ...told, noise };
-  } catch (error) {
-    await encoder.kill();
-    await rm(part, { force: true }).catch(() => {});
-    throw error;
-  } finally {
-    await stream.stop();
-  }
+    sound = heard !== null && (await hasSound(ffprobe, part));
+  };
+  await writeBeside(out, encode, signal).finally(() => stream.stop());
+  progress(1);
+  const { width, height } = output;
+  const durationSec = thousandths(frames / fps);
+  return { out, width, height, fps, frames, durationSec, ...improved, sound, hdr: source.hdr };
 }
 
 async function hasSound(ffprobe: string, path: string): Promise<boolean> {
