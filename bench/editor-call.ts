@@ -1,5 +1,5 @@
 import { answerTools } from "../src/agents/host/agent-ipc.ts";
-import { EditorToolHosts } from "../src/agents/host/editor-tool-hosts.ts";
+import { EditorToolHosts } from "../src/agents/tool-server/editor-tool-hosts.ts";
 import { registerIpcHandlers } from "../src/core/general-handlers.ts";
 import { trustPageContents } from "../src/core/handle.ts";
 import { UI_ORIGIN } from "../src/core/origins.ts";

@@ -1,9 +1,13 @@
 import { request as httpRequest } from "node:http";
 import { text } from "node:stream/consumers";
-import { type RpcRequest, type RpcResponse, rpcResult } from "../src/agents/host/json-rpc.ts";
-import { LocalMcpServer } from "../src/agents/host/mcp-server.ts";
-import type { Confirm, LocalTool, ToolContext } from "../src/agents/host/tool-contract.ts";
 import type { McpEndpoint } from "../src/agents/runtimes/records.ts";
+import {
+  type RpcRequest,
+  type RpcResponse,
+  rpcResult,
+} from "../src/agents/tool-server/json-rpc.ts";
+import { LocalMcpServer } from "../src/agents/tool-server/mcp-server.ts";
+import type { Confirm, LocalTool, ToolContext } from "../src/agents/tool-server/tool-contract.ts";
 
 type Needs = ConstructorParameters<typeof LocalMcpServer>[0];
 type Hosted = (request: RpcRequest, ctx: ToolContext) => unknown;

@@ -1,5 +1,5 @@
-import type { EditorBridge } from "../agents/host/editor-upstream.ts";
-import type { LocalTool } from "../agents/host/tool-contract.ts";
+import type { EditorBridge } from "../agents/tool-server/editor-upstream.ts";
+import type { LocalTool } from "../agents/tool-server/tool-contract.ts";
 import type { PublicMediaEntry } from "../core/answers/media.ts";
 import type { Logger } from "../platform/log.ts";
 import type { LocalJobRunner } from "./media/local-job-runner.ts";

@@ -11,6 +11,8 @@ import {
   makeEvent,
 } from "../runtimes/records.ts";
 import type { ProjectWorkspaces } from "../runtimes/workspaces.ts";
+import type { LocalMcpServer } from "../tool-server/mcp-server.ts";
+import type { ToolContext } from "../tool-server/tool-contract.ts";
 import type { AgentRegistry } from "./agent-registry.ts";
 import { AgentWorkspaces, type Outfit, prepareWorkspace } from "./agent-workspaces.ts";
 import { Approvals } from "./approvals.ts";
@@ -18,13 +20,11 @@ import { EventHistory } from "./event-history.ts";
 import type { SpendSetting } from "./generation-settings.ts";
 import { HelperRuns } from "./helper-runs.ts";
 import { type AgentModelLists, type AgentSignIns, KnownAgents } from "./known-agents.ts";
-import type { LocalMcpServer } from "./mcp-server.ts";
 import { notesOnPicked } from "./picked-skills.ts";
 import { sessionInstructions } from "./session-instructions.ts";
 import type { AgentSessionStore } from "./session-store.ts";
 import type { SkillsService, ThemesService } from "./skill-services.ts";
 import type { SkillTaint } from "./skill-taint.ts";
-import type { ToolContext } from "./tool-contract.ts";
 import { BUSY } from "./turn-work.ts";
 
 const INSTRUCTIONS_MS = 10_000;

@@ -7,6 +7,7 @@ import { whilePageAsks } from "../../core/page-asks.ts";
 import { send } from "../../platform/ipc.ts";
 import { showInFolder } from "../../platform/system.ts";
 import { resolveAgentFile } from "../runtimes/agent-file.ts";
+import type { EditorToolHosts } from "../tool-server/editor-tool-hosts.ts";
 import type { AgentHost } from "./agent-host.ts";
 import {
   type AgentTelemetry,
@@ -14,7 +15,6 @@ import {
   classifyAgentError,
 } from "./agent-telemetry.ts";
 import type { directGenerations } from "./direct-generations.ts";
-import type { EditorToolHosts } from "./editor-tool-hosts.ts";
 import type { modelSetting, SpendSetting } from "./generation-settings.ts";
 import type { ThreadFiles } from "./thread-files.ts";
 

@@ -3,9 +3,9 @@ import type { HostEventBody } from "../../core/answers/agents.ts";
 import { faultMessage } from "../../core/log.ts";
 import type { Logger } from "../../platform/log.ts";
 import type { AgentSessionStatus } from "../runtimes/records.ts";
+import type { ConfirmCall, Verdict } from "../tool-server/tool-contract.ts";
 import { allowingOption, cardFor, isPaid, priceOf } from "./cards.ts";
 import type { SpendSetting } from "./generation-settings.ts";
-import type { ConfirmCall, Verdict } from "./tool-contract.ts";
 
 /** Agents give up a call that takes much longer. */
 const HOLD_MS = 45_000;

@@ -1,5 +1,5 @@
 import type { ApprovalCard, ApprovalOption, CardKind } from "../../core/answers/agents.ts";
-import type { ConfirmCall } from "./tool-contract.ts";
+import type { ConfirmCall } from "../tool-server/tool-contract.ts";
 
 const PAID_KINDS = new Set<CardKind>(["spend_credits", "dreamina_credits", "account_credits"]);
 

@@ -3,10 +3,10 @@ import type { GenerationResult, HostEvent, HostEventBody } from "../../core/answ
 import type { AgentGenerate } from "../../core/payloads/agents.ts";
 import { asList, asRecord, asText } from "../runtimes/loosely.ts";
 import { makeEvent } from "../runtimes/records.ts";
+import type { LocalMcpServer } from "../tool-server/mcp-server.ts";
+import type { Confirm } from "../tool-server/tool-contract.ts";
 import { allowingOption, cardFor, isPaid, priceOf } from "./cards.ts";
 import type { SpendSetting } from "./generation-settings.ts";
-import type { LocalMcpServer } from "./mcp-server.ts";
-import type { Confirm } from "./tool-contract.ts";
 
 const DIRECT_TOOLS: ReadonlySet<string> = new Set([
   "generate_image",

@@ -2,11 +2,11 @@ import { randomUUID } from "node:crypto";
 import { faultMessage } from "../../core/log.ts";
 import type { Logger } from "../../platform/log.ts";
 import type { AgentEvent, AgentId } from "../runtimes/records.ts";
+import type { LocalMcpServer } from "../tool-server/mcp-server.ts";
+import type { ToolContext } from "../tool-server/tool-contract.ts";
 import type { AgentRegistry } from "./agent-registry.ts";
 import type { AgentWorkspaces } from "./agent-workspaces.ts";
 import type { KnownAgents } from "./known-agents.ts";
-import type { LocalMcpServer } from "./mcp-server.ts";
-import type { ToolContext } from "./tool-contract.ts";
 
 const DELEGATE_MS = 20 * 60_000;
 

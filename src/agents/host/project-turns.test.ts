@@ -2,8 +2,8 @@ import assert from "node:assert/strict";
 import test from "node:test";
 import type { AgentSessionStatus } from "../../core/answers/agents.ts";
 import { makeEvent } from "../runtimes/records.ts";
-import { checkpointsBeforeTurns } from "./checkpoints-before-turns.ts";
-import type { RpcRequest } from "./json-rpc.ts";
+import { checkpointsBeforeTurns } from "../tool-server/checkpoints-before-turns.ts";
+import type { RpcRequest } from "../tool-server/json-rpc.ts";
 import { ProjectTurns } from "./project-turns.ts";
 
 test("a project is as agents found it, once for each turn that may change it", async () => {

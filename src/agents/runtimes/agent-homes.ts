@@ -1,7 +1,7 @@
 import { chmod, lstat, mkdir, readFile, readlink, rm, symlink, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { writeFresh } from "../host/write-fresh.ts";
 import { MANAGED_CLAUDE_SETTINGS } from "./claude-options.ts";
+import { writeFresh } from "./write-fresh.ts";
 
 const PRIVATE_FILE = 0o600;
 

@@ -1,10 +1,10 @@
 import { mkdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { faultMessage } from "../../core/log.ts";
-import { writeFresh } from "../host/write-fresh.ts";
 import type { AgentPaths } from "./agent-env.ts";
 import { ifExists } from "./runtime-choice.ts";
 import { findOnPath, resolveLoginPath } from "./search-path.ts";
+import { writeFresh } from "./write-fresh.ts";
 
 const CLAUDE_GUARD_HOOK_FILE = "claude-guard-hook.mjs";
 const SOURCE = join(import.meta.dirname, "claude-guard-hook.ts");

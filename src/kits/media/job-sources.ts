@@ -1,5 +1,5 @@
 import { setTimeout as wait } from "node:timers/promises";
-import type { JobRow, LocalJobs, ToolContext } from "../../agents/host/tool-contract.ts";
+import type { JobRow, LocalJobs, ToolContext } from "../../agents/tool-server/tool-contract.ts";
 import { faultMessage } from "../../core/log.ts";
 import { withinPatience } from "../../platform/within-patience.ts";
 

@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import type { JobRow, ToolContext } from "../../agents/host/tool-contract.ts";
+import type { JobRow, ToolContext } from "../../agents/tool-server/tool-contract.ts";
 import { faultMessage } from "../../core/log.ts";
 import { withinPatience } from "../../platform/within-patience.ts";
 import { waitMsOf } from "./job-arguments.ts";

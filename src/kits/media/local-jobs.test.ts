@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import test from "node:test";
-import type { ToolContext } from "../../agents/host/tool-contract.ts";
+import type { ToolContext } from "../../agents/tool-server/tool-contract.ts";
 import { localJobs } from "./job-sources.ts";
 import { type JobReceipt, LocalJobRunner, type LocalJobSpec } from "./local-job-runner.ts";
 

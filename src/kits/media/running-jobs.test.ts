@@ -5,7 +5,7 @@ import test from "node:test";
 import { isDeepStrictEqual } from "node:util";
 import { home } from "../../../tests/own-home.ts";
 import { until } from "../../../tests/processes.ts";
-import type { ToolContext } from "../../agents/host/tool-contract.ts";
+import type { ToolContext } from "../../agents/tool-server/tool-contract.ts";
 import { workToLose } from "../../core/running-work.ts";
 import { startJobRunner } from "./running-jobs.ts";
 

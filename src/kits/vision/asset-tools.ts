@@ -1,6 +1,6 @@
-import { receiptContent } from "../../agents/host/receipts.ts";
-import type { LocalTool } from "../../agents/host/tool-contract.ts";
 import { asList, asRecord, asText } from "../../agents/runtimes/loosely.ts";
+import { receiptContent } from "../../agents/tool-server/receipts.ts";
+import type { LocalTool } from "../../agents/tool-server/tool-contract.ts";
 import { describedTool } from "../../studio/described-tool.ts";
 import { lookupIcons } from "./icon-catalog.ts";
 
