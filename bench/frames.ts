@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { framesEvery } from "../src/models/runtime/frames.ts";
+import { framesEvery } from "../src/models/runtime/films/frames.ts";
 import { mediaFolder } from "../tests/made-media.ts";
 import { mediansMs } from "../tests/medians.ts";
 

@@ -1,6 +1,6 @@
 import { readFile } from "node:fs/promises";
-import { WAV_HEADER_BYTES } from "../src/models/runtime/wav.ts";
-import { pcm16ToFloat } from "../src/models/runtime/wav-writer.ts";
+import { WAV_HEADER_BYTES } from "../src/models/runtime/sound/wav.ts";
+import { pcm16ToFloat } from "../src/models/runtime/sound/wav-writer.ts";
 
 /** Each channel of a WAV file that the studio wrote. */
 export async function soundOf(path: string): Promise<Float32Array[]> {

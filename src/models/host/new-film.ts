@@ -1,11 +1,11 @@
 import { rename, rm } from "node:fs/promises";
-import { checkUnchanged, stateOf } from "../runtime/file-state.ts";
-import { framePipe } from "../runtime/frame-pipe.ts";
-import { checkEnd, framesEvery } from "../runtime/frames.ts";
-import { sharedColours } from "../runtime/implied-matrix.ts";
+import { checkUnchanged, stateOf } from "../runtime/films/file-state.ts";
+import { framePipe } from "../runtime/films/frame-pipe.ts";
+import { checkEnd, framesEvery } from "../runtime/films/frames.ts";
+import { sharedColours } from "../runtime/films/implied-matrix.ts";
+import { probeVideo } from "../runtime/films/probe-video.ts";
+import { even, framesIn, videoRate } from "../runtime/films/video-rate.ts";
 import { fitLongEdge } from "../runtime/picture-size.ts";
-import { probeVideo } from "../runtime/probe-video.ts";
-import { even, framesIn, videoRate } from "../runtime/video-rate.ts";
 import { pointShapeOf } from "./quality/coding.ts";
 
 /** For jobs that make a stretch of a film anew, frame by frame. */

@@ -1,9 +1,9 @@
 import assert from "node:assert/strict";
 import test from "node:test";
 import { useMediaEngine } from "../../../tests/media-engine.ts";
-import { framesEvery } from "./frames.ts";
-import { probeVideo } from "./probe-video.ts";
-import { durationInPlace, probeSound, readSound, readSoundInPlace } from "./sound.ts";
+import { framesEvery } from "./films/frames.ts";
+import { probeVideo } from "./films/probe-video.ts";
+import { durationInPlace, probeSound, readSound, readSoundInPlace } from "./sound/sound.ts";
 
 const open = new Set<number>();
 /** Its sound begins half a second after the film; its samples are their own number on the timeline. */

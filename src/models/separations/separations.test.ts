@@ -4,7 +4,7 @@ import { tmpdir } from "node:os";
 import { basename, join } from "node:path";
 import { test } from "node:test";
 import { MediaStore } from "../../storage/media/media-keep.ts";
-import { wavHeader } from "../runtime/wav.ts";
+import { wavHeader } from "../runtime/sound/wav.ts";
 import { generatedWav, stemsInto } from "./separated-files.ts";
 import { isSeparationKey, Separations, STEM_SEPARATION, separationId } from "./separations.ts";
 import { mixStems, stemSuffix } from "./stem-mix.ts";

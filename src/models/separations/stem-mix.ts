@@ -1,7 +1,7 @@
 import { open } from "node:fs/promises";
 import { STEMS } from "../../core/stems.ts";
 import { DEMUCS_RATE } from "../host/separation/demucs-spectra.ts";
-import { WAV_HEADER_BYTES, wavHeader } from "../runtime/wav.ts";
+import { WAV_HEADER_BYTES, wavHeader } from "../runtime/sound/wav.ts";
 
 const CHANNELS = 2;
 const FRAME_BYTES = 2 * CHANNELS;

@@ -1,6 +1,6 @@
-import { bandFilters, sumOfBand } from "../../runtime/band-filters.ts";
-import { RealFft } from "../../runtime/fft.ts";
-import { SampleLine } from "../../runtime/sample-line.ts";
+import { bandFilters, sumOfBand } from "../../runtime/sound/band-filters.ts";
+import { RealFft } from "../../runtime/sound/fft.ts";
+import { SampleLine } from "../../runtime/sound/sample-line.ts";
 
 export const BEAT_RATE = 22_050;
 const FFT_SIZE = 1024;

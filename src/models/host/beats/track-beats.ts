@@ -1,6 +1,6 @@
 import type { BeatAnalysis } from "../../../core/answers/analysis.ts";
-import { monoOf } from "../../runtime/mono.ts";
-import { durationInPlace, probeSound, readSoundInPlace } from "../../runtime/sound.ts";
+import { monoOf } from "../../runtime/sound/mono.ts";
+import { durationInPlace, probeSound, readSoundInPlace } from "../../runtime/sound/sound.ts";
 import type { Logits } from "./beat-model.ts";
 import { frameLogits } from "./frame-logits.ts";
 import { BEAT_FPS, BEAT_RATE, LogMel } from "./log-mel.ts";

@@ -8,10 +8,10 @@ import {
   putValues,
 } from "../../body-scan-chunk.ts";
 import type { BodyModel, BodyTracking } from "../../runtime/bodies/body-model.ts";
-import { checkEnd, framesEvery } from "../../runtime/frames.ts";
+import { checkEnd, framesEvery } from "../../runtime/films/frames.ts";
+import { probeVideo } from "../../runtime/films/probe-video.ts";
+import { readStill } from "../../runtime/films/still-picture.ts";
 import { fitLongEdge, type Picture } from "../../runtime/picture-size.ts";
-import { probeVideo } from "../../runtime/probe-video.ts";
-import { readStill } from "../../runtime/still-picture.ts";
 
 export type BodyJob = {
   /** In seconds. */

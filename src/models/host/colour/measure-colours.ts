@@ -1,7 +1,7 @@
+import { readFrames } from "../../runtime/films/read-frames.ts";
+import { readStill } from "../../runtime/films/still-picture.ts";
 import type { Picture } from "../../runtime/picture-size.ts";
 import { wholeOutput } from "../../runtime/program-output.ts";
-import { readFrames } from "../../runtime/read-frames.ts";
-import { readStill } from "../../runtime/still-picture.ts";
 import { type FrameStats, measureFrame, type Region } from "./measure-frame.ts";
 import { renderScope, type ScopeKind } from "./render-scope.ts";
 

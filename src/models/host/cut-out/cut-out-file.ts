@@ -1,7 +1,7 @@
 import { writeFile } from "node:fs/promises";
+import { colourProfile, readStill } from "../../runtime/films/still-picture.ts";
 import { wholeOutput } from "../../runtime/program-output.ts";
 import { thousandths } from "../../runtime/rounded.ts";
-import { colourProfile, readStill } from "../../runtime/still-picture.ts";
 import { encodeFrames, planNewFilm, sourceFrames, writeBeside } from "../new-film.ts";
 import { MATTE_SIZE } from "../objects/masks.ts";
 import { encoderArgs } from "./encoder-args.ts";

@@ -8,7 +8,7 @@ import { mediaFolder } from "../../../../tests/made-media.ts";
 import type { GeometryScan, PeopleFrame } from "../../../core/answers/scans.ts";
 import { GRID_W } from "../../../studio/safe-zone.ts";
 import { FaceModel, MASK_SIZE } from "../../runtime/faces/face-model.ts";
-import { stampsOf } from "../../runtime/read-frames.ts";
+import { stampsOf } from "../../runtime/films/read-frames.ts";
 import { expandedSquareCrop } from "./face-adapter.ts";
 import {
   frameStabilityScore,

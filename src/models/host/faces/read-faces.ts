@@ -1,8 +1,8 @@
 import { BLENDSHAPE_NAMES } from "../../runtime/faces/blendshapes.ts";
+import { readFrames } from "../../runtime/films/read-frames.ts";
+import { readStill } from "../../runtime/films/still-picture.ts";
 import type { Picture } from "../../runtime/picture-size.ts";
-import { readFrames } from "../../runtime/read-frames.ts";
 import { thousandths } from "../../runtime/rounded.ts";
-import { readStill } from "../../runtime/still-picture.ts";
 import { faceCrop, models, readingOf } from "./face-adapter.ts";
 import { occupancy } from "./occupancy.ts";
 import type { FaceTools } from "./scan-mouths.ts";

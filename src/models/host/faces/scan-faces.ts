@@ -1,8 +1,8 @@
-import { checkEnd, framesEvery } from "../../runtime/frames.ts";
+import { checkEnd, framesEvery } from "../../runtime/films/frames.ts";
+import { probeVideo } from "../../runtime/films/probe-video.ts";
+import { readStill } from "../../runtime/films/still-picture.ts";
 import { fitLongEdge } from "../../runtime/picture-size.ts";
-import { probeVideo } from "../../runtime/probe-video.ts";
 import { thousandths } from "../../runtime/rounded.ts";
-import { readStill } from "../../runtime/still-picture.ts";
 import { faceSightings, type IdentityTools } from "./face-sightings.ts";
 import { type FaceTrack, FaceTracker } from "./face-tracker.ts";
 import { PEOPLE_FACE_LONG_EDGE } from "./scan-people.ts";

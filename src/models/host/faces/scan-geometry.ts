@@ -1,7 +1,7 @@
 import type { GeometryReading, GeometryScan } from "../../../core/answers/scans.ts";
-import { checkEnd, framesEvery } from "../../runtime/frames.ts";
+import { checkEnd, framesEvery } from "../../runtime/films/frames.ts";
+import { probeVideo } from "../../runtime/films/probe-video.ts";
 import { cropScale, fitLongEdge, type Picture } from "../../runtime/picture-size.ts";
-import { probeVideo } from "../../runtime/probe-video.ts";
 import { type FaceAdapter, models } from "./face-adapter.ts";
 import { geometryQuality, type Measured, measureFrameQuality } from "./frame-quality.ts";
 import { occupancy } from "./occupancy.ts";

@@ -1,7 +1,7 @@
 import type { MouthObservation } from "../../../core/answers/scans.ts";
 import type { FaceModel } from "../../runtime/faces/face-model.ts";
+import { readFrames } from "../../runtime/films/read-frames.ts";
 import type { Picture } from "../../runtime/picture-size.ts";
-import { readFrames } from "../../runtime/read-frames.ts";
 import { type FaceAdapter, faceCrop, models } from "./face-adapter.ts";
 import { isMouthVisiblyOpen } from "./mesh-reading.ts";
 import { listFaces } from "./prominent-faces.ts";

@@ -1,7 +1,7 @@
 import type { PeopleFace, PeopleFrame } from "../../../core/answers/scans.ts";
 import type { PixelBox } from "../../runtime/faces/detections.ts";
+import { readFrames } from "../../runtime/films/read-frames.ts";
 import { cropScale, type Picture } from "../../runtime/picture-size.ts";
-import { readFrames } from "../../runtime/read-frames.ts";
 import { type FaceAdapter, faceCrop, models } from "./face-adapter.ts";
 import { listFaces } from "./prominent-faces.ts";
 import type { FaceTools } from "./scan-mouths.ts";

@@ -1,9 +1,9 @@
 import type { FrameEmbeddings } from "../../../core/answers/scans.ts";
 import type { ClipImageModel } from "../../runtime/clip-image-model.ts";
-import { checkEnd, everyStep, squareFramesEvery } from "../../runtime/frames.ts";
-import { probeVideo } from "../../runtime/probe-video.ts";
+import { checkEnd, everyStep, squareFramesEvery } from "../../runtime/films/frames.ts";
+import { probeVideo } from "../../runtime/films/probe-video.ts";
+import { pictureSource } from "../../runtime/films/still-picture.ts";
 import { wholeOutput } from "../../runtime/program-output.ts";
-import { pictureSource } from "../../runtime/still-picture.ts";
 
 type Tools = {
   ffmpeg: string;

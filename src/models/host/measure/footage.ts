@@ -2,7 +2,7 @@ import { readFile, rm } from "node:fs/promises";
 import { join } from "node:path";
 import type { FootageShot } from "../../../core/answers/scans.ts";
 import type { FootageAsset } from "../../../core/payloads/scans.ts";
-import { type Entry, entriesOf, plain } from "../../runtime/film-entry.ts";
+import { type Entry, entriesOf, plain } from "../../runtime/films/film-entry.ts";
 import { footageWindows } from "./footage-windows.ts";
 import { run, timeLeft } from "./run-program.ts";
 import { shotCuts } from "./shot-cuts.ts";

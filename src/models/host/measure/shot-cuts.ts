@@ -1,4 +1,4 @@
-import { inPageTime } from "../../runtime/film-entry.ts";
+import { inPageTime } from "../../runtime/films/film-entry.ts";
 import { run, timeLeft } from "./run-program.ts";
 import { sceneCutDetector } from "./scene-cut-detector.ts";
 

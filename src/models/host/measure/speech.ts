@@ -3,8 +3,8 @@ import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { SpeechExtract } from "../../../core/answers/scans.ts";
 import type { SpeechRange } from "../../../core/payloads/scans.ts";
-import { zeroOf } from "../../runtime/film-entry.ts";
-import { soundSpan } from "../../runtime/sound-range.ts";
+import { zeroOf } from "../../runtime/films/film-entry.ts";
+import { soundSpan } from "../../runtime/sound/sound-range.ts";
 import { run, timeLeft } from "./run-program.ts";
 
 /** When a file's time and its first sound begin, in seconds; null without a sound. */

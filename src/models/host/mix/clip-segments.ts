@@ -1,4 +1,4 @@
-import { durationInPlace, type SoundFacts } from "../../runtime/sound.ts";
+import { durationInPlace, type SoundFacts } from "../../runtime/sound/sound.ts";
 import { isAudioFxActive } from "./audio-fx.ts";
 import { audioClipDefaults, audioClipWindow, buildScopedEnvelope } from "./clip-timing.ts";
 import type { MixSegment, PlanClip, Tone } from "./mix-plan.ts";

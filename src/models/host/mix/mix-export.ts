@@ -1,7 +1,7 @@
 import { setMaxListeners } from "node:events";
 import { type FileHandle, open, rm } from "node:fs/promises";
-import { probeSound, type SoundFacts } from "../../runtime/sound.ts";
-import { split } from "../../runtime/sound-channels.ts";
+import { probeSound, type SoundFacts } from "../../runtime/sound/sound.ts";
+import { split } from "../../runtime/sound/sound-channels.ts";
 import { tiledStretch } from "../../runtime/stretch/stretch.ts";
 import { stretchEngine } from "../../runtime/stretch/stretch-file.ts";
 import { LoudnessMeter, loudnessGainDb } from "../sound-scan/loudness-meter.ts";

@@ -1,6 +1,6 @@
-import { decodedFrames } from "../../runtime/decoded-frames.ts";
-import type { SoundFacts } from "../../runtime/sound.ts";
-import { soundRangeArgs } from "../../runtime/sound-range.ts";
+import { decodedFrames } from "../../runtime/films/decoded-frames.ts";
+import type { SoundFacts } from "../../runtime/sound/sound.ts";
+import { soundRangeArgs } from "../../runtime/sound/sound-range.ts";
 
 export const MIX_RATE = 48_000;
 export const MIX_CH = 2;

@@ -1,4 +1,4 @@
-import { split } from "../../runtime/sound-channels.ts";
+import { split } from "../../runtime/sound/sound-channels.ts";
 import type { StretchEngine } from "../../runtime/stretch/stretch.ts";
 import { isAudioFxActive } from "./audio-fx.ts";
 import { ClipDspProcessor } from "./clip-effects.ts";

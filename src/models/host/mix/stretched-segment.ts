@@ -1,4 +1,4 @@
-import { split } from "../../runtime/sound-channels.ts";
+import { split } from "../../runtime/sound/sound-channels.ts";
 import { crossfade, type StretchEngine } from "../../runtime/stretch/stretch.ts";
 import { MIX_CH, MIX_RATE } from "./pcm-source.ts";
 import { type PcmStream, UNIT_GAIN } from "./pcm-stream.ts";

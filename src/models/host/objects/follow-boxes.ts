@@ -1,7 +1,7 @@
+import { probeVideo } from "../../runtime/films/probe-video.ts";
 import type { BoxModel } from "../../runtime/objects/box-model.ts";
 import type { Box, BoxTracker, FoundBox } from "../../runtime/objects/box-tracker.ts";
 import { fitLongEdge, type Picture } from "../../runtime/picture-size.ts";
-import { probeVideo } from "../../runtime/probe-video.ts";
 import { planTrack, type Stretch } from "./plan-track.ts";
 import { stretchFrames } from "./stretch-frames.ts";
 

@@ -5,7 +5,7 @@ import { messageOf } from "../../../platform/because.ts";
 import { makeFolders } from "../../../platform/files/new-files.ts";
 import { writeFileWhole } from "../../../platform/files/write-file.ts";
 import { breather } from "../../runtime/breather.ts";
-import { stateOf } from "../../runtime/file-state.ts";
+import { stateOf } from "../../runtime/films/file-state.ts";
 import { INSIDE, maskAt, readMask, unionMask } from "./masks.ts";
 import { decodeMattes, encodeMattes, frameIndex, type MattePack, maskOf } from "./matte-pack.ts";
 import type { TrackJob } from "./plan-track.ts";

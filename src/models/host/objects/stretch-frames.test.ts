@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { rm, stat, truncate } from "node:fs/promises";
 import { test } from "node:test";
 import { countingFilm, mediaFolder } from "../../../../tests/made-media.ts";
-import { probeVideo } from "../../runtime/probe-video.ts";
+import { probeVideo } from "../../runtime/films/probe-video.ts";
 import { MATTE_STEP } from "./plan-track.ts";
 import { stretchFrames } from "./stretch-frames.ts";
 

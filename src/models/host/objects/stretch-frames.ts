@@ -1,5 +1,5 @@
-import { checkEnd, framesEvery } from "../../runtime/frames.ts";
-import { packetDuration } from "../../runtime/packet-duration.ts";
+import { checkEnd, framesEvery } from "../../runtime/films/frames.ts";
+import { packetDuration } from "../../runtime/films/packet-duration.ts";
 import type { Stretch } from "./plan-track.ts";
 
 type Tools = { ffmpeg: string; ffprobe: string };

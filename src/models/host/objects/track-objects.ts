@@ -1,3 +1,4 @@
+import { probeVideo } from "../../runtime/films/probe-video.ts";
 import { maskAlpha } from "../../runtime/objects/mask-alpha.ts";
 import { ObjectMemory } from "../../runtime/objects/object-memory.ts";
 import {
@@ -5,7 +6,6 @@ import {
   type ObjectMask,
   type ObjectModel,
 } from "../../runtime/objects/object-model.ts";
-import { probeVideo } from "../../runtime/probe-video.ts";
 import { emptyPack, type MattePack, packMask } from "./matte-pack.ts";
 import { planTrack, type TrackJob } from "./plan-track.ts";
 import { stretchFrames } from "./stretch-frames.ts";

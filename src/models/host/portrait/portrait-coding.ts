@@ -1,5 +1,5 @@
-import { soundSpan } from "../../runtime/sound-range.ts";
-import { capture } from "../../runtime/still-picture.ts";
+import { capture } from "../../runtime/films/still-picture.ts";
+import { soundSpan } from "../../runtime/sound/sound-range.ts";
 import { bitrateOf, colourTags, greyArgs, MP4, shaped } from "../cut-out/encoder-args.ts";
 import type { NewFilm } from "../new-film.ts";
 

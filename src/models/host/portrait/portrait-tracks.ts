@@ -7,7 +7,7 @@ import { messageOf } from "../../../platform/because.ts";
 import { makeFolders } from "../../../platform/files/new-files.ts";
 import { writeFileWhole } from "../../../platform/files/write-file.ts";
 import { RecentlyUsed } from "../../../platform/recently-used.ts";
-import { stateOf } from "../../runtime/file-state.ts";
+import { stateOf } from "../../runtime/films/file-state.ts";
 import type { PortraitReading } from "../../runtime/portrait/look.ts";
 import { PortraitChunk } from "./portrait-chunk.ts";
 import { PORTRAIT_CHUNK_SEC, type PortraitTools, readAhead } from "./read-ahead.ts";

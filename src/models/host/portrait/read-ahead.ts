@@ -1,9 +1,9 @@
-import { checkEnd, framesEvery } from "../../runtime/frames.ts";
+import { checkEnd, framesEvery } from "../../runtime/films/frames.ts";
+import { probeVideo } from "../../runtime/films/probe-video.ts";
+import { videoRate } from "../../runtime/films/video-rate.ts";
 import { fitLongEdge } from "../../runtime/picture-size.ts";
 import { PORTRAIT_FRAME_LONG } from "../../runtime/portrait/look.ts";
 import type { PortraitModel } from "../../runtime/portrait/portrait-model.ts";
-import { probeVideo } from "../../runtime/probe-video.ts";
-import { videoRate } from "../../runtime/video-rate.ts";
 import { encodeChunk } from "./portrait-chunk.ts";
 import { encodeReading } from "./portrait-reading.ts";
 

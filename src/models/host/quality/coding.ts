@@ -1,8 +1,8 @@
-import { countedFrom, type Entry } from "../../runtime/film-entry.ts";
+import { countedFrom, type Entry } from "../../runtime/films/film-entry.ts";
+import { probeStream } from "../../runtime/films/probe-stream.ts";
 import type { Size } from "../../runtime/picture-size.ts";
-import { probeStream } from "../../runtime/probe-stream.ts";
 import type { SourceVideo } from "../../runtime/quality/probe-quality.ts";
-import { soundSpan } from "../../runtime/sound-range.ts";
+import { soundSpan } from "../../runtime/sound/sound-range.ts";
 
 /** A stretch of a film, in seconds. */
 export type Stretch = { path: string; from: number; to: number };

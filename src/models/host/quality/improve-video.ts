@@ -1,9 +1,10 @@
 import { AnsweringThread } from "../../../platform/answering-thread.ts";
-import { checkUnchanged, stateOf } from "../../runtime/file-state.ts";
-import { entriesOf } from "../../runtime/film-entry.ts";
-import { checkEnd } from "../../runtime/frames.ts";
+import { checkUnchanged, stateOf } from "../../runtime/films/file-state.ts";
+import { entriesOf } from "../../runtime/films/film-entry.ts";
+import { checkEnd } from "../../runtime/films/frames.ts";
+import { probeStream } from "../../runtime/films/probe-stream.ts";
+import { even, framesIn } from "../../runtime/films/video-rate.ts";
 import type { Size } from "../../runtime/picture-size.ts";
-import { probeStream } from "../../runtime/probe-stream.ts";
 import {
   clamped,
   MAX_FPS,
@@ -15,7 +16,6 @@ import { GROWTH, type QualityModels } from "../../runtime/quality/quality-models
 import { upscalePlan } from "../../runtime/quality/upscale-plan.ts";
 import { thousandths } from "../../runtime/rounded.ts";
 import { sharedFloats } from "../../runtime/shared-floats.ts";
-import { even, framesIn } from "../../runtime/video-rate.ts";
 import { encodeFrames, writeBeside } from "../new-film.ts";
 import { decodeArgs, improvementEncodeArgs, pointShapeOf } from "./coding.ts";
 import { denoise } from "./denoise.ts";

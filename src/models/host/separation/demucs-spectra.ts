@@ -1,4 +1,4 @@
-import { RealFft } from "../../runtime/fft.ts";
+import { RealFft } from "../../runtime/sound/fft.ts";
 
 /** Samples of a second, in all that is separated. */
 export const DEMUCS_RATE = 44_100;

@@ -5,7 +5,7 @@ import { startLane } from "../../../../tests/lanes.ts";
 import { beginOf, levelAt, soundOf } from "../../../../tests/levels.ts";
 import { mediaFolder } from "../../../../tests/made-media.ts";
 import { writeSeparationGraph } from "../../../../tests/sound-graphs.ts";
-import { pcm16ToFloat } from "../../runtime/wav-writer.ts";
+import { pcm16ToFloat } from "../../runtime/sound/wav-writer.ts";
 import { SEGMENT } from "./demucs-spectra.ts";
 import type { Stereo } from "./separation-model.ts";
 import { SourcesSplit } from "./sources-split.ts";

@@ -1,5 +1,5 @@
-import { durationInPlace, probeSound, readSoundInPlace } from "../../runtime/sound.ts";
-import { pcm16, WavWriter } from "../../runtime/wav-writer.ts";
+import { durationInPlace, probeSound, readSoundInPlace } from "../../runtime/sound/sound.ts";
+import { pcm16, WavWriter } from "../../runtime/sound/wav-writer.ts";
 import { DEMUCS_RATE } from "./demucs-spectra.ts";
 import type { Stereo } from "./separation-model.ts";
 import { SourcesSplit } from "./sources-split.ts";

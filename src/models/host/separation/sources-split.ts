@@ -1,4 +1,4 @@
-import { SampleLine } from "../../runtime/sample-line.ts";
+import { SampleLine } from "../../runtime/sound/sample-line.ts";
 import { SEGMENT } from "./demucs-spectra.ts";
 import type { Stereo } from "./separation-model.ts";
 

@@ -1,6 +1,6 @@
 import type { SoundScanResult } from "../../../core/answers/scans.ts";
 import { breather } from "../../runtime/breather.ts";
-import { durationInPlace, probeSound, readSoundInPlace } from "../../runtime/sound.ts";
+import { durationInPlace, probeSound, readSoundInPlace } from "../../runtime/sound/sound.ts";
 import { soundScanner } from "./sound-scanner.ts";
 
 type Tools = { ffmpeg: string; ffprobe: string };

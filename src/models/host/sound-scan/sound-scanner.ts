@@ -1,5 +1,5 @@
 import type { SoundScanResult } from "../../../core/answers/scans.ts";
-import { monoAtRate } from "../../runtime/mono.ts";
+import { monoAtRate } from "../../runtime/sound/mono.ts";
 import { levelMeter } from "./level-meter.ts";
 import { LoudnessMeter } from "./loudness-meter.ts";
 import { peakReader } from "./peak-reader.ts";

@@ -1,4 +1,4 @@
-import { Fft } from "../../runtime/fft.ts";
+import { Fft } from "../../runtime/sound/fft.ts";
 import { ENVELOPE_RATE, standardize } from "./onset-envelope.ts";
 
 type Match = "clear" | "weak" | "none";

@@ -1,4 +1,4 @@
-import { probeSound, readSoundInPlace } from "../../runtime/sound.ts";
+import { probeSound, readSoundInPlace } from "../../runtime/sound/sound.ts";
 
 export const SYNC_RATE = 8000;
 const HOP = 40;

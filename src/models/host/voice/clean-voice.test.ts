@@ -5,7 +5,7 @@ import { startLane } from "../../../../tests/lanes.ts";
 import { beginOf, levelAt, soundOf } from "../../../../tests/levels.ts";
 import { lateVoice, mediaFolder } from "../../../../tests/made-media.ts";
 import { writeDenoiseGraphs } from "../../../../tests/sound-graphs.ts";
-import { wavHeader } from "../../runtime/wav.ts";
+import { wavHeader } from "../../runtime/sound/wav.ts";
 import { erbWidths } from "./erb-bands.ts";
 import { ThreadedEnhancer } from "./threaded-enhancer.ts";
 import { VoiceEnhancer } from "./voice-enhancer.ts";

@@ -1,14 +1,14 @@
 import { open } from "node:fs/promises";
 import { giveBack } from "../../runtime/give-back.ts";
-import { monoResampler } from "../../runtime/mono-resampler.ts";
-import { durationInPlace, probeSound, readSoundInPlace } from "../../runtime/sound.ts";
+import { monoResampler } from "../../runtime/sound/mono-resampler.ts";
+import { durationInPlace, probeSound, readSoundInPlace } from "../../runtime/sound/sound.ts";
 import {
   pcm16,
   pcm16ToFloat,
   readWavMono,
   WavWriter,
   wavMonoSamples,
-} from "../../runtime/wav-writer.ts";
+} from "../../runtime/sound/wav-writer.ts";
 import { blend } from "./blend.ts";
 import type { DenoiseModel } from "./denoise-model.ts";
 import { ThreadedEnhancer } from "./threaded-enhancer.ts";

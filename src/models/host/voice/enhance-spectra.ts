@@ -1,6 +1,6 @@
-import { bandFilters, sumOfBand } from "../../runtime/band-filters.ts";
-import { RealFft } from "../../runtime/fft.ts";
-import { FramePair } from "../../runtime/frame-pair.ts";
+import { bandFilters, sumOfBand } from "../../runtime/sound/band-filters.ts";
+import { RealFft } from "../../runtime/sound/fft.ts";
+import { FramePair } from "../../runtime/sound/frame-pair.ts";
 
 export const ENHANCE_RATE = 48_000;
 export const ENHANCE_WINDOW = 1920;

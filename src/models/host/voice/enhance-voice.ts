@@ -1,7 +1,7 @@
-import { monoOf } from "../../runtime/mono.ts";
-import { SampleLine } from "../../runtime/sample-line.ts";
-import { durationInPlace, probeSound, readSoundInPlace } from "../../runtime/sound.ts";
-import { pcm16, WavWriter } from "../../runtime/wav-writer.ts";
+import { monoOf } from "../../runtime/sound/mono.ts";
+import { SampleLine } from "../../runtime/sound/sample-line.ts";
+import { durationInPlace, probeSound, readSoundInPlace } from "../../runtime/sound/sound.ts";
+import { pcm16, WavWriter } from "../../runtime/sound/wav-writer.ts";
 import { blend } from "./blend.ts";
 import {
   ENHANCE_BINS,

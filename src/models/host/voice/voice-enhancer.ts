@@ -1,5 +1,5 @@
-import { FramePair } from "../../runtime/frame-pair.ts";
 import { giveBack } from "../../runtime/give-back.ts";
+import { FramePair } from "../../runtime/sound/frame-pair.ts";
 import { type Cleaning, DF_BINS, ERB_BANDS } from "./denoise-model.ts";
 import { erbWidths } from "./erb-bands.ts";
 

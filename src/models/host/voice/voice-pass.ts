@@ -1,5 +1,5 @@
 import { giveBack } from "../../runtime/give-back.ts";
-import { SampleLine } from "../../runtime/sample-line.ts";
+import { SampleLine } from "../../runtime/sound/sample-line.ts";
 
 /** No more samples are handed on at once. */
 const BLOCK = 192_000;

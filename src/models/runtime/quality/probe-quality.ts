@@ -1,8 +1,8 @@
-import { impliedSpace } from "../implied-matrix.ts";
-import { probeVideo } from "../probe-video.ts";
+import { impliedSpace } from "../films/implied-matrix.ts";
+import { probeVideo } from "../films/probe-video.ts";
+import { capture } from "../films/still-picture.ts";
+import { quotient } from "../films/video-rate.ts";
 import { thousandths } from "../rounded.ts";
-import { capture } from "../still-picture.ts";
-import { quotient } from "../video-rate.ts";
 import { MAX_FPS } from "./limits.ts";
 
 const USUAL_FPS = 30;

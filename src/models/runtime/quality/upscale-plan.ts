@@ -1,5 +1,5 @@
+import { even } from "../films/video-rate.ts";
 import type { Size } from "../picture-size.ts";
-import { even } from "../video-rate.ts";
 
 const MAX_GROWTH = 4;
 /** A large picture that grows little is read at half its size: the model makes it four times as large. */

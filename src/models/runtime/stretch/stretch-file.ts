@@ -1,9 +1,9 @@
 import { type FileHandle, open, rm } from "node:fs/promises";
 import { readOutput } from "../program-output.ts";
-import { durationInPlace, probeSound } from "../sound.ts";
-import { channelsOf } from "../sound-channels.ts";
-import { soundRangeArgs } from "../sound-range.ts";
-import { appendPcm16, WAV_HEADER_BYTES, wavHeader, wavMaxFrames } from "../wav.ts";
+import { durationInPlace, probeSound } from "../sound/sound.ts";
+import { channelsOf } from "../sound/sound-channels.ts";
+import { soundRangeArgs } from "../sound/sound-range.ts";
+import { appendPcm16, WAV_HEADER_BYTES, wavHeader, wavMaxFrames } from "../sound/wav.ts";
 import { loadStretchWasm, stretchWithWasm } from "./built-in-stretch.ts";
 import {
   crossfade,

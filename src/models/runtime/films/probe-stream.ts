@@ -1,4 +1,4 @@
-import { readOutput } from "./program-output.ts";
+import { readOutput } from "../program-output.ts";
 
 type Format = { duration?: string; start_time?: string; format_name?: string };
 

@@ -1,6 +1,6 @@
 import { constants, open } from "node:fs/promises";
-import { run } from "../../platform/run.ts";
-import { readOutput } from "./program-output.ts";
+import { run } from "../../../platform/run.ts";
+import { readOutput } from "../program-output.ts";
 
 /** How ffmpeg is led to a moment of a film. */
 export type Entry = {

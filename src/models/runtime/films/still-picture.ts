@@ -1,6 +1,6 @@
 import { readFile } from "node:fs/promises";
-import { fitLongEdge, type Picture } from "./picture-size.ts";
-import { wholeOutput } from "./program-output.ts";
+import { fitLongEdge, type Picture } from "../picture-size.ts";
+import { wholeOutput } from "../program-output.ts";
 
 /** What a program prints, given what it reads. It fails with the last thing the program says. */
 export async function capture(

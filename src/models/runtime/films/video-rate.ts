@@ -1,4 +1,4 @@
-import { thousandths } from "./rounded.ts";
+import { thousandths } from "../rounded.ts";
 import { capture } from "./still-picture.ts";
 
 const USUAL_RATE = 30;

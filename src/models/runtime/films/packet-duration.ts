@@ -1,7 +1,7 @@
 import { stat } from "node:fs/promises";
-import { SharedRuns } from "../shared-runs.ts";
+import { SharedRuns } from "../../shared-runs.ts";
+import { readOutput } from "../program-output.ts";
 import { zeroOf } from "./film-entry.ts";
-import { readOutput } from "./program-output.ts";
 
 const MAX_KEPT = 64;
 

@@ -1,8 +1,8 @@
 import assert from "node:assert/strict";
 import { mkdir, rename, writeFile } from "node:fs/promises";
 import test from "node:test";
-import { mediaFolder } from "../../../tests/made-media.ts";
-import { noteTurned } from "../../../tests/turned-photo.ts";
+import { mediaFolder } from "../../../../tests/made-media.ts";
+import { noteTurned } from "../../../../tests/turned-photo.ts";
 import { capture, readRaw, readStill } from "./still-picture.ts";
 
 const picture = (width: number, height: number, filter = "null") => {

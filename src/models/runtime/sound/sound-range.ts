@@ -1,4 +1,4 @@
-import { inPageTime } from "./film-entry.ts";
+import { inPageTime } from "../films/film-entry.ts";
 
 /**
  * ffmpeg goes to a moment by the picture: where that begins late, the sound before it would be lost. Nor

@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { writeFile } from "node:fs/promises";
 import { test } from "node:test";
-import { mediaFolder } from "../../../tests/made-media.ts";
+import { mediaFolder } from "../../../../tests/made-media.ts";
 import { framesIn, videoRate } from "./video-rate.ts";
 
 const printed: [rates: string, fps: number][] = [

@@ -1,5 +1,5 @@
-import { messageOf } from "../../platform/because.ts";
-import { FfmpegRun } from "../../platform/ffmpeg-run.ts";
+import { messageOf } from "../../../platform/because.ts";
+import { FfmpegRun } from "../../../platform/ffmpeg-run.ts";
 
 export type FramePipe = {
   /** Settles when the encoder has taken the frame. */

@@ -1,7 +1,7 @@
+import { fitLongEdge, type Picture } from "../picture-size.ts";
+import { thousandths } from "../rounded.ts";
 import { framesAt } from "./frames.ts";
-import { fitLongEdge, type Picture } from "./picture-size.ts";
 import { probeVideo } from "./probe-video.ts";
-import { thousandths } from "./rounded.ts";
 
 type Tools = { ffmpeg: string; ffprobe: string };
 

@@ -1,9 +1,9 @@
 import { existsSync } from "node:fs";
 import { basename } from "node:path";
+import { giveBack } from "../give-back.ts";
+import { mediaAddon, type VideoHandle } from "../media-engine.ts";
+import { readOutput } from "../program-output.ts";
 import { countedFrom, entriesOf, plain } from "./film-entry.ts";
-import { giveBack } from "./give-back.ts";
-import { mediaAddon, type VideoHandle } from "./media-engine.ts";
-import { readOutput } from "./program-output.ts";
 
 /** An exact size, or a square that the picture covers and is cropped to around its middle. */
 export type Shape = { width: number; height: number } | { size: number };

@@ -1,4 +1,4 @@
-import { programOutput } from "./program-output.ts";
+import { programOutput } from "../program-output.ts";
 
 /**
  * Gives the sound that ffmpeg prints as 32-bit floats, in whole frames whose channels take turns, and

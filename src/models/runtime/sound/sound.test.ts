@@ -1,8 +1,8 @@
 import assert from "node:assert/strict";
 import { writeFile } from "node:fs/promises";
 import { after, before, test } from "node:test";
-import { countingFilm, mediaFolder } from "../../../tests/made-media.ts";
-import { run } from "../../platform/run.ts";
+import { countingFilm, mediaFolder } from "../../../../tests/made-media.ts";
+import { run } from "../../../platform/run.ts";
 import { durationInPlace, probeSound, readSound, readSoundInPlace } from "./sound.ts";
 import { soundRangeArgs } from "./sound-range.ts";
 

@@ -1,9 +1,9 @@
-import { decodedFrames } from "./decoded-frames.ts";
-import { zeroOf } from "./film-entry.ts";
-import { giveBack } from "./give-back.ts";
-import { type MediaAddon, mediaAddon, type SoundHandle } from "./media-engine.ts";
-import { withDuration } from "./packet-duration.ts";
-import { probeStream } from "./probe-stream.ts";
+import { decodedFrames } from "../films/decoded-frames.ts";
+import { zeroOf } from "../films/film-entry.ts";
+import { withDuration } from "../films/packet-duration.ts";
+import { probeStream } from "../films/probe-stream.ts";
+import { giveBack } from "../give-back.ts";
+import { type MediaAddon, mediaAddon, type SoundHandle } from "../media-engine.ts";
 import { channelsOf } from "./sound-channels.ts";
 
 export type SoundFacts = {

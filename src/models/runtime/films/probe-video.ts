@@ -1,5 +1,5 @@
+import { mediaAddon } from "../media-engine.ts";
 import { zeroOf } from "./film-entry.ts";
-import { mediaAddon } from "./media-engine.ts";
 import { withDuration } from "./packet-duration.ts";
 import { probeStream } from "./probe-stream.ts";
 

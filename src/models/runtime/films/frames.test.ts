@@ -1,11 +1,11 @@
 import assert from "node:assert/strict";
 import { utimes, writeFile } from "node:fs/promises";
 import { after, before, test } from "node:test";
-import { countingFilm, mediaFolder } from "../../../tests/made-media.ts";
-import { processesFor, programsFor, until } from "../../../tests/processes.ts";
+import { countingFilm, mediaFolder } from "../../../../tests/made-media.ts";
+import { processesFor, programsFor, until } from "../../../../tests/processes.ts";
+import { cropScale, fitLongEdge } from "../picture-size.ts";
 import { consecutiveFrames, everyStep, framesAt, framesEvery } from "./frames.ts";
 import { packetDuration } from "./packet-duration.ts";
-import { cropScale, fitLongEdge } from "./picture-size.ts";
 import { probeVideo } from "./probe-video.ts";
 
 const POINT = { width: 1, height: 1 };
