@@ -4,9 +4,9 @@ import { registerIpcHandlers } from "../src/core/general-handlers.ts";
 import { trustPageContents } from "../src/core/handle.ts";
 import { UI_ORIGIN } from "../src/core/origins.ts";
 import { registerSchemes } from "../src/platform/addresses.ts";
+import { defaultSession } from "../src/platform/browser/session.ts";
+import { Window } from "../src/platform/browser/windows.ts";
 import { setLogLevels } from "../src/platform/log.ts";
-import { defaultSession } from "../src/platform/session.ts";
-import { Window } from "../src/platform/windows.ts";
 import { pageBridge } from "../src/shell/main-window.ts";
 import { mediansMs } from "../tests/medians.ts";
 

@@ -3,9 +3,9 @@ import type { AddressInfo } from "node:net";
 import { fileURLToPath } from "node:url";
 import { WebSocketServer } from "ws";
 import { registerSchemes } from "../src/platform/addresses.ts";
-import { createBridge, handle } from "../src/platform/ipc.ts";
-import { defaultSession } from "../src/platform/session.ts";
-import { Window } from "../src/platform/windows.ts";
+import { createBridge, handle } from "../src/platform/browser/ipc.ts";
+import { defaultSession } from "../src/platform/browser/session.ts";
+import { Window } from "../src/platform/browser/windows.ts";
 
 const ORIGIN = "bench://page";
 const bridgeFile = fileURLToPath(new URL("./pages/echo-bridge.ts", import.meta.url));

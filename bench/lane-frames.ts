@@ -5,8 +5,8 @@ import { trustPageContents } from "../src/core/handle.ts";
 import { UI_ORIGIN } from "../src/core/origins.ts";
 import { registerLanePorts } from "../src/models/lane-ports.ts";
 import { registerSchemes } from "../src/platform/addresses.ts";
-import { defaultSession } from "../src/platform/session.ts";
-import { Window } from "../src/platform/windows.ts";
+import { defaultSession } from "../src/platform/browser/session.ts";
+import { Window } from "../src/platform/browser/windows.ts";
 import { pageBridge } from "../src/shell/main-window.ts";
 import { startLane } from "../tests/lanes.ts";
 

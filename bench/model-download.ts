@@ -9,9 +9,9 @@ import { join } from "node:path";
 import { pipeline } from "node:stream";
 import { fileURLToPath } from "node:url";
 import { ModelStore } from "../src/models/store/model-store.ts";
+import { defaultSession } from "../src/platform/browser/session.ts";
+import type { SessionRequest } from "../src/platform/browser/session-fetch.ts";
 import { run } from "../src/platform/run.ts";
-import { defaultSession } from "../src/platform/session.ts";
-import type { SessionRequest } from "../src/platform/session-fetch.ts";
 import { mediansMs } from "../tests/medians.ts";
 import { smallDisk } from "../tests/small-disk.ts";
 

@@ -1,6 +1,6 @@
 import { registerSchemes } from "../src/platform/addresses.ts";
+import { closeNamedSessions, namedSession } from "../src/platform/browser/named-session.ts";
 import { setLogLevels } from "../src/platform/log.ts";
-import { closeNamedSessions, namedSession } from "../src/platform/named-session.ts";
 import { PaintedPage } from "../src/platform/painting/painted-page.ts";
 import { OverlayRenderer } from "../src/render/capture/overlay-renderer.ts";
 import { bgraToRgba } from "../src/render/capture/pixels.ts";

@@ -1,7 +1,7 @@
 import { ProjectTurns } from "./agents/host/project-turns.ts";
 import { projectWorkspace } from "./agents/host/project-workspace.ts";
 import { workEndedFor } from "./core/running-work.ts";
-import { defaultSession } from "./platform/session.ts";
+import { defaultSession } from "./platform/browser/session.ts";
 import { watchAccount } from "./shell/telemetry/start-telemetry.ts";
 import { createUpdater } from "./shell/updates/updater.ts";
 import { startAgents } from "./start/agents.ts";

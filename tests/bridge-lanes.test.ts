@@ -5,7 +5,7 @@ import type { DesktopInfo } from "../src/core/desktop-info.ts";
 import { IPC } from "../src/core/ipc-table.ts";
 import { UI_ORIGIN } from "../src/core/origins.ts";
 import { registerLanePorts } from "../src/models/lane-ports.ts";
-import { answerNow } from "../src/platform/ipc.ts";
+import { answerNow } from "../src/platform/browser/ipc.ts";
 import { openEditorWindow } from "./editor-window.ts";
 import { startLane } from "./lanes.ts";
 

@@ -4,9 +4,9 @@ import { before, test } from "node:test";
 import type { DesktopInfo } from "../src/core/desktop-info.ts";
 import { type Channel, IPC } from "../src/core/ipc-table.ts";
 import { UI_ORIGIN } from "../src/core/origins.ts";
-import { answerNow, handle, send } from "../src/platform/ipc.ts";
-import type { Page } from "../src/platform/pages.ts";
-import { defaultSession } from "../src/platform/session.ts";
+import { answerNow, handle, send } from "../src/platform/browser/ipc.ts";
+import type { Page } from "../src/platform/browser/pages.ts";
+import { defaultSession } from "../src/platform/browser/session.ts";
 import { openEditorWindow } from "./editor-window.ts";
 import { until } from "./processes.ts";
 

@@ -1,5 +1,5 @@
 import { resolve } from "node:path";
-import type { Page } from "../platform/pages.ts";
+import type { Page } from "../platform/browser/pages.ts";
 import { MediaFile } from "./payloads/media.ts";
 import { FILE_TICKET_ATTRIBUTE } from "./schemes.ts";
 

@@ -1,5 +1,5 @@
+import { answerNow } from "../platform/browser/ipc.ts";
 import { application } from "../platform/identity.ts";
-import { answerNow } from "../platform/ipc.ts";
 import type { DesktopInfo, ModelInfo } from "./desktop-info.ts";
 import { handle } from "./handle.ts";
 import { IPC } from "./ipc-table.ts";

@@ -1,6 +1,6 @@
+import * as ipc from "../platform/browser/ipc.ts";
+import type { Page } from "../platform/browser/pages.ts";
 import { explainDiskFault } from "../platform/files/disk-faults.ts";
-import * as ipc from "../platform/ipc.ts";
-import type { Page } from "../platform/pages.ts";
 import type { Answer } from "./answers/answers.ts";
 import { IPC } from "./ipc-table.ts";
 import { faultMessage, looksLikeBug, plainAddress, scoped } from "./log.ts";

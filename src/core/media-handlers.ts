@@ -1,5 +1,5 @@
+import { windowOf } from "../platform/browser/windows.ts";
 import { openDialog } from "../platform/dialogs.ts";
-import { windowOf } from "../platform/windows.ts";
 import type { PublicMediaEntry } from "./answers/media.ts";
 import { handFileToPage } from "./file-handover.ts";
 import { handle } from "./handle.ts";

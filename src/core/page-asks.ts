@@ -1,4 +1,4 @@
-import type { Page } from "../platform/pages.ts";
+import type { Page } from "../platform/browser/pages.ts";
 
 type Ask = { stop: AbortController; ticket?: string };
 

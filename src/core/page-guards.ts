@@ -1,5 +1,5 @@
-import type { Page } from "../platform/pages.ts";
-import type { Session } from "../platform/session.ts";
+import type { Page } from "../platform/browser/pages.ts";
+import type { Session } from "../platform/browser/session.ts";
 import { appLocked, isTrustedPageContents } from "./handle.ts";
 import { plainAddress, scoped } from "./log.ts";
 import { browserUrl, isUiOrigin, navigationVerdict, showsToolHostProject } from "./navigation.ts";

@@ -12,7 +12,7 @@ import { until } from "../../tests/processes.ts";
 import type { DesktopInfo } from "../core/desktop-info.ts";
 import { IPC } from "../core/ipc-table.ts";
 import { UI_ORIGIN } from "../core/origins.ts";
-import { answerNow } from "../platform/ipc.ts";
+import { answerNow } from "../platform/browser/ipc.ts";
 import { registerLanePorts } from "./lane-ports.ts";
 
 test("things are looked up where they are followed, also while the worker before is still busy", async () => {

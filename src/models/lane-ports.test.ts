@@ -9,7 +9,7 @@ import { writePersonGraph } from "../../tests/person-graph.ts";
 import { until } from "../../tests/processes.ts";
 import { IPC } from "../core/ipc-table.ts";
 import { SITE_ORIGIN, UI_ORIGIN } from "../core/origins.ts";
-import { answerNow } from "../platform/ipc.ts";
+import { answerNow } from "../platform/browser/ipc.ts";
 import { registerLanePorts } from "./lane-ports.ts";
 
 const host = new URL("./fixtures/lane-host.ts", import.meta.url);

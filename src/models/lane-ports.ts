@@ -1,7 +1,7 @@
 import { handle } from "../core/handle.ts";
 import { IPC } from "../core/ipc-table.ts";
-import { openPort, send } from "../platform/ipc.ts";
-import type { Page } from "../platform/pages.ts";
+import { openPort, send } from "../platform/browser/ipc.ts";
+import type { Page } from "../platform/browser/pages.ts";
 import type { WorkerProcess } from "../platform/worker-process.ts";
 import type { Lanes } from "./lanes.ts";
 

@@ -1,10 +1,10 @@
 import { EventEmitter } from "node:events";
-import { askInWindow } from "./box-window.ts";
+import { askInWindow } from "./browser/box-window.ts";
+import { pages } from "./browser/pages.ts";
+import { defaultSession } from "./browser/session.ts";
+import { allWindows } from "./browser/windows.ts";
 import { setFallbackBox } from "./dialogs.ts";
-import { pages } from "./pages.ts";
-import { defaultSession } from "./session.ts";
 import { type Arrival, type Claim, claimInstance } from "./single-instance.ts";
-import { allWindows } from "./windows.ts";
 
 type Events = {
   "all-windows-closed": [];

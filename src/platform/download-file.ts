@@ -1,5 +1,5 @@
 import { open } from "node:fs/promises";
-import type { SessionRequest } from "./session-fetch.ts";
+import type { SessionRequest } from "./browser/session-fetch.ts";
 
 /** A connection that says nothing for so long won't go on. */
 const SILENCE_MS = 60_000;

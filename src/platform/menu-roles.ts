@@ -1,6 +1,6 @@
 import { app } from "./app.ts";
-import type { Page } from "./pages.ts";
-import { windowOf } from "./windows.ts";
+import type { Page } from "./browser/pages.ts";
+import { windowOf } from "./browser/windows.ts";
 
 const EDITS = [
   "undo",

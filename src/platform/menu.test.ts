@@ -3,12 +3,12 @@ import assert from "node:assert/strict";
 import { after, before, test } from "node:test";
 import { until } from "../../tests/processes.ts";
 import { registerSchemes } from "./addresses.ts";
+import { defaultSession } from "./browser/session.ts";
+import { userPresence } from "./browser/user-presence.ts";
+import { Window } from "./browser/windows.ts";
 import { type MenuItem, setMenu } from "./menu.ts";
 import { edit } from "./menu-roles.ts";
 import { run } from "./run.ts";
-import { defaultSession } from "./session.ts";
-import { userPresence } from "./user-presence.ts";
-import { Window } from "./windows.ts";
 
 const PAGE = `<!doctype html><title>Text</title><style>div { display: none !important }</style>
   Some text<dialog><input></dialog>`;

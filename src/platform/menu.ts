@@ -1,7 +1,7 @@
+import { type Page, pages } from "./browser/pages.ts";
 import { logger } from "./log.ts";
 import { doRole, type MenuRole, ROLE_KEYS } from "./menu-roles.ts";
 import type { MenuEntry } from "./page-side/words.ts";
-import { type Page, pages } from "./pages.ts";
 
 const log = logger("menu");
 

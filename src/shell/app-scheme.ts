@@ -1,8 +1,8 @@
 import type { UpdateRequired } from "../core/handle.ts";
 import { scoped } from "../core/log.ts";
 import { DESKTOP_APP_SCHEME, DESKTOP_UI_HOST } from "../core/schemes.ts";
+import { defaultSession } from "../platform/browser/session.ts";
 import type { SchemeHandler, SchemeRequest } from "../platform/schemes.ts";
-import { defaultSession } from "../platform/session.ts";
 import { forward, plainAnswer, type Site } from "./site-forward.ts";
 import { fromDisk, fromSource, type UiTarget, uiTarget } from "./ui-files.ts";
 import { updateRequiredResponse } from "./update-rule.ts";

@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { test } from "node:test";
 import { home } from "../../tests/own-home.ts";
 import { until } from "../../tests/processes.ts";
-import type { Window } from "../platform/windows.ts";
+import type { Window } from "../platform/browser/windows.ts";
 
 mkdirSync(join(home, "Tavren"));
 process.env.TAVREN_UI_DEV_URL = "http://localhost:5173";

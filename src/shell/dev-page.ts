@@ -1,9 +1,9 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { UI_FROM_DEV_SERVER, UI_ORIGIN } from "../core/origins.ts";
+import type { Window } from "../platform/browser/windows.ts";
 import { writeFileWhole } from "../platform/files/write-file.ts";
 import { folder } from "../platform/identity.ts";
-import type { Window } from "../platform/windows.ts";
 
 const FILE = join(folder("userData"), "dev-last-page.txt");
 const isEditorPage = (url: string) => url.startsWith(`${UI_ORIGIN}/`);

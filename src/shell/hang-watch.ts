@@ -1,7 +1,7 @@
 import { setTimeout as wait } from "node:timers/promises";
+import type { Page } from "../platform/browser/pages.ts";
+import type { Window } from "../platform/browser/windows.ts";
 import { messageBox } from "../platform/dialogs.ts";
-import type { Page } from "../platform/pages.ts";
-import type { Window } from "../platform/windows.ts";
 import { ownText } from "./own-text.ts";
 
 const WAIT = 0;

@@ -1,7 +1,7 @@
 import type { WorkKind, workToLose } from "../core/running-work.ts";
+import type { Page } from "../platform/browser/pages.ts";
+import type { Window } from "../platform/browser/windows.ts";
 import { messageBox } from "../platform/dialogs.ts";
-import type { Page } from "../platform/pages.ts";
-import type { Window } from "../platform/windows.ts";
 import { ownText } from "./own-text.ts";
 
 const CONFIRMED_FOR_MS = 5000;

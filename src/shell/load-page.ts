@@ -1,7 +1,7 @@
 import { escapeHtml } from "../core/escape-html.ts";
 import { scoped } from "../core/log.ts";
 import { startUrl } from "../core/origins.ts";
-import type { Page } from "../platform/pages.ts";
+import type { Page } from "../platform/browser/pages.ts";
 import { ownText } from "./own-text.ts";
 import { plainPage } from "./plain-page.ts";
 

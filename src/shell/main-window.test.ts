@@ -8,11 +8,11 @@ import { guardPageContents } from "../core/page-guards.ts";
 import { workEndedFor, workStarted, workToLose } from "../core/running-work.ts";
 import { registerSchemes } from "../platform/addresses.ts";
 import { app } from "../platform/app.ts";
+import { type Page, pages } from "../platform/browser/pages.ts";
+import { defaultSession } from "../platform/browser/session.ts";
+import type { Window } from "../platform/browser/windows.ts";
 import { type Question, replaceDialogs } from "../platform/dialogs.ts";
-import { type Page, pages } from "../platform/pages.ts";
 import { run } from "../platform/run.ts";
-import { defaultSession } from "../platform/session.ts";
-import type { Window } from "../platform/windows.ts";
 import { confirmLeave } from "./leave-question.ts";
 import { createMainWindow, getMainWindow, type WindowDeps } from "./main-window.ts";
 

@@ -3,8 +3,8 @@ import { mkdtempDisposable, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { test } from "node:test";
+import { defaultSession } from "../platform/browser/session.ts";
 import { setLogLevels } from "../platform/log.ts";
-import { defaultSession } from "../platform/session.ts";
 import { installMediaProtocol } from "./media-scheme.ts";
 
 const UI = "tavren-app://app";

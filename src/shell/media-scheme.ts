@@ -3,9 +3,9 @@ import { scoped } from "../core/log.ts";
 import { originOf } from "../core/navigation.ts";
 import { hexId } from "../core/payloads/fields.ts";
 import { MEDIA_HOST, MEDIA_SCHEME } from "../core/schemes.ts";
+import { defaultSession } from "../platform/browser/session.ts";
 import { answerFile, streamFile } from "../platform/file-answers.ts";
 import type { SchemeRequest } from "../platform/schemes.ts";
-import { defaultSession } from "../platform/session.ts";
 
 const log = scoped("media");
 

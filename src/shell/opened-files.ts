@@ -1,6 +1,6 @@
 import { IPC } from "../core/ipc-table.ts";
 import { startUrl } from "../core/origins.ts";
-import { send } from "../platform/ipc.ts";
+import { send } from "../platform/browser/ipc.ts";
 import { classifyPageForOpenFiles, openFiles } from "./arrivals.ts";
 import { confirmLeave } from "./leave-question.ts";
 import { getMainWindow, showMainWindow, type WindowDeps } from "./main-window.ts";

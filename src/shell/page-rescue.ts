@@ -1,7 +1,7 @@
 import { plainAddress, scoped } from "../core/log.ts";
 import { startUrl } from "../core/origins.ts";
 import { reportProblem } from "../core/reports.ts";
-import type { Window } from "../platform/windows.ts";
+import type { Window } from "../platform/browser/windows.ts";
 import { FaultLoop } from "./fault-loop.ts";
 import { askAboutHang, watchHangs } from "./hang-watch.ts";
 import { loadPage, offlinePage, pageName } from "./load-page.ts";

@@ -1,10 +1,10 @@
 import { scoped } from "../core/log.ts";
 import { reportProblem } from "../core/reports.ts";
 import { app } from "../platform/app.ts";
-import { pages } from "../platform/pages.ts";
+import { pages } from "../platform/browser/pages.ts";
+import { userPresence } from "../platform/browser/user-presence.ts";
 import { power } from "../platform/power-events.ts";
 import { type ExitReason, type GoneProcess, processEnds } from "../platform/process-ends.ts";
-import { userPresence } from "../platform/user-presence.ts";
 
 const REPORTED_EXITS: ExitReason[] = ["abnormal-exit", "launch-failed", "integrity-failure"];
 const TICK_MS = 1000;

@@ -1,10 +1,10 @@
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { z } from "zod";
+import { type Box, workAreas } from "../platform/browser/screens.ts";
+import type { Place, Window } from "../platform/browser/windows.ts";
 import { writeFileWhole } from "../platform/files/write-file.ts";
 import { folder } from "../platform/identity.ts";
-import { type Box, workAreas } from "../platform/screens.ts";
-import type { Place, Window } from "../platform/windows.ts";
 
 const DEFAULT_WINDOW_SIZE = { width: 1440, height: 900 };
 const WRITE_DELAY_MS = 400;

@@ -21,9 +21,9 @@ import { faultMessage, scoped } from "../core/log.ts";
 import { SITE_ORIGIN } from "../core/origins.ts";
 import { reportProblem } from "../core/reports.ts";
 import { onShutdown } from "../core/shutdown.ts";
-import { send } from "../platform/ipc.ts";
-import { defaultSession } from "../platform/session.ts";
-import { allWindows } from "../platform/windows.ts";
+import { send } from "../platform/browser/ipc.ts";
+import { defaultSession } from "../platform/browser/session.ts";
+import { allWindows } from "../platform/browser/windows.ts";
 import { startAgentTools, type ToolNeeds } from "./agent-tools.ts";
 
 const LIST_CACHE_MS = 3000;

@@ -1,8 +1,8 @@
 import { resolveLoginPath } from "../agents/runtimes/search-path.ts";
 import { guardPageContents, hardenSession } from "../core/page-guards.ts";
 import { app } from "../platform/app.ts";
-import { pages } from "../platform/pages.ts";
-import { defaultSession } from "../platform/session.ts";
+import { pages } from "../platform/browser/pages.ts";
+import { defaultSession } from "../platform/browser/session.ts";
 import { installArrivals } from "../shell/arrivals.ts";
 import { confirmLeave } from "../shell/leave-question.ts";
 import { getMainWindow } from "../shell/main-window.ts";

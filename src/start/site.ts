@@ -1,7 +1,7 @@
 import { IS_PACKAGED, SITE_ORIGIN } from "../core/origins.ts";
 import { APP_UI_ORIGIN } from "../core/schemes.ts";
 import { createModelStore } from "../models/store/create-model-store.ts";
-import { defaultSession } from "../platform/session.ts";
+import { defaultSession } from "../platform/browser/session.ts";
 import { appFilesHandler } from "../shell/app-files.ts";
 import { installAppProtocol } from "../shell/app-scheme.ts";
 import { startUiPacks } from "../shell/packs/start-ui-packs.ts";

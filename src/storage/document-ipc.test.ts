@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { test } from "node:test";
 import { openEditorWindow } from "../../tests/editor-window.ts";
 import { until } from "../../tests/processes.ts";
-import type { Window } from "../platform/windows.ts";
+import type { Window } from "../platform/browser/windows.ts";
 import { createStorage } from "./storage.ts";
 import { registerStorageIpc } from "./storage-ipc.ts";
 

@@ -3,7 +3,7 @@ import { handle } from "../core/handle.ts";
 import { IPC } from "../core/ipc-table.ts";
 import type { VoiceClean } from "../core/payloads/analysis.ts";
 import { workEnded, workStarted } from "../core/running-work.ts";
-import { send } from "../platform/ipc.ts";
+import { send } from "../platform/browser/ipc.ts";
 import type { Storage } from "./storage.ts";
 
 /** The process that can clean voices. */

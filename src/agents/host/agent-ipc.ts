@@ -4,7 +4,7 @@ import { handle } from "../../core/handle.ts";
 import { IPC } from "../../core/ipc-table.ts";
 import { scoped } from "../../core/log.ts";
 import { whilePageAsks } from "../../core/page-asks.ts";
-import { send } from "../../platform/ipc.ts";
+import { send } from "../../platform/browser/ipc.ts";
 import { showInFolder } from "../../platform/system.ts";
 import { resolveAgentFile } from "../runtimes/agent-file.ts";
 import type { EditorToolHosts } from "../tool-server/editor-tool-hosts.ts";

@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import test from "node:test";
-import type { CookieChange } from "../../platform/session-cookies.ts";
+import type { CookieChange } from "../../platform/browser/session-cookies.ts";
 import { signedInAgentToken } from "./signed-in-token.ts";
 
 test("a sign-in that the site renews while it is asked goes on", async () => {

@@ -1,5 +1,5 @@
 import { isSignInCookie } from "../../core/sign-in-cookie.ts";
-import type { SessionCookies } from "../../platform/session-cookies.ts";
+import type { SessionCookies } from "../../platform/browser/session-cookies.ts";
 import { agentTokenSource } from "../runtimes/agent-token.ts";
 
 const AGENT_TOKEN_WAIT_MS = 8000;

@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { IPC } from "../../core/ipc-table.ts";
-import { send } from "../../platform/ipc.ts";
-import type { Page } from "../../platform/pages.ts";
+import { send } from "../../platform/browser/ipc.ts";
+import type { Page } from "../../platform/browser/pages.ts";
 import { type EditorAnswer, givenUp, type Patience } from "./editor-upstream.ts";
 import { type RpcRequest, textResult } from "./json-rpc.ts";
 

@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { faultMessage, scoped } from "../../core/log.ts";
-import type { Page } from "../../platform/pages.ts";
+import type { Page } from "../../platform/browser/pages.ts";
 import { EditorPages } from "./editor-pages.ts";
 import type { EditorAnswer, EditorBridge, Patience } from "./editor-upstream.ts";
 import type { RpcRequest } from "./json-rpc.ts";

@@ -7,7 +7,7 @@ import { openEditorWindow } from "../../../tests/editor-window.ts";
 import { home } from "../../../tests/own-home.ts";
 import { until } from "../../../tests/processes.ts";
 import { startSite } from "../../../tests/site/site.ts";
-import type { Window } from "../../platform/windows.ts";
+import type { Window } from "../../platform/browser/windows.ts";
 import { answerTools } from "../host/agent-ipc.ts";
 import { asList, asRecord } from "../runtimes/loosely.ts";
 import { EditorToolHosts } from "./editor-tool-hosts.ts";

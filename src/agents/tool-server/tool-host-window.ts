@@ -6,8 +6,8 @@ import { UI_ORIGIN } from "../../core/origins.ts";
 import { onProjectLeft } from "../../core/page-guards.ts";
 import { workEndedFor, workForAgents } from "../../core/running-work.ts";
 import { releaseAllFor } from "../../core/sleep-blockers.ts";
-import type { Bridge } from "../../platform/pages.ts";
-import { Window } from "../../platform/windows.ts";
+import type { Bridge } from "../../platform/browser/pages.ts";
+import { Window } from "../../platform/browser/windows.ts";
 import type { ToolHostWindow } from "./editor-tool-hosts.ts";
 
 const log = scoped("tool-host");

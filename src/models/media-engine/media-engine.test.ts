@@ -10,7 +10,7 @@ import type { MadeFilm } from "../../../tests/media-modules/tavren-media.ts";
 import { mediaState } from "../../../tests/media-modules/tavren-present.ts";
 import { browserWithTextures } from "../../../tests/media-modules/textures.ts";
 import { processesFor, until } from "../../../tests/processes.ts";
-import type { Page } from "../../platform/pages.ts";
+import type { Page } from "../../platform/browser/pages.ts";
 import { MediaEngine } from "./media-engine.ts";
 
 const temp = await mkdtempDisposable(join(tmpdir(), "tavren-media-"));

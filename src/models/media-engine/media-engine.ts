@@ -4,7 +4,7 @@ import { createRequire } from "node:module";
 import { join } from "node:path";
 import type { HostFrame, HostSound, HostVideo } from "../../core/answers/media.ts";
 import { whilePageAsks } from "../../core/page-asks.ts";
-import type { Page } from "../../platform/pages.ts";
+import type { Page } from "../../platform/browser/pages.ts";
 import { LeftIdle, MediaHostProcess } from "./media-host-process.ts";
 import type { MediaOp, MediaRequest, MediaResult } from "./media-host-protocol.ts";
 import type { DecodedFrame, PresenterModule, Surface } from "./native-modules.ts";

@@ -4,7 +4,7 @@ import { openEditorWindow } from "../../../tests/editor-window.ts";
 import type { DesktopInfo } from "../../core/desktop-info.ts";
 import { IPC } from "../../core/ipc-table.ts";
 import { UI_ORIGIN } from "../../core/origins.ts";
-import { answerNow } from "../../platform/ipc.ts";
+import { answerNow } from "../../platform/browser/ipc.ts";
 import { startMediaEngine } from "./start-media-engine.ts";
 
 test("without a media engine, pages learn that they have to decode by themselves", async () => {

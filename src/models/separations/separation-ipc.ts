@@ -4,8 +4,8 @@ import type { PublicMediaEntry } from "../../core/answers/media.ts";
 import { type Call, handle } from "../../core/handle.ts";
 import { IPC } from "../../core/ipc-table.ts";
 import { STEMS } from "../../core/stems.ts";
+import { send } from "../../platform/browser/ipc.ts";
 import { makeFolders } from "../../platform/files/new-files.ts";
-import { send } from "../../platform/ipc.ts";
 import { generatedWav, stemsInto } from "./separated-files.ts";
 import {
   type SeparationState,

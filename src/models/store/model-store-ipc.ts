@@ -1,7 +1,7 @@
 import { handle } from "../../core/handle.ts";
 import { IPC } from "../../core/ipc-table.ts";
-import { send } from "../../platform/ipc.ts";
-import { allWindows } from "../../platform/windows.ts";
+import { send } from "../../platform/browser/ipc.ts";
+import { allWindows } from "../../platform/browser/windows.ts";
 import type { ModelPrefetch } from "./model-prefetch.ts";
 import type { ModelStore } from "./model-store.ts";
 

@@ -1,5 +1,5 @@
 import { setTimeout as wait } from "node:timers/promises";
-import type { DebuggerConnection } from "../debugger-pipe.ts";
+import type { DebuggerConnection } from "../browser/debugger-pipe.ts";
 
 /** What is quick gets its frames at once; who waits longer, for the network say, as on a screen. */
 const EAGER_FRAMES = 20;

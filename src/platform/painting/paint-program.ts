@@ -2,8 +2,8 @@ import { spawn } from "node:child_process";
 import { mkdir, mkdtemp, rm } from "node:fs/promises";
 import { join } from "node:path";
 import type { Duplex } from "node:stream";
-import { AS_ROOT } from "../browser.ts";
-import { type DebuggerConnection, DebuggerPipe } from "../debugger-pipe.ts";
+import { AS_ROOT } from "../browser/browser.ts";
+import { type DebuggerConnection, DebuggerPipe } from "../browser/debugger-pipe.ts";
 import { folder } from "../identity.ts";
 import { endingWithUs, findProgram } from "../programs.ts";
 

@@ -2,7 +2,7 @@ import "../../../tests/own-home.ts";
 import assert from "node:assert/strict";
 import { after, before, test } from "node:test";
 import { registerSchemes } from "../addresses.ts";
-import { closeNamedSessions, namedSession } from "../named-session.ts";
+import { closeNamedSessions, namedSession } from "../browser/named-session.ts";
 import { PaintedPage } from "./painted-page.ts";
 import type { CapturedImage } from "./picture.ts";
 

@@ -1,5 +1,5 @@
 import { DESKTOP_APP_SCHEME, DESKTOP_FILES_HOST, WORK_SCHEME } from "../../core/schemes.ts";
-import { type NamedSession, namedSession } from "../../platform/named-session.ts";
+import { type NamedSession, namedSession } from "../../platform/browser/named-session.ts";
 import { askDefaultSession } from "../work-folders/work-scheme.ts";
 
 /** Where an overlay's document finds what moves its parts. */

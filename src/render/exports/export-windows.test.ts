@@ -7,10 +7,10 @@ import { openEditorWindow } from "../../../tests/editor-window.ts";
 import { home } from "../../../tests/own-home.ts";
 import { programsFor, until } from "../../../tests/processes.ts";
 import { workToLose } from "../../core/running-work.ts";
+import type { Page } from "../../platform/browser/pages.ts";
+import { defaultSession } from "../../platform/browser/session.ts";
+import { allWindows } from "../../platform/browser/windows.ts";
 import { replaceDialogs } from "../../platform/dialogs.ts";
-import type { Page } from "../../platform/pages.ts";
-import { defaultSession } from "../../platform/session.ts";
-import { allWindows } from "../../platform/windows.ts";
 import { pageBridge } from "../../shell/main-window.ts";
 import { startExports } from "./start-exports.ts";
 

@@ -3,9 +3,9 @@ import { scoped } from "../../core/log.ts";
 import { UI_ORIGIN } from "../../core/origins.ts";
 import { onProjectLeft } from "../../core/page-guards.ts";
 import { releaseAllFor } from "../../core/sleep-blockers.ts";
-import type { LoadError } from "../../platform/page-navigation.ts";
-import type { Bridge } from "../../platform/pages.ts";
-import { Window } from "../../platform/windows.ts";
+import type { LoadError } from "../../platform/browser/page-navigation.ts";
+import type { Bridge } from "../../platform/browser/pages.ts";
+import { Window } from "../../platform/browser/windows.ts";
 
 const log = scoped("export-parts");
 

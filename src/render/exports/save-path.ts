@@ -1,8 +1,8 @@
 import { join } from "node:path";
+import type { Page } from "../../platform/browser/pages.ts";
+import { windowOf } from "../../platform/browser/windows.ts";
 import { type FileFilter, saveDialog } from "../../platform/dialogs.ts";
 import { folder } from "../../platform/identity.ts";
-import type { Page } from "../../platform/pages.ts";
-import { windowOf } from "../../platform/windows.ts";
 
 /** Asks the creator where to save something; gives nothing when they cancel. */
 export async function askSavePath(

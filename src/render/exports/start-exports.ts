@@ -1,6 +1,6 @@
 import { scoped } from "../../core/log.ts";
 import { onShutdown } from "../../core/shutdown.ts";
-import type { Bridge } from "../../platform/pages.ts";
+import type { Bridge } from "../../platform/browser/pages.ts";
 import { registerExportHandlers } from "./export-ipc.ts";
 import { ExportParts } from "./export-parts.ts";
 import type { ExportTelemetry } from "./export-report.ts";

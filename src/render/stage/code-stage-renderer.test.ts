@@ -6,7 +6,7 @@ import { pixelAt } from "../../../tests/overlay-page.ts";
 import { home } from "../../../tests/own-home.ts";
 import { programsFor } from "../../../tests/processes.ts";
 import { registerSchemes } from "../../platform/addresses.ts";
-import { closeNamedSessions } from "../../platform/named-session.ts";
+import { closeNamedSessions } from "../../platform/browser/named-session.ts";
 import { WorkFolders } from "../work-folders/work-folders.ts";
 import { installWorkProtocol } from "../work-folders/work-scheme.ts";
 import { CodeStageHost } from "./code-stage-host.ts";

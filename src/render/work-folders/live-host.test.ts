@@ -2,7 +2,7 @@ import "../../../tests/own-home.ts";
 import assert from "node:assert/strict";
 import { after, test } from "node:test";
 import { registerSchemes } from "../../platform/addresses.ts";
-import { closeNamedSessions, namedSession } from "../../platform/named-session.ts";
+import { closeNamedSessions, namedSession } from "../../platform/browser/named-session.ts";
 import { PaintedPage } from "../../platform/painting/painted-page.ts";
 import { injectLiveHostBridge } from "./live-host.ts";
 

@@ -1,5 +1,5 @@
 import { isSignInCookie } from "../../core/sign-in-cookie.ts";
-import type { SessionCookies } from "../../platform/session-cookies.ts";
+import type { SessionCookies } from "../../platform/browser/session-cookies.ts";
 import type { Profile } from "./telemetry.ts";
 
 const ASK_TIMEOUT_MS = 10_000;

@@ -6,10 +6,10 @@ import { scoped } from "../../core/log.ts";
 import { UPDATES_ENABLED } from "../../core/origins.ts";
 import { workToLose } from "../../core/running-work.ts";
 import { settings } from "../../core/settings.ts";
+import { send } from "../../platform/browser/ipc.ts";
+import type { SessionRequest } from "../../platform/browser/session-fetch.ts";
+import { allWindows } from "../../platform/browser/windows.ts";
 import { application } from "../../platform/identity.ts";
-import { send } from "../../platform/ipc.ts";
-import type { SessionRequest } from "../../platform/session-fetch.ts";
-import { allWindows } from "../../platform/windows.ts";
 import { confirmLeave } from "../leave-question.ts";
 import { getMainWindow } from "../main-window.ts";
 import {

@@ -1,0 +1,111 @@
+import { once } from "node:events";
+import { mkdirSync, symlinkSync } from "node:fs";
+import { mkdir, readFile, readlink, rm, rmdir } from "node:fs/promises";
+import { connect } from "node:net";
+import { dirname, join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
+import { isDeepStrictEqual } from "node:util";
+import { writeFileWhole } from "../files/write-file.ts";
+
+/** An earlier browser ends by itself within two seconds of its main process. */
+const EARLIER_BROWSER_MS = 3000;
+
+const REFUSED = 2;
+
+/** What a browser offers its user, and a page of ours never needs or must not get. */
+const PREFERENCES = {
+  browser: { enable_spellchecking: false, has_seen_welcome_page: true },
+  credentials_enable_service: false,
+  autofill: { profile_enabled: false, credit_card_enabled: false },
+  translate: { enabled: false },
+  hardware: { screen_capture_enabled: false },
+  profile: {
+    default_content_setting_values: {
+      usb_guard: REFUSED,
+      serial_guard: REFUSED,
+      hid_guard: REFUSED,
+      bluetooth_guard: REFUSED,
+    },
+  },
+};
+
+/** Makes a profile's folder ready for a browser, and frees it from an earlier one. */
+export async function prepareProfile(profile: string) {
+  await mkdir(profile, { recursive: true, mode: 0o700 });
+  await leaveProfile(profile);
+  await writePreferences(profile);
+}
+
+/**
+ * The environment of a profile's browser. A page in a frame could start the mail program without a
+ * question: the browser finds one that does nothing.
+ */
+export function browserEnv(profile: string): NodeJS.ProcessEnv {
+  if (process.platform !== "linux") return process.env;
+  const programs = join(profile, "programs");
+  mkdirSync(programs, { recursive: true });
+  try {
+    symlinkSync("/bin/true", join(programs, "xdg-email"));
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== "EEXIST") throw error;
+  }
+  return { ...process.env, PATH: `${programs}:${process.env.PATH}` };
+}
+
+type Preferences = { [name: string]: unknown };
+
+async function writePreferences(profile: string) {
+  const file = join(profile, "Default", "Preferences");
+  let kept: unknown;
+  try {
+    kept = JSON.parse(await readFile(file, "utf8"));
+  } catch {
+    // a new profile, or one that the browser would begin again
+  }
+  const preferences = overlay(kept, PREFERENCES);
+  if (isDeepStrictEqual(preferences, kept)) return;
+  await mkdir(join(profile, "Default"), { recursive: true });
+  await writeFileWhole(file, JSON.stringify(preferences), { sync: false });
+}
+
+function overlay(below: unknown, above: Preferences): Preferences {
+  const merged: Preferences = isRecord(below) ? { ...below } : {};
+  for (const [name, value] of Object.entries(above)) {
+    merged[name] = isRecord(value) ? overlay(merged[name], value) : value;
+  }
+  return merged;
+}
+
+const isRecord = (value: unknown): value is Preferences =>
+  typeof value === "object" && value !== null && !Array.isArray(value);
+
+/** Only one browser can use a profile: one that a killed main process left behind must go first. */
+async function leaveProfile(profile: string) {
+  const holder = async () => {
+    try {
+      const pid = Number((await readlink(join(profile, "SingletonLock"))).split("-").at(-1));
+      // The number may be another program's by now. Only a living browser takes connections.
+      const socket = connect(await readlink(join(profile, "SingletonSocket")));
+      await once(socket, "connect");
+      socket.destroy();
+      return pid;
+    } catch {
+      return undefined;
+    }
+  };
+  const until = Date.now() + EARLIER_BROWSER_MS;
+  let pid = await holder();
+  for (; pid && Date.now() < until; pid = await holder()) await wait(50);
+  if (pid) {
+    process.kill(pid, "SIGKILL");
+    while (await holder()) await wait(20);
+  }
+  const names = ["SingletonLock", "SingletonSocket", "SingletonCookie"];
+  // Where a killed browser had its socket, a folder of its own stays behind.
+  const socket = await readlink(join(profile, "SingletonSocket")).catch(() => undefined);
+  if (socket) {
+    for (const name of names) await rm(join(dirname(socket), name), { force: true });
+    await rmdir(dirname(socket)).catch(() => {});
+  }
+  for (const name of names) await rm(join(profile, name), { force: true });
+}

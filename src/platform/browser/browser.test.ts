@@ -1,0 +1,58 @@
+import assert from "node:assert/strict";
+import { spawn } from "node:child_process";
+import { existsSync } from "node:fs";
+import { mkdir, readFile, symlink, writeFile } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import { test } from "node:test";
+import { home } from "../../../tests/own-home.ts";
+import { until } from "../../../tests/processes.ts";
+import { ensureDisplay } from "../display.ts";
+import { run } from "../run.ts";
+import { startBrowser } from "./browser.ts";
+import { prepareProfile } from "./browser-profile.ts";
+
+test("a lock left from before a restart costs no other program its life", async () => {
+  const profile = join(home, "profile");
+  const other = spawn("sleep", ["60"]);
+  await mkdir(profile);
+  await symlink(`computer-${other.pid}`, join(profile, "SingletonLock"));
+  const socket = join(home, "gone", "SingletonSocket");
+  await mkdir(dirname(socket));
+  await writeFile(socket, "");
+  await symlink(socket, join(profile, "SingletonSocket"));
+
+  await ensureDisplay();
+  await prepareProfile(profile);
+  const browser = await startBrowser({ profile });
+  await browser.close();
+  assert.ok(!existsSync(dirname(socket)));
+  assert.equal(other.signalCode, null);
+  assert.ok(other.kill());
+});
+
+test("the browser has nothing to say to its user, even of a damaged profile", async (t) => {
+  const profile = join(home, "damaged");
+  await ensureDisplay();
+  await prepareProfile(profile);
+  const names = ["History", "Web Data"].map((name) => join(profile, "Default", name));
+  for (const name of names) await writeFile(name, "damaged".repeat(1000));
+
+  const switches = ["--ignore-certificate-errors-spki-list=none"];
+  const firstWindow = "data:text/html,<title>Alone</title>";
+  const browser = await startBrowser({ profile, switches, firstWindow });
+  t.after(() => browser.close());
+  const { root } = browser;
+  const page = await until(async () => {
+    const { targetInfos } = await root.call("Target.getTargets");
+    return targetInfos.find(({ title }) => title === "Alone");
+  });
+  const { sessionId } = await root.call("Target.attachToTarget", { ...page, flatten: true });
+  const expression = "outerHeight - innerHeight";
+  const bar = await browser.connection(sessionId).call("Runtime.evaluate", { expression });
+  assert.equal(bar.result.value, 0);
+
+  const isDamaged = async (name: string) => (await readFile(name, "latin1")).includes("damaged");
+  await until(async () => !(await Promise.all(names.map(isDamaged))).includes(true));
+  const listed = await run("xwininfo", ["-root", "-tree"], AbortSignal.timeout(10_000));
+  assert.doesNotMatch(listed.toString(), /"Profile error/);
+});

@@ -1,0 +1,28 @@
+import { rm } from "node:fs/promises";
+import { logger } from "../log.ts";
+import type { DebuggerConnection } from "./debugger-pipe.ts";
+
+const log = logger("session");
+
+/** Lets the browser save files as it does, except for frames that may not. */
+export function watchDownloads(
+  browser: DebuggerConnection,
+  mayDownload: (frameId: string) => boolean,
+) {
+  const refused = new Set<string>();
+  const report = (error: Error) => browser.isBrowserGone || log.warn(error.message);
+
+  browser.on("Browser.downloadWillBegin", ({ guid, frameId, suggestedFilename }) => {
+    if (mayDownload(frameId)) return;
+    refused.add(guid);
+    log.info(`a page inside a page was not let save "${suggestedFilename}"`);
+    browser.call("Browser.cancelDownload", { guid }).catch(report);
+  });
+  browser.on("Browser.downloadProgress", ({ guid, state, filePath }) => {
+    if (state === "inProgress" || !refused.delete(guid)) return;
+    // A small file is there before it can be stopped.
+    if (filePath) rm(filePath, { force: true }).catch(report);
+  });
+  const told = { behavior: "default", eventsEnabled: true } as const;
+  browser.call("Browser.setDownloadBehavior", told).catch(report);
+}

@@ -1,0 +1,109 @@
+import { mkdir, rm } from "node:fs/promises";
+import { join } from "node:path";
+import { ownHostEnds } from "../addresses.ts";
+import { folder } from "../identity.ts";
+import { openProxy, type Proxy } from "../proxy/proxy.ts";
+import type { Guard } from "../proxy/proxy-guard.ts";
+import { systemResolve } from "../public-address.ts";
+import { SchemeServer } from "../schemes.ts";
+import type { Bounds, SessionFetch, SessionRequest } from "./session-fetch.ts";
+
+let lastSocket = 0;
+
+/**
+ * What pages of one purpose share: their own handlers of the application's schemes, and rules for all
+ * that they ask of the network. Nothing of it is kept on disk.
+ */
+export class NamedSession {
+  readonly schemes: SchemeServer;
+  /** Whether a page may make a request, by its whole address. Sockets aren't seen here. */
+  mayRequest: (url: string) => boolean | Promise<boolean> = () => true;
+  /** Where a host outside may be reached, whoever asks: no connection passes this by. */
+  addressesOf: Guard = ({ host }) => systemResolve(host);
+  /** Hears of every answer from outside, and at which address it was had. False closes the page. */
+  mayAnswer: (url: string, address: string) => boolean = () => true;
+  #socket: string;
+  #fetch: Promise<SessionFetch> | undefined;
+  #network: Promise<Proxy> | undefined;
+  /** By host and port. */
+  #reached = new Map<string, string>();
+
+  constructor(name: string) {
+    this.#socket =
+      process.platform === "win32"
+        ? `\\\\.\\pipe\\${name}-${process.pid}`
+        : join(folder("userData"), "sessions", `${++lastSocket}.sock`); // a longer path may be refused
+    this.schemes = new SchemeServer({ socket: this.#socket });
+  }
+
+  /** Asks within the same bounds as the session's pages, without cookies. */
+  fetch = async (url: string, init?: SessionRequest): Promise<Response> => {
+    const bounds: Bounds = {
+      mayRequest: (address) => this.mayRequest(address),
+      addressesOf: (to) => this.addressesOf(to),
+    };
+    this.#fetch ??= import("./session-fetch.ts").then(({ createFetch }) =>
+      createFetch({ schemes: this.schemes, bounds }),
+    );
+    return (await this.#fetch).fetch(url, init);
+  };
+
+  /** The way of its pages to everything. */
+  network(): Promise<Proxy> {
+    if (!this.#network) {
+      const network = this.#open();
+      this.#network = network;
+      network.catch(() => {
+        this.#network = undefined; // the next page tries again
+      });
+    }
+    return this.#network;
+  }
+
+  /** At which address the outside was reached for this one, when it has been. */
+  reachedAt(url: string): string | undefined {
+    const { hostname = "", port, protocol = "" } = URL.parse(url) ?? {};
+    const usual = /^(https|wss):$/.test(protocol) ? 443 : 80;
+    return this.#reached.get(`${hostname.replace(/^\[|\]$/g, "")} ${port || usual}`);
+  }
+
+  async close() {
+    await (await this.#fetch)?.close();
+    const proxy = await this.#network?.catch(() => undefined);
+    await proxy?.[Symbol.asyncDispose]();
+    if (proxy) await this.schemes.close();
+  }
+
+  async #open(): Promise<Proxy> {
+    if (process.platform !== "win32") {
+      await mkdir(join(folder("userData"), "sessions"), { recursive: true, mode: 0o700 });
+      await rm(this.#socket, { force: true });
+    }
+    await this.schemes.listen();
+    const proxy = openProxy({
+      ownHosts: ownHostEnds(),
+      socketPath: this.#socket,
+      guard: (to) => this.addressesOf(to),
+      reached: ({ host, port }, address) => this.#reached.set(`${host} ${port}`, address),
+    });
+    return proxy.catch(async (error) => {
+      await this.schemes.close(); // it can't begin to listen twice
+      throw error;
+    });
+  }
+}
+
+const sessions = new Map<string, NamedSession>();
+
+/** The same name always gives the same one. */
+export function namedSession(name: string): NamedSession {
+  const session = sessions.get(name) ?? new NamedSession(name);
+  sessions.set(name, session);
+  return session;
+}
+
+export async function closeNamedSessions() {
+  const all = [...sessions.values()];
+  sessions.clear();
+  await Promise.all(all.map((session) => session.close()));
+}

@@ -1,0 +1,37 @@
+import { setTimeout as wait } from "node:timers/promises";
+import { fromBrowserText } from "../addresses.ts";
+import { noteGone } from "./debugger-pipe.ts";
+import { resume, type Session, type Target } from "./session.ts";
+
+/** A window that asks for no document within this time is closed without knowing its address. */
+const NO_REQUEST_MS = 1000;
+
+/** Hears which page, by the browser's name, wanted a window and for what. */
+type Wanted = (opener: string, url: string) => void;
+
+/** No switch keeps pages from opening windows, so each is stopped before its first request. */
+export function refuseWindows(session: Session, wanted: Wanted) {
+  session.on("page", (target) => {
+    refuseWindow(session, target, wanted).catch(noteGone);
+  });
+}
+
+export async function refuseWindow(
+  session: Pick<Session, "closeTarget">,
+  target: Target,
+  wanted: Wanted,
+) {
+  const { info, debugger: own } = target;
+  // The browser's own, such as its history.
+  if (info.url.startsWith("chrome://")) return session.closeTarget(info.targetId);
+  const asked = Promise.withResolvers<string>();
+  own.on("Fetch.requestPaused", ({ requestId, request }) => {
+    own.call("Fetch.failRequest", { requestId, errorReason: "Aborted" }).catch(() => {});
+    asked.resolve(request.url);
+  });
+  await own.call("Fetch.enable", { patterns: [{ urlPattern: "*" }] });
+  resume(target);
+  const url = await Promise.race([asked.promise, wait(NO_REQUEST_MS, "")]);
+  if (url && info.openerId) wanted(info.openerId, fromBrowserText(url));
+  await session.closeTarget(info.targetId);
+}

@@ -1,0 +1,100 @@
+import { isDeepStrictEqual } from "node:util";
+import type { Protocol } from "devtools-protocol";
+import { logger } from "../log.ts";
+import type { DebuggerConnection } from "./debugger-pipe.ts";
+
+type Cookie = Protocol.Network.Cookie;
+export type CookieChange = { name: string; domain: string; removed: boolean };
+type Listener = (change: CookieChange) => void;
+
+type Needs = {
+  /** Starts the browser, which keeps the cookies, when it doesn't run. */
+  browser(): Promise<DebuggerConnection>;
+  runningBrowser(): Promise<DebuggerConnection | undefined>;
+};
+
+const LOOK_EVERY_MS = 1000;
+const log = logger("cookies");
+
+/** The cookies that a session's pages and its own requests share. */
+export class SessionCookies {
+  #needs: Needs;
+  #listeners = new Set<Listener>();
+  #timer?: NodeJS.Timeout;
+  #known?: Map<string, Cookie>;
+
+  constructor(needs: Needs) {
+    this.#needs = needs;
+  }
+
+  /** What a request for an address sends, also after a redirect from where it began. */
+  async get(url: string, begunAt = url): Promise<Cookie[]> {
+    const { cookiesSent } = await loadRules();
+    return cookiesSent(await readAll(await this.#needs.browser()), { url, begunAt });
+  }
+
+  /** Does what the `set-cookie` headers of an answer say, as far as it may. */
+  async take(headers: string[], url: string, begunAt = url): Promise<void> {
+    const { cookieSet } = await loadRules();
+    for (const header of headers) {
+      try {
+        const browser = await this.#needs.browser();
+        const cookie = await cookieSet(header, { url, begunAt }, await readAll(browser));
+        if (cookie) await browser.call("Storage.setCookies", { cookies: [cookie] });
+      } catch (error) {
+        log.warn(`a cookie of ${new URL(url).host} was not kept: ${error}`);
+      }
+    }
+  }
+
+  /** Tells of every cookie that is set or removed. Returns a function that ends the listening. */
+  onChanged(listener: Listener): () => void {
+    this.#listeners.add(listener);
+    // The browser has no event for it.
+    this.#timer ??= setInterval(() => this.#look(), LOOK_EVERY_MS).unref();
+    this.#look();
+    return () => {
+      this.#listeners.delete(listener);
+      if (this.#listeners.size) return;
+      clearInterval(this.#timer);
+      this.#timer = undefined;
+      this.#known = undefined;
+    };
+  }
+
+  async #look() {
+    let cookies: Cookie[];
+    try {
+      const browser = await this.#needs.runningBrowser();
+      if (!browser) return;
+      cookies = await readAll(browser);
+    } catch {
+      return; // it has just ended
+    }
+    const before = this.#known;
+    const now = new Map(cookies.map((cookie) => [placeOf(cookie), cookie]));
+    this.#known = now;
+    if (!before) return;
+    const tell = ({ name, domain }: Cookie, removed: boolean) => {
+      for (const listener of [...this.#listeners]) listener({ name, domain, removed });
+    };
+    for (const [place, cookie] of before) if (!now.has(place)) tell(cookie, true);
+    for (const [place, cookie] of now) {
+      if (!isDeepStrictEqual(cookie, before.get(place))) tell(cookie, false);
+    }
+  }
+}
+
+/** They bring the list of all public domains along, which no start of the application waits for. */
+function loadRules() {
+  return import("./cookie-rules.ts");
+}
+
+async function readAll(browser: DebuggerConnection): Promise<Cookie[]> {
+  return (await browser.call("Storage.getCookies")).cookies;
+}
+
+/** A cookie replaces an earlier one of the same place. */
+function placeOf({ domain, path, name, partitionKey }: Cookie): string {
+  return JSON.stringify([domain, path, name, partitionKey]);
+}

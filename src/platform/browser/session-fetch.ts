@@ -1,0 +1,139 @@
+import { isIPv6, type LookupFunction } from "node:net";
+import { Agent, type Dispatcher } from "undici";
+import { fromBrowserText, isOwnHost, ownHostEnds, toBrowserText } from "../addresses.ts";
+import type { Guard } from "../proxy/proxy-guard.ts";
+import type { SchemeServer } from "../schemes.ts";
+import type { SessionCookies } from "./session-cookies.ts";
+
+export type SessionRequest = RequestInit & {
+  /** Asks only the outside, where own addresses are unknown. */
+  pastOwnSchemes?: boolean;
+};
+/** What a session's requests may reach. */
+export type Bounds = {
+  mayRequest(url: string): boolean | Promise<boolean>;
+  addressesOf: Guard;
+};
+export type SessionFetch = ReturnType<typeof createFetch>;
+
+/** A host has several network addresses; the next is tried when one stays silent this long. */
+const NEXT_ADDRESS_MS = 1000;
+
+/**
+ * Makes requests to own addresses and to any site. They share the cookies of the session's pages,
+ * unless `credentials` is "omit".
+ */
+export function createFetch(needs: {
+  schemes: SchemeServer;
+  cookies?: SessionCookies;
+  bounds?: Bounds;
+  /** What the session's pages call themselves, once there is a browser. */
+  userAgent?: string;
+}) {
+  // Some answers take minutes: who won't wait for one has a signal.
+  const outside = new Agent({
+    headersTimeout: 0,
+    bodyTimeout: 0,
+    connect: {
+      timeout: 0,
+      autoSelectFamilyAttemptTimeout: NEXT_ADDRESS_MS,
+      ...(needs.bounds && { lookup: lookupWithin(needs.bounds) }),
+    },
+  });
+
+  return {
+    async fetch(url: string, { pastOwnSchemes, ...init }: SessionRequest = {}): Promise<Response> {
+      if (!pastOwnSchemes && isOwnHost(new URL(toBrowserText(url)).host)) {
+        return needs.schemes.request(fromBrowserText(url), init);
+      }
+      const cookies = init.credentials === "omit" ? undefined : needs.cookies;
+      const steps = stepsFrom(url, { cookies, bounds: needs.bounds });
+      const dispatcher = outside.compose(steps.take);
+      const headers = new Headers(init.headers);
+      if (needs.userAgent && !headers.has("user-agent")) headers.set("user-agent", needs.userAgent);
+      const asked = globalThis.fetch(url, { duplex: "half", ...init, headers, dispatcher });
+      const answer = await asked.catch(withReason);
+      await steps.cookiesKept();
+      return answer;
+    },
+    close: () => outside.destroy(),
+  };
+}
+
+/** A request takes one step, and a further one for each redirect. */
+function stepsFrom(
+  begunAt: string,
+  { cookies, bounds }: { cookies: SessionCookies | undefined; bounds: Bounds | undefined },
+) {
+  let kept = Promise.resolve();
+
+  const take: Dispatcher.DispatcherComposeInterceptor = (send) => (request, handler) => {
+    const url = `${request.origin}${request.path}`;
+    const listening: Dispatcher.DispatchHandler = {
+      onRequestStart: (...args) => handler.onRequestStart?.(...args),
+      onResponseStart(control, status, headers, message) {
+        const given = [headers["set-cookie"] ?? []].flat();
+        if (cookies && given.length) kept = cookies.take(given, url, begunAt);
+        handler.onResponseStart?.(control, status, headers, message);
+      },
+      onResponseData: (...args) => handler.onResponseData?.(...args),
+      onResponseEnd: (...args) => handler.onResponseEnd?.(...args),
+      onResponseError: (...args) => handler.onResponseError?.(...args),
+    };
+    const ask = async () => {
+      checkOutside(url);
+      if (bounds && !(await bounds.mayRequest(url))) throw new Error("ERR_BLOCKED_BY_CLIENT");
+      await kept;
+      const headers = new Headers(request.headers as Record<string, string>);
+      const sent = (await cookies?.get(url, begunAt)) ?? [];
+      if (sent.length) headers.append("cookie", cookieHeader(sent));
+      send({ ...request, headers }, listening);
+    };
+    // Nothing has been sent yet that could be controlled.
+    ask().catch((error) => handler.onResponseError?.(undefined as never, error));
+    return true;
+  };
+  return { take, cookiesKept: () => kept };
+}
+
+/** Every request to the outside is judged here, and again after each redirect. */
+function checkOutside(url: string) {
+  const { hostname } = new URL(url);
+  // Only the browser's proxy leads to own hosts. By any other way they are ports of this computer,
+  // whose programs would be told the pages' secrets.
+  if (ownHostEnds().some((end) => hostname.endsWith(end))) {
+    throw new Error(`${hostname} is not outside`);
+  }
+}
+
+/** A name is looked up when its connection is made, and leads nowhere else than it may. */
+function lookupWithin({ addressesOf }: Bounds): LookupFunction {
+  return (host, { all }, done) => {
+    const answer = async () => {
+      const found = (await addressesOf({ host, port: 0 })).map((address) => {
+        return { address, family: isIPv6(address) ? 6 : 4 };
+      });
+      const [first] = found;
+      if (!first) throw new Error("ERR_BLOCKED_BY_CLIENT");
+      return all ? ([found, undefined] as const) : ([first.address, first.family] as const);
+    };
+    answer().then(
+      ([address, family]) => done(null, address, family),
+      (error) => done(error, "", 0),
+    );
+  };
+}
+
+function cookieHeader(cookies: { name: string; value: string }[]): string {
+  const text = cookies.map(({ name, value }) => (name ? `${name}=${value}` : value)).join("; ");
+  return Buffer.from(text).toString("latin1"); // headers hold bytes
+}
+
+/** Node's own message only says that it failed. */
+function withReason(error: unknown): never {
+  if (error instanceof TypeError && error.cause instanceof Error) {
+    const { message, code } = error.cause as NodeJS.ErrnoException;
+    error.message += `: ${message || code}`;
+  }
+  throw error;
+}
