@@ -19,7 +19,8 @@ export default async function cutOut(): Promise<string[]> {
   const raw = ["-v", "error", "-i", matte, "-f", "rawvideo", "-pix_fmt", "gray", "-"];
   const plane = execFileSync("ffmpeg", raw, { maxBuffer: 1 << 24 });
   const tools = {
-    ...{ ffmpeg: "ffmpeg", ffprobe: "ffprobe" },
+    ffmpeg: "ffmpeg",
+    ffprobe: "ffprobe",
     people: async () => plane,
     subject: async () => null,
     objects: async () => null,

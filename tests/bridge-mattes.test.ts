@@ -34,7 +34,10 @@ before(async () => {
     notes: { shots: async () => {}, sound: async () => {} },
   });
   const info: Partial<DesktopInfo> = {
-    ...{ uiOrigin: UI_ORIGIN, platform: "win32", person: "vision", videoQuality: [] },
+    uiOrigin: UI_ORIGIN,
+    platform: "win32",
+    person: "vision",
+    videoQuality: [],
   };
   answerNow(IPC.getInfo, () => info);
   ({ page } = await openEditorWindow());
@@ -62,7 +65,8 @@ test("a page cuts a frame's people and its subject out with the models of this c
   })()`);
   const points = 1920 * 1080;
   assert.deepEqual(found, {
-    ...{ people: [points, 255, 0, 0], subject: [points, 0, 255, 0] },
+    people: [points, 255, 0, 0],
+    subject: [points, 0, 255, 0],
     nothing: null,
   });
 });

@@ -30,7 +30,10 @@ const id = z.int().min(1);
 const side = z.int().min(1);
 const Request = z.discriminatedUnion("op", [
   z.strictObject({
-    ...{ id, op: z.literal("matte"), width: side, height: side },
+    id,
+    op: z.literal("matte"),
+    width: side,
+    height: side,
     mode: z.enum(MODES).default("video"),
   }),
   z.strictObject({ id, op: z.literal("still"), path: z.string(), out: z.string() }),

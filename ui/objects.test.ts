@@ -22,7 +22,9 @@ async function siteWithObjectModel() {
   const edgetam = new ModelHost(site, SECRET).offer("edgetam", "3", files);
   await writeFile(pins, JSON.stringify({ edgetam }));
   const env = {
-    ...{ TAVREN_SITE_URL: site.origin, TAVREN_MODEL_PINS: pins, TAVREN_MODEL_SECRET: SECRET },
+    TAVREN_SITE_URL: site.origin,
+    TAVREN_MODEL_PINS: pins,
+    TAVREN_MODEL_SECRET: SECRET,
   };
   return { env, [Symbol.asyncDispose]: () => site[Symbol.asyncDispose]() };
 }

@@ -29,7 +29,9 @@ async function siteWithFaceModels() {
   };
   await writeFile(pins, JSON.stringify(known));
   const env = {
-    ...{ TAVREN_SITE_URL: site.origin, TAVREN_MODEL_PINS: pins, TAVREN_MODEL_SECRET: SECRET },
+    TAVREN_SITE_URL: site.origin,
+    TAVREN_MODEL_PINS: pins,
+    TAVREN_MODEL_SECRET: SECRET,
   };
   return { env, [Symbol.asyncDispose]: () => site[Symbol.asyncDispose]() };
 }

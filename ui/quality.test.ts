@@ -31,7 +31,9 @@ test("a creator slows, enlarges and cleans a film, plays the results, and loses 
   const pins = join(home, "pins.json");
   await writeFile(pins, JSON.stringify(Object.fromEntries(await Promise.all(offers))));
   const env = {
-    ...{ TAVREN_SITE_URL: site.origin, TAVREN_MODEL_PINS: pins, TAVREN_MODEL_SECRET: SECRET },
+    TAVREN_SITE_URL: site.origin,
+    TAVREN_MODEL_PINS: pins,
+    TAVREN_MODEL_SECRET: SECRET,
   };
   await using studio = new Studio(home, env);
   const { type, click, shows } = hands(studio, ".quality");

@@ -99,9 +99,14 @@ if (videoQuality) {
     const asked = Object.keys(FIELDS).map((name) => [name, numberIn(name)]);
     const settings = Object.fromEntries(asked.filter(([, value]) => value !== undefined));
     const request = {
-      ...{ ...settings, sig, label: name, projectId },
-      ...{ mode: mode.value as (typeof modes)[number], from: numberIn("from") ?? 0 },
-      ...{ to: numberIn("to") ?? TO_THE_END, ticket: crypto.randomUUID() },
+      ...settings,
+      sig,
+      label: name,
+      projectId,
+      mode: mode.value as (typeof modes)[number],
+      from: numberIn("from") ?? 0,
+      to: numberIn("to") ?? TO_THE_END,
+      ticket: crypto.randomUUID(),
     };
     ticket = request.ticket;
     isStopped = false;

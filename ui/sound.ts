@@ -53,15 +53,20 @@ async function save(tell: (how: string) => void) {
     string
   >;
   const opened = await nativeExport.open({
-    ...{ suggestedName: film.name.replace(/\.\w+$/, ""), format: "wav" },
-    ...{ width: 320, height: 180, fps: 30 },
+    suggestedName: film.name.replace(/\.\w+$/, ""),
+    format: "wav",
+    width: 320,
+    height: 180,
+    fps: 30,
   });
   if (opened.canceled) return "No file was chosen.";
   const { exportId } = opened;
   const clip = { id: "sound", volumeDb: 0, speed: Number(speed), audioFx: { eqPreset } };
   const plan = {
     totalSec: film.sound.durationSec / Number(speed),
-    ...{ segs: [], sources: {}, tones: [] },
+    segs: [],
+    sources: {},
+    tones: [],
     clips: [{ clip, source: film.sig, masks: film.beeps }],
     ...(lufs && { loudness: { targetLufs: Number(lufs), gainDb: 0 } }),
   };

@@ -171,14 +171,24 @@ export class AgentHost {
     });
     if (chatId) info.chatId = chatId;
     this.#live.set(sessionId, {
-      ...{ info, cwd, ownerId, sending: false, sendSeq: 0, cancelPending: false },
-      ...{ turnFailed: false, turnId: null, turnAt: null },
+      info,
+      cwd,
+      ownerId,
+      sending: false,
+      sendSeq: 0,
+      cancelPending: false,
+      turnFailed: false,
+      turnId: null,
+      turnAt: null,
     });
     const { model, createdAt, meta } = info;
     const about = { agentId, mode, ...(model && { model }) };
     store.rememberProject(projectId, about);
     store.recordSession({
-      ...{ ...about, sessionId, projectId, createdAt },
+      ...about,
+      sessionId,
+      projectId,
+      createdAt,
       ...(chatId && { chatId }),
       ...(meta?.providerSessionId && { providerSessionId: meta.providerSessionId }),
     });
@@ -215,14 +225,22 @@ export class AgentHost {
         this.#serverInstructions(sessionId),
       ]);
       const systemPrompt = sessionInstructions({
-        ...{ ...outfit, mcpName, server },
+        ...outfit,
+        mcpName,
+        server,
         jimeng: jimengCli?.(),
         ownAgent: agentId === "tavren",
       });
       const folders = [outfit.folder, outfit.dataFolder].filter((one) => one !== null);
       const info = await registry.get(agentId).createSession(
         {
-          ...{ sessionId, projectId, cwd, mode, mcp: endpoint, systemPrompt, ...earlier },
+          sessionId,
+          projectId,
+          cwd,
+          mode,
+          mcp: endpoint,
+          systemPrompt,
+          ...earlier,
           ...(folders.length > 0 && { additionalDirectories: [...new Set(folders)] }),
           ...(model && { model }),
           ...(effort && { effort }),

@@ -135,7 +135,12 @@ export class HelperRuns {
       const folders = [folder, dataFolder].filter((one) => one !== null);
       opening = adapter.createSession(
         {
-          ...{ sessionId, projectId, cwd, mode: "edit", mcp: endpoint, systemPrompt: prepared },
+          sessionId,
+          projectId,
+          cwd,
+          mode: "edit",
+          mcp: endpoint,
+          systemPrompt: prepared,
           ...(folders.length > 0 && { additionalDirectories: [...new Set(folders)] }),
         },
         (event) => {

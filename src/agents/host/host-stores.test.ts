@@ -80,7 +80,11 @@ test("only sessions that have ended are forgotten, the oldest first", async () =
   await using temp = await tempFolder();
   const store = new AgentSessionStore(join(temp.path, "sessions.json"));
   const record = (id: number): SessionRecord => ({
-    ...{ sessionId: `s${id}`, agentId: "codex", projectId: "p1", mode: "edit", createdAt: id },
+    sessionId: `s${id}`,
+    agentId: "codex",
+    projectId: "p1",
+    mode: "edit",
+    createdAt: id,
   });
   for (let id = 0; id < 200; id++) store.recordSession(record(id));
   store.recordSession(record(200));
@@ -97,7 +101,10 @@ test("sessions of a studio that was killed don't push out newer conversations", 
   const file = join(temp.path, "sessions.json");
   const about = { agentId: "codex", projectId: "p1", mode: "edit" } as const;
   const record = (id: number): SessionRecord => ({
-    ...{ ...about, sessionId: `s${id}`, providerSessionId: `a${id}`, createdAt: id },
+    ...about,
+    sessionId: `s${id}`,
+    providerSessionId: `a${id}`,
+    createdAt: id,
   });
   const killed = new AgentSessionStore(file);
   for (let id = 0; id < 200; id++) killed.recordSession(record(id));
@@ -156,8 +163,15 @@ test("a history keeps the newest events and joins the pieces of a message", () =
 test("a session is marked by the skills of others that it may have followed", async () => {
   const ctx = { sessionId: "s1", projectId: "p1" };
   const record = (id: string, more: object) => ({
-    ...{ id, slug: id, name: id, trustTier: "open-source", scriptPolicy: "instructions-only" },
-    ...{ sourceType: "github", repo: "ada/cuts", canonicalUrl: null, ...more },
+    id,
+    slug: id,
+    name: id,
+    trustTier: "open-source",
+    scriptPolicy: "instructions-only",
+    sourceType: "github",
+    repo: "ada/cuts",
+    canonicalUrl: null,
+    ...more,
   });
   const outside = {
     listForProject: async () => [

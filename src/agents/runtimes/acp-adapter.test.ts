@@ -320,7 +320,11 @@ test("an agent's own questions are answered by the mode", async () => {
 
 test("mode, model and effort are chosen from what the agent has", async () => {
   const select = (id: string, category: string, currentValue: string, values: string[]) => ({
-    ...{ id, category, currentValue, name: id, type: "select" },
+    id,
+    category,
+    currentValue,
+    name: id,
+    type: "select",
     options: values.map((value) => ({ value, name: value.toUpperCase() })),
   });
   const presents: StandIn = {

@@ -17,7 +17,9 @@ test("a sign-in from a terminal tells where to go on, and ends with its command"
   await writeFile(program, script, { mode: 0o755 });
   const env = {
     ...process.env,
-    ...{ HOME: temp.path, XDG_CONFIG_HOME: temp.path, TAVREN_CLAUDE_PATH: program },
+    HOME: temp.path,
+    XDG_CONFIG_HOME: temp.path,
+    TAVREN_CLAUDE_PATH: program,
   };
   const signIn = (way: string) =>
     spawn(process.execPath, [COMMAND, "sign-in", "claude", way], { env });

@@ -77,7 +77,10 @@ test("each report on a tool call adds to what is known", () => {
   assert.deepEqual(report("tool_call_update", { status: "in_progress", rawOutput }), {
     type: "tool_updated",
     tool: {
-      ...{ ...known, status: "in_progress", text: "done\n--- a.txt\nnew", output: rawOutput },
+      ...known,
+      status: "in_progress",
+      text: "done\n--- a.txt\nnew",
+      output: rawOutput,
       images: [{ mimeType: "image/png", data: "AA==" }],
     },
   });

@@ -164,7 +164,10 @@ function generation(...checks: (GenerationCheck | null)[]) {
 test("a generation on the creator's own account asks for that account's credits", async () => {
   const told: string[] = [];
   const approve = {
-    ...{ region: "cn", what: "image", model: "m", credits: 3 },
+    region: "cn",
+    what: "image",
+    model: "m",
+    credits: 3,
     proceed: async () => ({ answer: { ok: true, id: "j1" } }),
     declined: () => told.push("declined"),
   };
@@ -182,7 +185,9 @@ test("a generation on the creator's own account asks for that account's credits"
 test("who takes the product in place of their own generator has seen the price", async () => {
   const answers: boolean[] = [];
   const offer = {
-    ...{ what: "image", agentName: "Codex", reason: "it has none" },
+    what: "image",
+    agentName: "Codex",
+    reason: "it has none",
     answered: (allowed: boolean) => answers.push(allowed),
   };
   await using studio = await toolServer({ hooks: generation({ offer }) });

@@ -124,7 +124,11 @@ export class KeptFaces {
     const { durationSec, stepSec, frames } = found;
     const tracks = await Promise.all(
       found.tracks.map(async ({ id, from, to, boxes, embedding, quality, face }) => ({
-        ...{ id, from, to, boxes, quality: thousandths(quality) },
+        id,
+        from,
+        to,
+        boxes,
+        quality: thousandths(quality),
         embedding: Buffer.from(Float32Array.from(embedding).buffer).toString("base64"),
         face: Buffer.from(await jpeg(face, FACE_SIZE)).toString("base64"),
       })),

@@ -67,7 +67,9 @@ export function viewPeople(people: readonly Person[], seen: readonly Seen[]): Pe
       const { assetId, label, path } = source;
       const appearance = appearances.get(sig) ?? {
         ...(assetId !== undefined && { assetId }),
-        ...{ label, path, ranges: [] },
+        label,
+        path,
+        ranges: [],
       };
       appearances.set(sig, appearance);
       const ranges = rangesOf(track, faces.stepSec, faces.durationSec);
@@ -79,7 +81,9 @@ export function viewPeople(people: readonly Person[], seen: readonly Seen[]): Pe
     for (const { ranges } of appearances.values()) ranges.sort((a, b) => a.from - b.from);
     return [
       {
-        ...{ id, ...(name !== undefined && { name }), seconds: hundredths(seconds) },
+        id,
+        ...(name !== undefined && { name }),
+        seconds: hundredths(seconds),
         appearances: [...appearances.values()],
         face: best.face ? `data:image/jpeg;base64,${best.face}` : null,
       },

@@ -28,11 +28,15 @@ const atAngle = (degrees: number) =>
 /** A film of ten seconds with one track for each angle, one second after the other. */
 function scanOf(...angles: number[]): FaceScan {
   const tracks = angles.map((angle, at) => ({
-    ...{ id: at + 1, from: at, to: at + 0.5, quality: 0.5 + at / 10 },
+    id: at + 1,
+    from: at,
+    to: at + 0.5,
+    quality: 0.5 + at / 10,
     boxes: [0, 0.5].map((more) => [at + more, 0.1, 0.2, 0.2, 0.4]) as [
       ...[number, number, number, number, number][],
     ],
-    ...{ embedding: atAngle(angle), face: new Uint8Array(112 * 112 * 3) },
+    embedding: atAngle(angle),
+    face: new Uint8Array(112 * 112 * 3),
   }));
   return { durationSec: 10, stepSec: 0.5, frames: 20, tracks };
 }
@@ -60,7 +64,10 @@ async function peopleWith(films: Record<string, number[]> | Scan) {
     now: () => 1000,
   };
   return {
-    ...{ scanned, lines, people: new People(needs), again: () => new People(needs) },
+    scanned,
+    lines,
+    people: new People(needs),
+    again: () => new People(needs),
     file: join(temp.path, "one.json"),
     folder: temp.path,
     [Symbol.asyncDispose]: () => temp[Symbol.asyncDispose](),
@@ -81,7 +88,8 @@ test("people are found once in each film, keep their names, and are there after 
     ],
   );
   assert.deepEqual(found[0]?.appearances[0], {
-    ...{ label: "a.mp4", path: "/a" },
+    label: "a.mp4",
+    path: "/a",
     ranges: [{ from: 0, to: 1, box: { x: 0.1, y: 0.2, w: 0.2, h: 0.4 } }],
   });
   assert.equal(found[0]?.face, `data:image/jpeg;base64,${btoa("jpeg")}`);

@@ -85,7 +85,11 @@ test("what fails or is stopped leaves nothing behind, and can be tried again", a
   const stopped = separations.done(id);
   const next = separations.start(source); // while the first still ends
   assert.deepEqual(await stopped, {
-    ...{ id, sig: SIG, status: "cancelled", progress: 0, error: "cancelled" },
+    id,
+    sig: SIG,
+    status: "cancelled",
+    progress: 0,
+    error: "cancelled",
   });
   assert.deepEqual([separations.cancel(id), separations.cancel("sep_0")], [false, false]);
 

@@ -48,7 +48,12 @@ export async function cookieSet(
   const isForSubdomains = !hostOnly && ownedDomain(domain);
   const isPartitioned = extensions?.some((word) => /^partitioned$/i.test(word));
   return {
-    ...{ name, value, path, secure, httpOnly, sameSite },
+    name,
+    value,
+    path,
+    secure,
+    httpOnly,
+    sameSite,
     // Given the address too, the browser would make every cookie of an https site a secure one.
     domain: isForSubdomains ? `.${domain}` : new URL(url).hostname,
     // One that has run out removes the cookie; without a time it ends with the browser.

@@ -93,7 +93,12 @@ async function cutOutStill(
   progress(1);
   const kept = share(alpha);
   return {
-    ...{ out: job.out, width, height, fps: 0, frames: 1, durationSec: 0 },
+    out: job.out,
+    width,
+    height,
+    fps: 0,
+    frames: 1,
+    durationSec: 0,
     kept: thousandths(kept),
     emptyFrames: kept < EMPTY_SHARE ? 1 : 0,
   };
@@ -133,7 +138,12 @@ async function cutOutFilm(
   };
   await writeBeside(out, encode, signal);
   return {
-    ...{ out, width, height, fps, frames: written, durationSec: thousandths(written / fps) },
+    out,
+    width,
+    height,
+    fps,
+    frames: written,
+    durationSec: thousandths(written / fps),
     kept: thousandths(kept / Math.max(1, written)),
     emptyFrames,
   };

@@ -31,11 +31,18 @@ after(async () => {
 });
 
 const JOB = {
-  ...{ still: false, from: 0, to: 99, people: true, subject: false, objects: null },
+  still: false,
+  from: 0,
+  to: 99,
+  people: true,
+  subject: false,
+  objects: null,
   output: "alpha",
 } as const;
 const tools = (people: Mattes["people"]) => ({
-  ...{ ffmpeg: "ffmpeg", ffprobe: "ffprobe", people },
+  ffmpeg: "ffmpeg",
+  ffprobe: "ffprobe",
+  people,
   subject: async () => null,
   objects: async () => null,
 });
@@ -106,8 +113,14 @@ test("a stretch of a film becomes a matte, each frame from the middle of its tim
   const opacities = numbers.map((number) => (number === 60 ? 0 : number * 2));
   const kept = opacities.reduce((sum, value) => sum + value, 0) / 25 / 255;
   assert.deepEqual(made, {
-    ...{ out, width: 32, height: 32, fps: 25, frames: 25, durationSec: 1 },
-    ...{ kept: Math.round(kept * 1000) / 1000, emptyFrames: 1 },
+    out,
+    width: 32,
+    height: 32,
+    fps: 25,
+    frames: 25,
+    durationSec: 1,
+    kept: Math.round(kept * 1000) / 1000,
+    emptyFrames: 1,
   });
   assert.deepEqual([told[0], told.at(-1)], [0.04, 1]);
   const levelsOut = (await framesOf(32 * 32 * 4, ["-i", out])).map((frame) => frame[2000] ?? -1);
@@ -141,7 +154,12 @@ test("people and a followed thing stay, and the rest of the film is transparent"
   const out = media.path("scene.webm");
   const { kept, ...made } = await lane.cutOut({ ...JOB, path, out, from: 0.2, to: 0.6, objects });
   assert.deepEqual(made, {
-    ...{ out, width: 162, height: 92, fps: 29.97, frames: 11, durationSec: 0.367 },
+    out,
+    width: 162,
+    height: 92,
+    fps: 29.97,
+    frames: 11,
+    durationSec: 0.367,
     emptyFrames: 0,
   });
   assert.ok(Math.abs(kept - 0.45) < 0.03, `${kept}`);
@@ -198,8 +216,14 @@ test("a photo is cut out as it is shown", async () => {
   const out = media.path("takes %d.png"); // no pattern for many files
   const made = await lane.cutOut({ ...photo, out });
   assert.deepEqual(made, {
-    ...{ out, width: 80, height: 160, fps: 0, frames: 1, durationSec: 0 },
-    ...{ kept: 0.5, emptyFrames: 0 },
+    out,
+    width: 80,
+    height: 160,
+    fps: 0,
+    frames: 1,
+    durationSec: 0,
+    kept: 0.5,
+    emptyFrames: 0,
   });
   const rows = (upper: string, lower: string) =>
     [upper, lower].flatMap((colour) => Array(4).fill(colour)).join(" ");

@@ -55,9 +55,14 @@ test("a film's mouths are read at the times asked for", async () => {
   assert.ok((one.faceHeight ?? 0) > 0.25 && Math.abs(one.yaw ?? 1) < 0.1);
   assert.deepEqual([one.prominentFaceCount, one.mouthReadable], [1, true]);
   assert.deepEqual(none, {
-    ...{ timeSec: 3.5, faceDetected: false, mouthReadable: false, visiblyOpen: false },
-    ...{ jawOpenScore: null, lipApertureRatio: null },
-    ...{ prominentFaceCount: 0, backgroundFaceCount: 0 },
+    timeSec: 3.5,
+    faceDetected: false,
+    mouthReadable: false,
+    visiblyOpen: false,
+    jawOpenScore: null,
+    lipApertureRatio: null,
+    prominentFaceCount: 0,
+    backgroundFaceCount: 0,
   });
 });
 

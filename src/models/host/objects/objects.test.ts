@@ -30,7 +30,8 @@ const storeIn = (folder: string) =>
 const onThing = (t: number) => ({ points: [pointOnThing(t)] });
 /** The same thing counts as another for each time at which it is marked. */
 const marked = (times: number[], from = 0, to = 60): TrackJob => ({
-  ...{ from, to },
+  from,
+  to,
   objects: times.map((t) => ({ prompts: [{ t, ...onThing(t) }] })),
 });
 

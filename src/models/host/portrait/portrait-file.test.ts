@@ -56,7 +56,12 @@ test("frames are in their order, however long each takes, and each is that of it
   const job = { ...whole(film, media.path("out.mp4")), from: 0.5, to: 1.75 };
   const made = await portraitFile({ ...tools, read }, job, (part) => told.push(part), NEVER);
   assert.deepEqual(made, {
-    ...{ out: job.out, width, height, fps: 20, frames: 25, durationSec: 1.25 },
+    out: job.out,
+    width,
+    height,
+    fps: 20,
+    frames: 25,
+    durationSec: 1.25,
     facesSeen: 9,
   });
   assert.deepEqual(

@@ -9,8 +9,15 @@ const [FACE, BODY] = [1, 2];
 const LUMA = [0.2126, 0.7152, 0.0722] as const;
 /** From which contrast on something is an edge or a spot, and how much of the rest is taken away. */
 const K = {
-  ...{ edgeLo: 0.02, edgeHi: 0.06, broad: 0.5, band: 0.6, grain: 0.25 },
-  ...{ spotLo: 0.02, spotHi: 0.06, spotTop: 0.15, spotEnd: 0.25 },
+  edgeLo: 0.02,
+  edgeHi: 0.06,
+  broad: 0.5,
+  band: 0.6,
+  grain: 0.25,
+  spotLo: 0.02,
+  spotHi: 0.06,
+  spotTop: 0.15,
+  spotEnd: 0.25,
 };
 
 /** Smooths the skin in a frame: shading, soft bands and grain are damped apart, and edges stay. */

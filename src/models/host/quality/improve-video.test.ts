@@ -67,8 +67,16 @@ test("a cleaned frame comes from the five around it, and at the ends from their 
   const job: ImproveJob = { path, out, op: "denoise", from: 0, to: 1, noise: 50.6 };
   const made = await lane.improveVideo(job);
   assert.deepEqual(made, {
-    ...{ out, width: 62, height: 46, fps: FPS, frames: 9, durationSec: 0.36 },
-    ...{ made: 0, noise: 51, sound: false, hdr: false },
+    out,
+    width: 62,
+    height: 46,
+    fps: FPS,
+    frames: 9,
+    durationSec: 0.36,
+    made: 0,
+    noise: 51,
+    sound: false,
+    hdr: false,
   });
   const source = await shades(path);
   near(
@@ -175,8 +183,12 @@ const sources: [
     film("-c:v", "libx265", "-pix_fmt", "yuv420p10le", "-x265-params", hdr),
     { op: "frames", fps: 50 },
     {
-      ...{ codec_name: "hevc", codec_tag_string: "hvc1", pix_fmt: "yuv420p10le" },
-      ...{ color_transfer: "smpte2084", color_primaries: "bt2020", color_space: "bt2020nc" },
+      codec_name: "hevc",
+      codec_tag_string: "hvc1",
+      pix_fmt: "yuv420p10le",
+      color_transfer: "smpte2084",
+      color_primaries: "bt2020",
+      color_space: "bt2020nc",
     },
     100,
     false,

@@ -22,12 +22,20 @@ type Graph = keyof typeof BODY_FILES;
 type Kept = { reading: HandReading; roi: Region };
 
 const PALM: DetectorSpec = {
-  ...{ side: 192, strides: [8, 16, 16, 16], interpolated: true },
-  ...{ coords: 18, keypoints: 7, range: [0, 1] },
+  side: 192,
+  strides: [8, 16, 16, 16],
+  interpolated: true,
+  coords: 18,
+  keypoints: 7,
+  range: [0, 1],
 };
 const POSE_DETECTOR: DetectorSpec = {
-  ...{ side: 224, strides: [8, 16, 32, 32, 32], interpolated: true },
-  ...{ coords: 12, keypoints: 4, range: [-1, 1] },
+  side: 224,
+  strides: [8, 16, 32, 32, 32],
+  interpolated: true,
+  coords: 12,
+  keypoints: 4,
+  range: [-1, 1],
 };
 const MIN_DETECTION = 0.5;
 const MIN_SUPPRESSION = 0.3;

@@ -74,8 +74,11 @@ export function alignFace(frame: Picture, points: FacePoints): Uint8Array {
   const [x, y] = [FACE_SIZE / 2 - tx, FACE_SIZE / 2 - ty];
   const side = FACE_SIZE / Math.sqrt(scale);
   const region = {
-    ...{ cx: (a * x + b * y) / scale, cy: (a * y - b * x) / scale },
-    ...{ w: side, h: side, rotation: -Math.atan2(b, a) },
+    cx: (a * x + b * y) / scale,
+    cy: (a * y - b * x) / scale,
+    w: side,
+    h: side,
+    rotation: -Math.atan2(b, a),
   };
   const crop = { side: FACE_SIZE, range: [0, 255], border: "zero" } as const;
   return Uint8Array.from(cropToTensor(frame, region, crop));
