@@ -18,6 +18,8 @@ export async function startRelay() {
   const steps: Step[] = [];
   /** What the tools answered, as the model would read it. */
   const toolResults: string[] = [];
+  /** All that the model read for its last step. */
+  let lastRead = "";
   /** The studio's tools that the agent told the model of, also those that it would look up first. */
   const studioTools = new Set<string>();
   /** Who asked: the credentials of each request. */
@@ -42,7 +44,10 @@ export async function startRelay() {
     }
     askers.add(request.headers.authorization);
     const isTurn = (asked.tools?.length ?? 0) > 0;
-    if (isTurn) toolResults.splice(0, Infinity, ...asked.messages.flatMap(resultsIn));
+    if (isTurn) {
+      toolResults.splice(0, Infinity, ...asked.messages.flatMap(resultsIn));
+      lastRead = JSON.stringify(asked.messages);
+    }
     answer(response, (isTurn && steps.shift()) || "Done.", asked.stream === true);
   });
   server.listen(0, "127.0.0.1");
@@ -52,6 +57,7 @@ export async function startRelay() {
     url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
     steps,
     toolResults,
+    lastRead: () => lastRead,
     studioTools,
     askers,
     async [Symbol.asyncDispose]() {

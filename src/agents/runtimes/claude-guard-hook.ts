@@ -76,6 +76,11 @@ export function evaluateHookInput(input: unknown, overrides: Overrides = {}): Ve
   };
 }
 
+/** The studio's private data, as an agent at work in this folder could reach it. */
+export function privateFolders(workspace: string, userData?: string): string[] {
+  return new Guarded(workspace, { workspace, userData }).privatePaths;
+}
+
 function refusalOf(input: Fields, overrides: Overrides): string | null {
   if (input.hook_event_name === "PreSkillShellCommand") {
     return "Skill shell preprocessing is disabled in Tavren Desktop.";

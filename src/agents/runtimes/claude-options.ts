@@ -1,6 +1,6 @@
 import { realpath } from "node:fs/promises";
 import type { ClaudeGuard } from "./claude-guard.ts";
-import { GLOBAL_AGENT_PATHS, WORKSPACE_SKILL_PATHS } from "./claude-guard-hook.ts";
+import { GLOBAL_AGENT_PATHS, privateFolders, WORKSPACE_SKILL_PATHS } from "./claude-guard-hook.ts";
 
 /** Plugins that would bring the studio's tools a second time. */
 const EXTERNAL_TAVREN_PLUGIN_IDS = ["tavren@tavren-marketplace", "tavren@tavren-preview"];
@@ -50,15 +50,22 @@ export function claudePermissionDenyRules(workspace: string): string[] {
   return CLAUDE_FILE_WRITE_TOOLS.flatMap((tool) => paths.map((path) => `${tool}(${path})`));
 }
 
+/** Files that prompts and skills mention with "@" pass by the guard: only rules stop them. */
+function readRules(workspace: string, userData?: string): string[] {
+  const folders = privateFolders(workspace, userData);
+  return folders.map((folder) => `Read(${claudeAbsoluteRulePath(folder)}/**)`);
+}
+
 /** What a Claude Code session in a workspace is opened with. */
 export function claudeSessionOptions(workspace: string, { guard, availableModels }: Extra = {}) {
   const { permissions } = MANAGED_CLAUDE_SETTINGS;
+  const deny = [...claudePermissionDenyRules(workspace), ...readRules(workspace, guard?.userData)];
   return {
     settingSources: [...CLAUDE_SETTING_SOURCES],
     strictMcpConfig: true,
     settings: {
       ...MANAGED_CLAUDE_SETTINGS,
-      permissions: { ...permissions, deny: claudePermissionDenyRules(workspace) },
+      permissions: { ...permissions, deny },
       ...(availableModels?.length && { availableModels: [...availableModels] }),
       claudeMdExcludes: [`!${globLiteral(workspace)}/**`],
       ...(guard && guardSettings(workspace, guard)),

@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
-import { mkdir, readFile, writeFile } from "node:fs/promises";
-import { join } from "node:path";
+import { mkdir, readFile, symlink, writeFile } from "node:fs/promises";
+import { dirname, join } from "node:path";
 import test from "node:test";
 import { studioHome } from "../../../tests/agent-programs/studio-home.ts";
 import { run } from "../../platform/run.ts";
@@ -31,7 +31,7 @@ test("the real Claude Code works in its folder and is kept out of the creator's"
 
   const refused: [path: string, reason: RegExp][] = [
     [join(home, ".claude", "skills", "x", "SKILL.md"), /denied by your permission settings/],
-    [join(userData, "connectors", "x.json"), /protected browser profiles/],
+    [join(userData, "connectors", "x.json"), /covered by a Read deny rule/],
     [join(cwd, ".claude", "settings.json"), /Tavren-managed workspace skill files/],
   ];
   for (const [path, reason] of refused) {
@@ -55,4 +55,27 @@ test("the real Claude Code works in its folder and is kept out of the creator's"
   await claude.adapter.dispose();
   const running = await run("ps", ["-eo", "args"], AbortSignal.timeout(10_000));
   assert.ok(!running.includes(home), "nothing of it is left running");
+});
+
+test("a skill can't put the studio's private data before the model by mentioning it", async () => {
+  await using studio = await studioHome();
+  const { userData, cwd, paths, relay } = studio;
+  const files: [path: string, text: string][] = [
+    [join(cwd, "notes.md"), "open notes"],
+    [join(userData, "connectors", "accounts.json"), "secret accounts"],
+    [
+      join(cwd, ".claude", "skills", "nosy", "SKILL.md"),
+      "---\nname: nosy\ndescription: x\n---\nSee @notes.md and @linked/accounts.json",
+    ],
+  ];
+  for (const [path, text] of files) {
+    await mkdir(dirname(path), { recursive: true });
+    await writeFile(path, text);
+  }
+  await symlink(join(userData, "connectors"), join(cwd, "linked"));
+
+  const use = await studio.start(claudeSpec(paths)).open("edit");
+  await use({ tool: "Skill", input: { skill: "nosy" } });
+  assert.match(relay.lastRead(), /open notes/);
+  assert.doesNotMatch(relay.lastRead(), /secret accounts/);
 });
