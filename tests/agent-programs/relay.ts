@@ -8,11 +8,12 @@ import { json } from "node:stream/consumers";
 export type Step = string | { tool: string; input: object };
 
 type Message = { role: string; content: string | { type: string; content?: unknown }[] };
+type CodexRequest = { input: { type: string; output?: unknown }[]; tools?: unknown[] };
 type ModelRequest = { messages: Message[]; tools?: { name: string }[]; stream?: boolean };
 
 /**
- * Stands in for the service behind Claude Code: it speaks its protocol, but does what the test
- * says. Each request with tools takes the next step; any other is Claude Code's own business.
+ * Stands in for the services behind Claude Code and Codex: it speaks their protocols, but does what
+ * the test says. Each request with tools takes the next step; any other is the program's own.
  */
 export async function startRelay() {
   const steps: Step[] = [];
@@ -28,6 +29,15 @@ export async function startRelay() {
   const server = createServer(async (request, response) => {
     if (request.method === "POST" && request.url === "/mcp") {
       answerToolServer(response, (await json(request)) as ToolServerRequest);
+      return;
+    }
+    if (request.method === "POST" && request.url === "/responses") {
+      const { input, tools } = (await json(request)) as CodexRequest;
+      const results = input
+        .filter(({ type }) => type === "function_call_output")
+        .map(({ output }) => JSON.stringify(output));
+      if (tools) toolResults.splice(0, Infinity, ...results);
+      answerCodex(response, (tools && steps.shift()) || "Done.");
       return;
     }
     if (request.method !== "POST" || !request.url?.startsWith("/v1/messages")) {
@@ -70,7 +80,7 @@ export async function startRelay() {
 
 type ToolServerRequest = { id?: number; method: string; params?: { protocolVersion?: string } };
 
-/** The studio's tool server, without tools: agents wait for one that doesn't answer. */
+/** The studio's tool server, with one tool: agents wait for one that doesn't answer. */
 function answerToolServer(response: ServerResponse, { id, method, params }: ToolServerRequest) {
   if (id === undefined) {
     response.writeHead(202).end();
@@ -81,7 +91,12 @@ function answerToolServer(response: ServerResponse, { id, method, params }: Tool
     capabilities: { tools: {} },
     serverInfo: { name: "stand-in", version: "1" },
   };
-  const result = method === "initialize" ? about : { tools: [] };
+  const tools = [{ name: "look", description: "looks", inputSchema: { type: "object" } }];
+  const results: Record<string, object> = {
+    initialize: about,
+    "tools/call": { content: [{ type: "text", text: "two clips" }] },
+  };
+  const result = results[method] ?? { tools };
   response.writeHead(200, { "content-type": "application/json" });
   response.end(JSON.stringify({ jsonrpc: "2.0", id, result }));
 }
@@ -125,6 +140,32 @@ function answer(response: ServerResponse, step: Step, isStreamed: boolean) {
     { type: "message_delta", delta: end, usage: { output_tokens: 1 } },
     { type: "message_stop" },
   ];
+  sendEvents(response, events);
+}
+
+function answerCodex(response: ServerResponse, step: Step) {
+  const id = randomUUID();
+  const text = {
+    type: "message",
+    role: "assistant",
+    content: [{ type: "output_text", text: step }],
+  };
+  const usage = { input_tokens: 1, output_tokens: 1, total_tokens: 2 };
+  sendEvents(response, [
+    { type: "response.created", response: { id } },
+    { type: "response.output_item.done", item: typeof step === "string" ? text : codexCall(step) },
+    { type: "response.completed", response: { id, usage } },
+  ]);
+}
+
+/** Codex knows a server's tools by the server's name and their own. */
+function codexCall({ tool, input }: Exclude<Step, string>) {
+  const [, namespace, name = tool] = /^(mcp__.+)__(.+)$/.exec(tool) ?? [];
+  const call_id = randomUUID();
+  return { type: "function_call", namespace, name, call_id, arguments: JSON.stringify(input) };
+}
+
+function sendEvents(response: ServerResponse, events: { type: string; [more: string]: unknown }[]) {
   response.writeHead(200, { "content-type": "text/event-stream" });
   response.end(
     events.map((event) => `event: ${event.type}\ndata: ${JSON.stringify(event)}\n\n`).join(""),

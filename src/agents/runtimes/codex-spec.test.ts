@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { mkdir, writeFile } from "node:fs/promises";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import test from "node:test";
 import { studioHome } from "../../../tests/agent-programs/studio-home.ts";
 import { codexSpec } from "./codex-spec.ts";
@@ -24,6 +24,29 @@ test("the real Codex runs in its own home, with the sign-in of the creator's", a
   await mkdir(join(studio.home, ".codex"));
   await writeFile(join(studio.home, ".codex", "auth.json"), '{"OPENAI_API_KEY":"stand-in"}');
   assert.equal((await adapter.detect()).signedIn, true);
+});
+
+test("the real Codex finds the studio's programs", async () => {
+  await using studio = await studioHome();
+  const { home, relay } = studio;
+  const [toolsBin, signIn] = [join(home, "tools"), join(home, ".codex", "auth.json")];
+  await mkdir(toolsBin);
+  await writeFile(join(toolsBin, "ffmpeg"), "#!/bin/sh\necho the studio\\'s own\n", {
+    mode: 0o755,
+  });
+  await mkdir(dirname(signIn));
+  await writeFile(signIn, '{"OPENAI_API_KEY":"stand-in"}');
+
+  const spec = codexSpec({ ...studio.paths, toolsBin });
+  const service = { name: "stand-in", base_url: relay.url, wire_api: "responses" };
+  const asked = { model: "gpt-5", model_provider: "relay", model_providers: { relay: service } };
+  const env = async () => {
+    const given = await spec.env();
+    const config = { ...JSON.parse(given.CODEX_CONFIG ?? ""), ...asked };
+    return { ...given, CODEX_CONFIG: JSON.stringify(config) };
+  };
+  const use = await studio.start({ ...spec, env }).open("edit");
+  assert.match(await use({ tool: "exec_command", input: { cmd: "ffmpeg" } }), /the studio's own/);
 });
 
 test("ChatGPT comes first, and a key only where there is one", () => {

@@ -13,6 +13,7 @@ const CODEX_CONFIG = {
   sandbox_mode: "danger-full-access",
   web_search: "live",
   project_doc_max_bytes: 65_536,
+  allow_login_shell: false, // it would set a search path of its own, without the studio's programs
 };
 const EDIT_MODE = "agent-full-access";
 
