@@ -24,17 +24,16 @@ test("Codex gets a home of its own with the creator's sign-in", async () => {
     "[skills.bundled]",
     "enabled = false\n",
   ].join("\n");
-  assert.equal(await readFile(join(dir, "config.toml"), "utf8"), plain);
+  const config = () => readFile(join(dir, "config.toml"), "utf8");
+  assert.ok((await config()).startsWith(plain));
   assert.equal((await stat(dir)).mode & 0o777, 0o700);
   await assert.rejects(readlink(join(dir, "auth.json")), { code: "ENOENT" });
 
   const signIn = join(userHome, "auth.json");
   await writeFile(signIn, "creator");
   await Promise.all([prepare(['C:\\a "b"\\SKILL.md']), prepare(['C:\\a "b"\\SKILL.md'])]);
-  assert.equal(
-    await readFile(join(dir, "config.toml"), "utf8"),
-    `${plain}\n[[skills.config]]\npath = "C:\\\\a \\"b\\"\\\\SKILL.md"\nenabled = false\n`,
-  );
+  const hidden = '\n[[skills.config]]\npath = "C:\\\\a \\"b\\"\\\\SKILL.md"\nenabled = false\n';
+  assert.ok((await config()).startsWith(plain + hidden));
   assert.equal(await readlink(join(dir, "auth.json")), signIn);
   assert.equal(await readFile(signIn, "utf8"), "creator");
 });

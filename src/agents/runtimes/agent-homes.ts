@@ -1,9 +1,12 @@
 import { chmod, lstat, mkdir, readFile, readlink, rm, symlink, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { MANAGED_CLAUDE_SETTINGS } from "./claude-options.ts";
+import { TAVREN_MCP_NAME } from "./tool-permission.ts";
 import { writeFresh } from "./write-fresh.ts";
 
 const PRIVATE_FILE = 0o600;
+/** Some of the studio's tools wait or render for long. */
+const CODEX_TOOL_TIMEOUT_SEC = 30 * 60;
 
 /** The home folder of the studio's own Codex: the creator's settings and plugins stay out of it. */
 export async function prepareCodexHome(needs: {
@@ -33,7 +36,12 @@ apps = false
 
 [skills.bundled]
 enabled = false
-${hidden.join("")}`;
+${hidden.join("")}
+# Each session brings the address.
+[mcp_servers.${TAVREN_MCP_NAME}]
+url = "http://127.0.0.1:9"
+tool_timeout_sec = ${CODEX_TOOL_TIMEOUT_SEC}
+`;
 }
 
 /** Makes a path lead to a file that exists. A file of its own at that path stays. */

@@ -18,6 +18,8 @@ const CLAUDE_MCP_TOOL_TIMEOUT_MS = String(30 * 60_000);
 export const CLAUDE_TOOL_ENV = {
   ENABLE_TOOL_SEARCH: CLAUDE_TOOL_SEARCH,
   MCP_TOOL_TIMEOUT: CLAUDE_MCP_TOOL_TIMEOUT_MS,
+  /** They say nothing while they wait. */
+  CLAUDE_CODE_MCP_TOOL_IDLE_TIMEOUT: "0",
 };
 
 export function claudeSpec(paths: AgentPaths): AgentSpec {

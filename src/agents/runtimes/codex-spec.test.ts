@@ -26,7 +26,7 @@ test("the real Codex runs in its own home, with the sign-in of the creator's", a
   assert.equal((await adapter.detect()).signedIn, true);
 });
 
-test("the real Codex finds the studio's programs", async () => {
+test("the real Codex uses the studio's programs and tools", async () => {
   await using studio = await studioHome();
   const { home, relay } = studio;
   const [toolsBin, signIn] = [join(home, "tools"), join(home, ".codex", "auth.json")];
@@ -47,6 +47,7 @@ test("the real Codex finds the studio's programs", async () => {
   };
   const use = await studio.start({ ...spec, env }).open("edit");
   assert.match(await use({ tool: "exec_command", input: { cmd: "ffmpeg" } }), /the studio's own/);
+  assert.match(await use({ tool: "mcp__tavren_desktop__look", input: {} }), /two clips/);
 });
 
 test("ChatGPT comes first, and a key only where there is one", () => {

@@ -61,6 +61,8 @@ export function codexSpec(paths: AgentPaths): AgentSpec {
         CODEX_HOME: await prepareCodexHome({ dir: ownHome, userHome, hiddenSkills }),
         CODEX_CONFIG: JSON.stringify(CODEX_CONFIG),
         INITIAL_AGENT_MODE: EDIT_MODE,
+        // Else a session's server is left out when the home has settings for it.
+        DISABLE_MCP_CONFIG_FILTERING: "true",
       };
     },
 
