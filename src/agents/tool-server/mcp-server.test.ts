@@ -5,7 +5,7 @@ import test from "node:test";
 import { Client } from "@modelcontextprotocol/sdk/client/index.js";
 import { StreamableHTTPClientTransport } from "@modelcontextprotocol/sdk/client/streamableHttp.js";
 import { localTool, post, toolServer } from "../../../tests/tool-server.ts";
-import type { ToolContent } from "./tool-contract.ts";
+import type { ToolContent, ToolContext } from "./tool-contract.ts";
 
 const BODY_LIMIT = 8 * 1024 * 1024;
 const PING = { jsonrpc: "2.0", id: 7, method: "ping" };
@@ -159,6 +159,27 @@ test("Stop ends what a session's tools do, with the rest of a batch", async () =
   assert.deepEqual(cancelled.error, { code: -32800, message: "request cancelled" });
   assert.equal(more.length, 0);
   assert.match((await call("get_state")).text, /^$/); // the session goes on
+});
+
+test("what a tool notes of a call stays with that call", async () => {
+  const noted = new WeakMap<ToolContext, unknown>();
+  const both = Promise.withResolvers<void>();
+  let checked = 0;
+  const look = localTool("look", {
+    async check(args, ctx) {
+      noted.set(ctx, args);
+      if (++checked === 2) both.resolve();
+      await both.promise;
+    },
+    call: async (_args, ctx) => [{ type: "text", text: JSON.stringify(noted.get(ctx)) }],
+  });
+  await using studio = await toolServer({ tools: [look] });
+  const { call } = studio.open();
+  const answers = await Promise.all([call("look", { at: 1 }), call("look", { at: 2 })]);
+  assert.deepEqual(
+    answers.map(({ text }) => text),
+    ['{"at":1}', '{"at":2}'],
+  );
 });
 
 test("an agent sees the tools that its mode and its schemas allow", async () => {

@@ -254,10 +254,12 @@ export class LocalMcpServer {
   }
 
   async #dispatch(
-    { ctx, confirm, isStopped }: Omit<RegisteredSession, "token">,
+    session: Omit<RegisteredSession, "token">,
     request: RpcRequest,
     signal: AbortSignal,
   ): Promise<RpcResponse | null> {
+    const { confirm, isStopped } = session;
+    const ctx = { ...session.ctx }; // tools may note by it what belongs to one call
     const tools = (this.#needs.tools ?? []).filter((tool) => tool.available(ctx));
     if (request.method === "tools/list") return this.#listTools(request, ctx, tools);
     if (request.method !== "tools/call") {
