@@ -6,6 +6,7 @@ import test from "node:test";
 import { setTimeout as wait } from "node:timers/promises";
 import { agentHost } from "../../../tests/agent/host.ts";
 import { until } from "../../../tests/processes.ts";
+import type { GenerationHooks } from "../tool-server/tool-contract.ts";
 import type { SkillsService } from "./skill-services.ts";
 
 const tempFolder = () => mkdtempDisposable(join(tmpdir(), "tavren-host-"));
@@ -182,6 +183,34 @@ test("a card is shown once, and its answer holds whenever the agent asks again",
   await over;
   assert.equal(await ask("land"), "unanswered"); // the last turn's card has gone
   assert.equal(cards(), 1);
+});
+
+test("a job doesn't wait for an answer that no call came back for", async () => {
+  await using temp = await tempFolder();
+  const ended: unknown[] = [];
+  const hooks: GenerationHooks = {
+    resolve: async () => null,
+    check: async (_name, { prompt }) => ({
+      approve: { credits: 3, proceed: assert.fail, declined: () => ended.push(prompt) },
+    }),
+    prepare: async () => null,
+    answered: (_name, response) => response,
+  };
+  await using studio = await agentHost(temp.path, { confirmHoldMs: 20, server: { hooks } });
+  const { host, open, next } = studio;
+  const { sessionId } = await open();
+  const answers = { sea: "allow", land: "reject", sky: null };
+  for (const [prompt, optionId] of Object.entries(answers)) {
+    const [card, unanswered] = [next("approval_requested"), next("message_delta")];
+    host.prompt(sessionId, `call generate_image {"prompt":"${prompt}"}\nwait`);
+    const { approvalId } = (await card).request;
+    await unanswered;
+    if (optionId) host.approvals.respondApproval(sessionId, approvalId, optionId);
+    const over = next("cancelled");
+    await host.cancel(sessionId);
+    await over;
+  }
+  assert.deepEqual(ended, ["sea", "land", "sky"]);
 });
 
 test("what the creator allows once is done once, however often the agent asks at a time", async () => {

@@ -29,6 +29,7 @@ type Card = {
   /** One call has run on it: the same call beside it needs a card of its own. */
   isUsed?: true;
   isForAll?: true;
+  dropped?: ConfirmCall["dropped"];
 };
 
 type Needs = {
@@ -70,6 +71,7 @@ export class Approvals {
     try {
       while (this.#needs.session(sessionId) === session) {
         const card = this.#heldFor(key, session) ?? this.#hold(key, session, call);
+        card.dropped = call.dropped;
         const verdict = card.answer ?? (await Promise.race([card.verdict, given.promise]));
         if (verdict === "unanswered") return verdict;
         if (this.#cards.get(key) === card) this.#cards.delete(key);
@@ -98,6 +100,7 @@ export class Approvals {
       if (card.sessionId !== sessionId) continue;
       card.isCancelled = true;
       this.#cards.delete(key);
+      this.#tell(card.dropped);
     }
     for (const approval of [...this.#waiting.values()]) {
       if (approval.sessionId === sessionId) approval.settle(null, turnOver);
@@ -109,6 +112,15 @@ export class Approvals {
     if (!card || card.turnId === turnId) return card;
     card.isCancelled = true;
     this.#cards.delete(key);
+  }
+
+  async #tell(news: (() => unknown) | undefined) {
+    try {
+      await news?.();
+    } catch (error) {
+      const why = faultMessage(error);
+      this.#needs.log.warn(`[agent-host] confirmation declined handler failed: ${why}`);
+    }
   }
 
   #hold(key: string, session: AskingSession, call: ConfirmCall): Card {
@@ -131,7 +143,7 @@ export class Approvals {
   }
 
   async #open(card: Card, session: AskingSession, call: ConfirmCall): Promise<Answer> {
-    const { mcpName, emit, spending, log } = this.#needs;
+    const { mcpName, emit, spending } = this.#needs;
     const { sessionId, turnId } = card;
     const approvalId = randomUUID();
     if (session.info.status !== "awaiting_approval") session.askedFrom = session.info.status;
@@ -158,12 +170,7 @@ export class Approvals {
 
     const chosen = allowingOption(request, await promise);
     if (!chosen) {
-      try {
-        await call.declined?.();
-      } catch (error) {
-        const why = faultMessage(error);
-        log.warn(`[agent-host] confirmation declined handler failed: ${why}`);
-      }
+      await this.#tell(call.declined);
       return false;
     }
     if (chosen.kind === "allow_always") {

@@ -66,6 +66,8 @@ export type ConfirmCall = CardFacts & {
   /** "Always allow" was chosen. */
   always?(): unknown;
   declined?(): unknown;
+  /** The card went with its turn, and no call had its answer. */
+  dropped?(): unknown;
 };
 
 /** "unanswered" leaves the card open: the same call finds it again. */
