@@ -5,6 +5,7 @@ import { join } from "node:path";
 import { z } from "zod";
 import { parse } from "../../platform/files/read-files.ts";
 import { writeFileWhole } from "../../platform/files/write-file.ts";
+import { queueByKey } from "../../platform/queue.ts";
 import type { FaceScan } from "../host/faces/scan-faces.ts";
 import { FACE_SIZE } from "../runtime/faces/align-face.ts";
 import { thousandths } from "../runtime/rounded.ts";
@@ -64,6 +65,7 @@ export type FaceNeeds = {
 export class KeptFaces {
   #needs: FaceNeeds;
   #scans = new SharedRuns();
+  #inTurn = queueByKey();
   #watching = new Map<string, Set<Progress>>();
   /** Media whose faces could be read. */
   #isKept = new Set<string>();
@@ -108,8 +110,8 @@ export class KeptFaces {
     }
   }
 
-  async forget(sig: string) {
-    await rm(this.#fileOf(sig), { force: true });
+  forget(sig: string): Promise<void> {
+    return this.#inTurn(sig, () => rm(this.#fileOf(sig), { force: true }));
   }
 
   async #scan({ sig, path, still }: Source, signal: AbortSignal): Promise<Faces | null> {
@@ -134,8 +136,11 @@ export class KeptFaces {
       })),
     );
     const file = { rev: FACES_REV, sig, durationSec, stepSec, tracks };
-    await mkdir(facesDir, { recursive: true });
-    await writeFileWhole(this.#fileOf(sig), JSON.stringify(file), { sync: false });
+    await this.#inTurn(sig, async () => {
+      signal.throwIfAborted(); // the faces may have been forgotten meanwhile
+      await mkdir(facesDir, { recursive: true });
+      await writeFileWhole(this.#fileOf(sig), JSON.stringify(file), { sync: false });
+    });
     log(
       `[people] ${frames} frame(s), ${tracks.length} face track(s) in ${Date.now() - startedAt} ms`,
     );

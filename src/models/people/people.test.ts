@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { mkdir, mkdtempDisposable, readFile, rm, writeFile } from "node:fs/promises";
+import { mkdir, mkdtempDisposable, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { test } from "node:test";
@@ -207,6 +207,18 @@ test("stopping all ends a scan before the next film", async () => {
   at.people.cancelAll();
   await assert.rejects(scan, /the search for people was stopped/);
   assert.deepEqual(at.scanned, ["/a"]);
+});
+
+test("people who are forgotten during a scan don't come back", async () => {
+  const found = Promise.withResolvers<FaceScan>();
+  await using at = await peopleWith(async (path) => (path === "/a" ? scanOf(0) : found.promise));
+  const scan = at.people.scan(PROJECT, [source("a"), source("b")], signal);
+  while (at.scanned.length < 2) await wait(1);
+  const forgotten = at.people.forget(PROJECT, ["a", "b"]);
+  found.resolve(scanOf(90));
+  await Promise.all([forgotten, assert.rejects(scan, /was stopped/)]);
+  await wait(50);
+  assert.deepEqual(await readdir(at.folder, { recursive: true }), ["faces"]);
 });
 
 const LIKE = (likeness: number) => (Math.acos(likeness) * 180) / Math.PI;

@@ -38,7 +38,7 @@ export class People {
   #faces: KeptFaces;
   #states = new Map<string, ScanState>();
   #inTurn = queueByKey();
-  #stop = new AbortController();
+  #scans = new Set<{ projectId: string; stop: AbortController }>();
 
   constructor(needs: Needs) {
     this.#needs = needs;
@@ -64,7 +64,9 @@ export class People {
     const total = wanted.length;
     const state: ScanState = { running: true, done: 0, total, progress: 0, failed: [] };
     this.#states.set(project.id, state);
-    const stop = AbortSignal.any([signal, this.#stop.signal]);
+    const scan = { projectId: project.id, stop: new AbortController() };
+    this.#scans.add(scan);
+    const stop = AbortSignal.any([signal, scan.stop.signal]);
     try {
       for (const source of wanted) {
         stop.throwIfAborted();
@@ -81,6 +83,7 @@ export class People {
         progress(0);
       }
       return await this.#inTurn(project.id, async () => {
+        stop.throwIfAborted();
         const seen = await this.#seen(wanted);
         const people = await this.#change(project, async (file) => {
           await groupTracks(file, tracksIn(seen));
@@ -90,6 +93,7 @@ export class People {
       });
     } finally {
       state.running = false;
+      this.#scans.delete(scan);
     }
   }
 
@@ -179,8 +183,9 @@ export class People {
     });
   }
 
-  /** Forgets a project's people, and the faces of some media. */
+  /** Forgets a project's people and the faces of some media, which a scan would bring back. */
   forget(project: Project, sigs: readonly string[]): Promise<void> {
+    this.#cancel([...this.#scans].filter(({ projectId }) => projectId === project.id));
     return this.#inTurn(project.id, async () => {
       await rm(await this.#needs.peopleFile(project), { force: true });
       for (const sig of sigs) await this.#faces.forget(sig);
@@ -190,8 +195,11 @@ export class People {
 
   /** Stops every scan that is running. */
   cancelAll() {
-    this.#stop.abort(new Error("the search for people was stopped"));
-    this.#stop = new AbortController();
+    this.#cancel([...this.#scans]);
+  }
+
+  #cancel(scans: { stop: AbortController }[]) {
+    for (const { stop } of scans) stop.abort(new Error("the search for people was stopped"));
   }
 
   /** One after another: pages are answered between them. */
