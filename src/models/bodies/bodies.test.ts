@@ -3,6 +3,7 @@ import { mkdtempDisposable, readdir, rm, truncate, writeFile } from "node:fs/pro
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { test } from "node:test";
+import { setImmediate as nextTurn } from "node:timers/promises";
 import { writeIdleBodyGraphs } from "../../../tests/body-graphs.ts";
 import { startLane } from "../../../tests/lanes.ts";
 import { mediaFolder } from "../../../tests/made-media.ts";
@@ -83,6 +84,24 @@ test("what was read is answered even if it can't be kept", async () => {
   await rm(at.dir, { recursive: true });
   await writeFile(at.dir, "no folder");
   assert.equal((await at.bodies.read(film(1), 0, 1, signal))?.frames.length, 30);
+});
+
+test("others get their turn while the frames of a long film are put together", async () => {
+  await using at = await bodiesWith(async (_path, job) => {
+    const chunk = emptyChunk({ ...job, ...size });
+    return { ...chunk, hands: chunk.hands.fill(0) };
+  });
+  const reading = at.bodies.read(film(600), 0, 600, signal);
+  const length = reading.then((found) => found?.frames.length);
+  const turns: number[] = []; // what each took of the processor
+  for (let isOver = false; !isOver; ) {
+    const before = process.threadCpuUsage();
+    isOver = (await Promise.race([length, nextTurn()])) !== undefined;
+    turns.push(process.threadCpuUsage(before).user);
+  }
+  assert.equal(await length, 18_000);
+  const whole = turns.reduce((sum, turn) => sum + turn);
+  assert.ok(Math.max(...turns) < whole / 4);
 });
 
 test("the pieces that were done stay when the worker is killed", async () => {

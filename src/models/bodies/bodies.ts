@@ -60,9 +60,11 @@ export class Bodies {
 
   /** How many pieces of a range would have to be read. */
   async missing(source: Source, from: number, to: number): Promise<number> {
-    const chunks = this.chunksFor(source, from, to);
-    const kept = await Promise.all(chunks.map((index) => this.kept(source.sig, index)));
-    return kept.filter((chunk) => !chunk).length;
+    let missing = 0;
+    for (const index of this.chunksFor(source, from, to)) {
+      if (!(await this.kept(source.sig, index))) missing++;
+    }
+    return missing;
   }
 
   /** How much of a film's range is done that is being read, from 0 to 1. */
@@ -78,7 +80,9 @@ export class Bodies {
   ): Promise<BodyReadings | null> {
     const { sig, still } = source;
     const wanted = this.chunksFor(source, from, to);
-    const chunks: BodyScanChunk[] = [];
+    const isWanted = ({ t }: BodyFrame) => still || (t >= from - SLACK && t <= to + SLACK);
+    let first: BodyScanChunk | null = null;
+    const frames: BodyFrame[] = [];
     try {
       for (const [done, index] of wanted.entries()) {
         signal.throwIfAborted();
@@ -86,17 +90,17 @@ export class Bodies {
           this.#reading.set(sig, (done + fraction) / wanted.length);
         const chunk =
           (await this.kept(sig, index)) ?? (await this.scanOne(source, index, tell, signal));
-        if (chunk) chunks.push(chunk);
+        first ??= chunk;
+        // Piece by piece: all windows wait meanwhile.
+        if (chunk) frames.push(...chunkFrames(chunk).filter(isWanted));
         tell(1);
       }
     } finally {
       this.#reading.delete(sig);
     }
-    const [first] = chunks;
     if (!first) return null;
-    const isWanted = ({ t }: BodyFrame) => still || (t >= from - SLACK && t <= to + SLACK);
     const { step, width, height } = first;
-    return { frames: chunks.flatMap(chunkFrames).filter(isWanted), step, width, height };
+    return { frames, step, width, height };
   }
 
   /** A piece that was read before, unless its file is damaged. */
