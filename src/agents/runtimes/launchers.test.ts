@@ -70,6 +70,13 @@ test("an agent's own program is spoken to, may take its time to end, and tells h
   assert.equal(await handle.exited, 4);
 });
 
+test("an agent's own program that closes its output has said its last, though it runs on", async () => {
+  const args = ["-c", "echo bye; exec >&-; exec sleep 600"];
+  const handle = await workerLauncher()({ script: "", command: "/bin/sh", args, env });
+  assert.equal(await text(handle.stream.readable), "bye\n");
+  await handle.kill();
+});
+
 test("an agent's own program ends with a studio that is killed", async () => {
   const studio = `
     import { workerLauncher } from ${JSON.stringify(join(import.meta.dirname, "launchers.ts"))};

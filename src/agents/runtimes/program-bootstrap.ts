@@ -16,7 +16,7 @@ async function start(port: NonNullable<typeof parentPort>, command: string, args
     else if (message instanceof Uint8Array) stream.writable.write(message);
   });
   port.postMessage(null);
-  const said = pipeline(stream.readable, process.stdout, { end: false }).catch(() => {});
+  const said = pipeline(stream.readable, process.stdout).catch(() => {});
   const code = await exited;
   await Promise.race([said, wait(LAST_WORDS_MS)]); // what it left running may hold its output open
   if (code === null) process.kill(process.pid, "SIGKILL");
