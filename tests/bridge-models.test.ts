@@ -120,6 +120,30 @@ test("missing packages are asked for once, until they are there or their downloa
   assert.equal(asked.length, 2);
 });
 
+test("a package that the creator stops stays away while an effect wants it for every frame", (t) => {
+  t.mock.timers.enable({ apis: ["Date"] });
+  let asked = 0;
+  const packages = new ModelPackages([row("a", "missing")], async () => {
+    asked++;
+    return [row("a", "downloading")];
+  });
+  packages.want(["a"]);
+  packages.take([row("a", "downloading")]);
+  packages.take([row("a", "missing", { failure: "cancelled" })]);
+  for (let frame = 0; frame < 300; frame++) {
+    t.mock.timers.tick(33);
+    assert.equal(packages.want(["a"]), false);
+  }
+  assert.equal(asked, 1);
+  t.mock.timers.tick(6000);
+  packages.want(["a"]);
+  assert.equal(asked, 2);
+  packages.take([row("a", "downloading")]);
+  packages.take([row("a", "failed", { failure: "offline" })]); // by which the creator said nothing
+  packages.want(["a"]);
+  assert.equal(asked, 3);
+});
+
 test("a refused download ends the waits for it, and can be asked for again", async () => {
   let refusals = 0;
   const packages = new ModelPackages([row("a", "missing"), row("b", "downloading")], async () => {

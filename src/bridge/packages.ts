@@ -10,6 +10,9 @@ export const FEATURES = {
   person: ["portrait"],
 };
 
+/** Who wants something for every frame wants it anew only after such a pause. */
+const PAUSE_MS = 5000;
+
 type Wait = { ids: string[]; refuse: (error: unknown) => void };
 
 /** What the page knows of the model packages on this computer, and what it has had fetched. */
@@ -18,6 +21,7 @@ export class ModelPackages {
   #download: (ids: string[]) => Promise<Rows>;
   /** Packages that this page asked for, until they are there or their download has ended. */
   #asked = new Set<string>();
+  #wantedAt = new Map<string, number>();
   #listeners = new Set<(rows: Rows) => void>();
   #waits = new Set<Wait>();
 
@@ -54,11 +58,25 @@ export class ModelPackages {
     };
   }
 
-  /** Whether the packages are there; if not, they are fetched. */
+  /**
+   * Whether the packages are there; if not, they are fetched. An effect that is playing doesn't
+   * overrule a creator who stops or deletes one.
+   */
   want(ids: string[]): boolean {
+    const now = Date.now();
+    const wanted = ids.filter((id) => {
+      const isAnew = now - (this.#wantedAt.get(id) ?? -Infinity) > PAUSE_MS;
+      return isAnew || rowOf(this.#rows, id)?.state === "failed";
+    });
+    for (const id of ids) this.#wantedAt.set(id, now);
     if (this.areReady(ids)) return true;
+    this.#fetch(wanted);
+    return false;
+  }
+
+  #fetch(ids: string[]) {
     const wanted = ids.filter((id) => !this.#asked.has(id));
-    if (wanted.length === 0) return false;
+    if (wanted.length === 0) return;
     for (const id of wanted) this.#asked.add(id);
     this.#download(wanted).then(
       (rows) => this.take(rows),
@@ -69,12 +87,12 @@ export class ModelPackages {
         }
       },
     );
-    return false;
   }
 
   /** Has the packages fetched, and waits for them. */
   async when(ids: string[]): Promise<void> {
-    if (this.want(ids)) return;
+    if (this.areReady(ids)) return;
+    this.#fetch(ids);
     const { promise, resolve, reject: refuse } = Promise.withResolvers<void>();
     let before = this.#rows;
     const stop = this.onChange((rows) => {
