@@ -189,8 +189,10 @@ export class PaintedPage extends EventEmitter<Events> {
       const thrown = exception?.description?.split("\n", 1)[0] ?? exception?.value ?? "";
       this.emit("console-error", `${text} ${thrown}`.trim());
     });
-    page.on("Log.entryAdded", ({ entry }) => {
-      if (entry.level === "error") this.emit("console-error", fromBrowserText(entry.text));
+    page.on("Log.entryAdded", ({ entry: { level, source, text } }) => {
+      // A picture or font that doesn't load is the page's to do without.
+      if (level !== "error" || source === "network") return;
+      this.emit("console-error", fromBrowserText(text));
     });
   }
 

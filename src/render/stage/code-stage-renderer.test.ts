@@ -42,6 +42,7 @@ const FRAME_AT = `window.frameAt = async (t) => {
     if (t === 8) await new Promise((resolve) => setTimeout(resolve, 20));
     box.style.background = "rgb(" + t + " 0 " + __TAVREN_STAGE__.blue + ")";
   };
+  new Image().src = "none.png"; // it does without
   let frames = 60; // it readies itself in frames
   const next = () => (frames-- ? requestAnimationFrame(next) : (window.__ready = true));
   next();`;
