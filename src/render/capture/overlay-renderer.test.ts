@@ -5,6 +5,7 @@ import { readdirSync } from "node:fs";
 import { mkdir, writeFile } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { after, before, test } from "node:test";
+import { setTimeout as wait } from "node:timers/promises";
 import { numberIn, overlayPage, pixelAt } from "../../../tests/overlay-page.ts";
 import { home } from "../../../tests/own-home.ts";
 import { programsFor, until } from "../../../tests/processes.ts";
@@ -29,9 +30,10 @@ const overlays = new OverlayRenderer({
 
 before(() => {
   registerSchemes([{ scheme: "tavren-work" }, { scheme: "tavren-app" }]);
-  defaultSession.schemes.handle("tavren-work", (request) =>
-    request.url.endsWith("/late.svg") ? latePicture.promise : files(request),
-  );
+  defaultSession.schemes.handle("tavren-work", async (request) => {
+    if (request.url.endsWith("/slow.woff2")) await wait(100); // and then there is none
+    return request.url.endsWith("/late.svg") ? latePicture.promise : files(request);
+  });
 });
 after(async () => {
   await overlays.closeAll();
@@ -109,6 +111,20 @@ test("a background that comes late is seen", async () => {
   await overlays.close(OWNER, id);
 });
 
+test("a title that comes later has its letters in its first frame", async () => {
+  const face = '@font-face { font-family: slow; src: url("/slow.woff2") }';
+  const more = `<style>${face}</style><p data-composition-id="title"
+    style="display: none; position: absolute; top: 60px; font: 99px slow; color: lime">\u2588</p>`;
+  const pose = 'document.querySelector("p").style.display = n ? "block" : "none"';
+  const id = await overlays.open(OWNER, { ...SIZE, html: overlayPage({ more, pose }) });
+  const hasTitle = async (t: number) => {
+    const rgba = await overlays.captureFrame(OWNER, id, t, ["title"]);
+    return rgba.some((byte) => byte > 0);
+  };
+  assert.deepEqual([await hasTitle(0), await hasTitle(1)], [false, true]);
+  await overlays.close(OWNER, id);
+});
+
 test("it is drawn at another size, with the studio's library and nothing from outside", async () => {
   const pose = `n = await fetch("/vendor/animation.js").then((one) => one.text()).then(eval);
     await fetch("tavren-media://local/1").then(() => { n = 1 }, () => {});
@@ -132,8 +148,10 @@ test("what never came to stand leaves nothing, nor what its page left while it o
     ...SIZE,
     html: overlayPage({ pose: "await new Promise(() => {})" }),
   });
-  const fonts = 'Object.defineProperty(document.fonts, "ready", { value: new Promise(() => {}) })';
-  const html = overlayPage({ more: `<script>${fonts}</script>` });
+  const hanging = '{ status: { value: "loading" }, ready: { value: new Promise(() => {}) } }';
+  const html = overlayPage({
+    more: `<script>Object.defineProperties(document.fonts, ${hanging})</script>`,
+  });
   const ended = Promise.allSettled([
     overlays.captureFrame(OWNER, id, 0),
     overlays.open(OWNER, { ...SIZE, html }),

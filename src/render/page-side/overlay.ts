@@ -1,4 +1,5 @@
 /** In an overlay's document: poses it at a time, and tells whether that changed what can be seen. */
+import { fontsLoaded } from "./fonts.ts";
 
 type Step = (
   t: number,
@@ -18,7 +19,6 @@ type OverlayWindow = {
   __hfOverlayReady?: Promise<boolean>;
 };
 
-const FONTS_MS = 8000;
 const HIDDEN = "data-hf-layer-hide";
 /** What they show may change without a trace in the document. */
 const LIVELY =
@@ -28,8 +28,7 @@ const page = window as unknown as OverlayWindow;
 page.__hfOverlayReady ??= install();
 
 async function install(): Promise<boolean> {
-  const tooLate = new Promise((resolve) => setTimeout(resolve, FONTS_MS));
-  await Promise.race([document.fonts?.ready, tooLate]).catch(() => {});
+  await fontsLoaded();
   const root = document.getElementById("root");
   const preview = page.__hfPreview;
   if (!root || typeof preview?.seekTimelines !== "function") return false;
@@ -46,6 +45,7 @@ async function install(): Promise<boolean> {
   const step: Step = async (t, seeks, updatesFilter, kept, maySkip, filterKey, waits) => {
     if (seeks) await seek(t);
     if (updatesFilter) show(compositions, kept);
+    await fontsLoaded();
     const signature = signatureOf(root, compositions, filterKey);
     if (maySkip && signature !== null && signature === lastSignature) return false;
     if (waits === "warm") {

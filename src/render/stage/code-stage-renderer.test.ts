@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { after, before, test } from "node:test";
+import { setTimeout as wait } from "node:timers/promises";
 import { pixelAt } from "../../../tests/overlay-page.ts";
 import { home } from "../../../tests/own-home.ts";
 import { programsFor } from "../../../tests/processes.ts";
@@ -20,7 +21,8 @@ const renderer = new CodeStageRenderer({ host, workFolders, maxSessions: 2 });
 
 before(async () => {
   registerSchemes([{ scheme: "tavren-work" }]);
-  installWorkProtocol(workFolders, { mimeFor: () => "image/png" });
+  const skillFile = () => wait(100, null);
+  installWorkProtocol(workFolders, { mimeFor: () => "image/png", skillFile });
   await mkdir(join(home, "edit"));
 });
 after(async () => {
@@ -69,6 +71,17 @@ test("every frame is the asked one, and one that fails stops no other", async ()
   await assert.rejects(renderer.frame(2, id, 0), {
     message: "unknown or closed code stage capture session",
   });
+  await renderer.close(OWNER, id);
+});
+
+test("a text that comes later has its letters in its first frame", async () => {
+  const id = await open(`<style>@font-face { font-family: slow; src: url("/skills/slow.woff2") }
+    p { display: none; font: 99px slow; color: lime }</style><p>\u2588</p><script>
+    window.frameAt = (t) => { document.querySelector("p").style.display = t ? "block" : "none" };
+    window.__ready = true;</script>`);
+  const hasText = async (t: number) =>
+    (await renderer.frame(OWNER, id, t)).some((byte) => byte > 0);
+  assert.deepEqual([await hasText(0), await hasText(1)], [false, true]);
   await renderer.close(OWNER, id);
 });
 
