@@ -1,6 +1,7 @@
 import "../../../tests/own-home.ts";
 import assert from "node:assert/strict";
 import { after, before, test } from "node:test";
+import { setTimeout as wait } from "node:timers/promises";
 import { registerSchemes } from "../addresses.ts";
 import { closeNamedSessions, namedSession } from "../browser/named-session.ts";
 import { PaintedPage } from "./painted-page.ts";
@@ -58,6 +59,9 @@ test("it keeps its size when told, stays where it is, and no question stops it",
   assert.deepEqual(pixel(corner, 995, 1500), [255, 0, 0, 255]);
   assert.deepEqual(pixel(corner, 1005, 1500), [0, 0, 255, 255]);
   assert.equal(await page.run("innerWidth"), SIZE.width);
+  await page.run("window.stays = true; location.reload()");
+  await wait(200);
+  assert.equal(await page.run("window.stays"), true);
 
   const script = `(async () => {
     const asked = [alert("1"), confirm("2"), window.open("drawn://page/other") === null];

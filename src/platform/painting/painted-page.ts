@@ -100,6 +100,7 @@ export class PaintedPage extends EventEmitter<Events> {
     } finally {
       loaded.promise.catch(() => {});
       stop();
+      this.#loading = ""; // it may not load itself anew
     }
   }
 
