@@ -327,6 +327,10 @@ test("a helper makes media for another session and leaves nothing behind", async
   const prompt = "say draft\ncall get_state\nsay  done \nsay now";
   const result = await host.helpers.delegate({ ...order, prompt });
   assert.deepEqual([result.text, result.media], ["a picture done now", []]);
+  const more = [null, "say second"];
+  const again = () => more.pop();
+  const last = await host.helpers.delegate({ ...order, prompt: "say first", again });
+  assert.equal(last.text, "second");
   const asked = "say sorry\nfail no credits";
   const message = "Stand-in failed: no credits. Its last words: sorry";
   await assert.rejects(host.helpers.delegate({ ...order, prompt: asked }), { message });

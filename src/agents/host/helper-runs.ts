@@ -15,8 +15,8 @@ type Run = {
   media: unknown[];
   text: string;
   messageId?: string;
-  /** It has used a tool since: what it says next is another message. */
-  hasWorked: boolean;
+  /** What it says next is another message. */
+  isSaid: boolean;
   failure: string | null;
 };
 export type HelperResult = { text: string; media: unknown[]; cwd: string };
@@ -89,7 +89,7 @@ export class HelperRuns {
     const late = AbortSignal.timeout(delegateMs);
     const stop = AbortSignal.any([order.signal, late, this.#stop.signal]);
     const whyStopped = () => new Error(late.aborted ? "it took too long" : "it was stopped");
-    const run: Run = { media: [], text: "", hasWorked: false, failure: null };
+    const run: Run = { media: [], text: "", isSaid: false, failure: null };
     try {
       return await this.#make(order, { projectId, run, stop, whyStopped });
     } catch (error) {
@@ -152,6 +152,7 @@ export class HelperRuns {
       log.info(`[agent-host] ${agentId} session ${sessionId} makes media for session ${from}`);
 
       const turn = async (text: string): Promise<HelperResult> => {
+        run.isSaid = true;
         const stopReason = await unlessStopped(adapter.prompt(sessionId, text));
         if (run.failure) throw new Error(run.failure);
         if (stopReason === "cancelled" || stopReason === "refusal") {
@@ -178,12 +179,12 @@ export class HelperRuns {
 
   #hear(run: Run, agentId: AgentId, event: AgentEvent) {
     if (event.type === "message_delta") {
-      const isNew = run.hasWorked || event.messageId !== run.messageId;
+      const isNew = run.isSaid || event.messageId !== run.messageId;
       run.text = (isNew ? "" : run.text) + event.text;
       run.messageId = event.messageId;
-      run.hasWorked = false;
+      run.isSaid = false;
     }
-    if (event.type === "tool_started") run.hasWorked = true;
+    if (event.type === "tool_started") run.isSaid = true;
     if (event.type === "failed") run.failure = event.error;
     if (event.type !== "state_changed") return;
     if (event.status === "auth_required") {
