@@ -97,7 +97,7 @@ test("the speech of a film whose sound begins late lies where it is heard", asyn
     const found = await extract(path, range);
     assert.ok(found);
     assert.ok(Math.abs(found.offset - offset) < 0.03, `it begins at ${found.offset}`);
-    const heardAt = found.offset + (await toneAt(found.bytes, media.path(`${range?.start}.m4a`)));
+    const heardAt = found.offset + (await toneAt(found.bytes, `${path}-${range?.start}.m4a`));
     assert.ok(Math.abs(heardAt - 3) < 0.05, `the tone is heard at ${heardAt}`);
   });
   const nothing = [extract(film, { start: 0, end: 1 }), extract(silent)];
