@@ -151,15 +151,19 @@ test("who stops, leaves or deletes finds the package as it was left", async () =
   store.stopByCreator("whisper");
   await stopped;
   assert.deepEqual([made.row(store)?.state, made.row(store)?.failure], ["missing", "cancelled"]);
-  const patient = store.ensure(["whisper"], undefined, { waiting: true });
-  await assert.rejects(patient, /the creator stopped the download of whisper/);
+  const refusesPatient = () =>
+    assert.rejects(
+      store.ensure(["whisper"], undefined, { waiting: true }),
+      /the creator stopped the download of whisper/,
+    );
+  await refusesPatient();
 
   // Stopped and started again at once, the new download has to wait for the end of the old one.
   made.host.faults.push({ after: 10, comes: "silence" });
   store.start(["whisper"]);
   await until(() => made.host.faults.length === 0);
   store.stopByCreator("whisper");
-  await store.ensure(["whisper"]);
+  await Promise.all([refusesPatient(), store.ensure(["whisper"])]);
   assert.equal(made.row(store)?.state, "installed");
 
   const told: string[] = [];

@@ -212,7 +212,11 @@ export class ModelStore {
       const message = `${id} is not on this computer, and this copy of the app can't fetch it`;
       throw new ModelUnavailable(id, "unavailable", message);
     }
-    if (waiting && !this.#jobs.has(id) && this.#rows.get(id)?.failure === "cancelled") {
+    // A stopped download takes a moment to end.
+    const isStopped = this.#jobs.has(id)
+      ? this.#stoppedByCreator.has(id)
+      : this.#rows.get(id)?.failure === "cancelled";
+    if (waiting && isStopped) {
       throw new ModelUnavailable(id, "cancelled", `the creator stopped the download of ${id}`);
     }
     signal?.throwIfAborted();
