@@ -10,7 +10,7 @@ test("with the keyboard, text is undone once, the menu opens, and a font of the 
   await studio.until("!!document.querySelector('[name=line]')");
   const [, display = ""] = /a virtual one, (:\d+)/.exec(studio.output) ?? [];
   const press = (...keys: string[]) => {
-    const toPage = ["search", "--onlyvisible", "--name", "^Tavren$", "windowfocus", "key"];
+    const toPage = ["search", "--onlyvisible", "--name", "tavren", "windowfocus", "key"];
     const env = { ...process.env, DISPLAY: display };
     execFileSync("xdotool", [...toPage, ...keys], { env, timeout: 10_000 });
   };
@@ -43,4 +43,16 @@ test("with the keyboard, text is undone once, the menu opens, and a font of the 
     ${part}.form.requestSubmit();
   }`);
   await studio.until("[...document.fonts].some(({ status }) => status === 'loaded')");
+
+  // A page of the site, where somebody signs in, knows nothing of the menu.
+  await studio.run("location = '/auth/sign-in'; 1");
+  await studio.until("location.pathname === '/auth/sign-in' && document.body !== null");
+  await studio.run(`document.body.innerHTML = "<input name=line>"; 1`);
+  await studio.run(`${line}.focus()`);
+  await until(() => {
+    press("a");
+    return studio.run(`${line}.value !== ""`);
+  });
+  press("ctrl+z");
+  await studio.until(`${line}.value === ""`);
 });

@@ -1,5 +1,5 @@
 import { isLocale, type Locale } from "./locales.ts";
-import { isWorkbenchPage, isWorkbenchPath, SITE_ORIGIN, UI_ORIGIN } from "./origins.ts";
+import { isSitePath, isWorkbenchPage, isWorkbenchPath, SITE_ORIGIN, UI_ORIGIN } from "./origins.ts";
 import { DESKTOP_APP_SCHEME, MEDIA_SCHEME, WORK_SCHEME } from "./schemes.ts";
 import { isExternalOpenable } from "./system-browser.ts";
 
@@ -23,6 +23,11 @@ export function originOf(address: string): string | null {
 
 export function isUiOrigin(address: string): boolean {
   return originOf(address) === UI_ORIGIN;
+}
+
+/** Whether an address shows the editor, and not a page that the site has on the same origin. */
+export function isEditorPage(address: string): boolean {
+  return isUiOrigin(address) && !isSitePath(new URL(address).pathname);
 }
 
 /** Whether an address may open inside an application window. */

@@ -16,7 +16,7 @@ const DEVELOPMENT_SITE_URL = "http://localhost:3005";
 const THIS_COMPUTER = ["localhost", "127.0.0.1", "[::1]"];
 
 const WORKBENCH_PAGE = /^(\/[a-z]{2}(-[A-Za-z]+)?)?\/(studio|login|desktop\/signed-in)(\/|$)/;
-const SERVICE_PATH = /^\/(api|auth)\//;
+const SITE_PATH = /^\/(api|auth)\//;
 
 export function packagedSiteUrl(configured: string | undefined): string {
   const address = configured?.trim();
@@ -84,7 +84,12 @@ export function isWorkbenchPage(path: string): boolean {
   return WORKBENCH_PAGE.test(path);
 }
 
+/** Whether the site itself answers at a path of the UI origin, also with pages: its sign-in is one. */
+export function isSitePath(path: string): boolean {
+  return SITE_PATH.test(path);
+}
+
 /** Whether a path of the UI origin may stay in an application window: a page or a site service. */
 export function isWorkbenchPath(path: string): boolean {
-  return isWorkbenchPage(path) || SERVICE_PATH.test(path);
+  return isWorkbenchPage(path) || isSitePath(path);
 }

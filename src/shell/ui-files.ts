@@ -1,6 +1,6 @@
 import { access, readFile, stat } from "node:fs/promises";
 import { extname, isAbsolute, join, relative, sep } from "node:path";
-import { UI_DIR_OVERRIDE } from "../core/origins.ts";
+import { isSitePath, UI_DIR_OVERRIDE } from "../core/origins.ts";
 import { bundle } from "../platform/bundle.ts";
 import { answerFile, streamFile } from "../platform/file-answers.ts";
 import { folder } from "../platform/identity.ts";
@@ -10,7 +10,6 @@ import { uiContentType } from "./content-types.ts";
 /** Up to this size a file is read at once. */
 const MAX_INLINE_FILE_BYTES = 512 * 1024;
 
-const SITE_PATH = /^\/(api|auth)\//;
 const NEVER_SERVED = /^\/_serverFn(\/|$)/;
 const LONG_LIVED = /^(creative-skills|skill-art|model-icons|studio\/editing-skills)\//;
 const FOR_GOOD = "public, max-age=31536000, immutable";
@@ -40,7 +39,7 @@ export type UiTarget =
 
 /** What a path of the UI origin means, as it was sent. */
 export function uiTarget(root: string, pathname: string): UiTarget {
-  if (SITE_PATH.test(pathname)) return { kind: "site" };
+  if (isSitePath(pathname)) return { kind: "site" };
   const path = decoded(pathname);
   if (path === null || NEVER_SERVED.test(path)) return { kind: "missing" };
   const inside = relative(root, join(root, path));

@@ -109,8 +109,8 @@ export class PageNavigation {
     return true;
   }
 
-  /** Whether the document may go: its scripts are asked, and the rules when they object. */
-  async leave(): Promise<boolean> {
+  /** Whether the document's scripts would rather keep it, as they do with what isn't saved yet. */
+  async objects(): Promise<boolean> {
     const connection = await this.#opened();
     const contextId = this.#ownWorld();
     const asked = contextId
@@ -119,8 +119,12 @@ export class PageNavigation {
           .then(({ result }) => result.value === true)
           .catch(() => false)
       : false;
-    const objects = await Promise.race([asked, wait(STUCK_MS, false)]);
-    this.#mayLeaveNow = !objects || (await this.#page.rules.mayLeave());
+    return Promise.race([asked, wait(STUCK_MS, false)]);
+  }
+
+  /** Whether the document may go: its scripts are asked, and the rules when they object. */
+  async leave(): Promise<boolean> {
+    this.#mayLeaveNow = !(await this.objects()) || (await this.#page.rules.mayLeave());
     return this.#mayLeaveNow;
   }
 

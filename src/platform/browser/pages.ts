@@ -279,6 +279,11 @@ export class Page extends EventEmitter<Events> {
     await connection.call("Network.setCacheDisabled", { cacheDisabled: false });
   }
 
+  /** Whether the page's scripts would rather stay. Nobody else is asked. */
+  async objectsToLeave(): Promise<boolean> {
+    return !this.#isDestroyed && (await this.#navigation.objects());
+  }
+
   /** Whether the page may go: its scripts are asked, and the rules when they object. */
   async mayClose(): Promise<boolean> {
     return this.#isDestroyed || (await this.#navigation.leave());

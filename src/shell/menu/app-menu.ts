@@ -2,7 +2,7 @@ import { release } from "node:os";
 import { handle } from "../../core/handle.ts";
 import { IPC } from "../../core/ipc-table.ts";
 import { faultMessage, log } from "../../core/log.ts";
-import { isUiOrigin } from "../../core/navigation.ts";
+import { isEditorPage, isUiOrigin } from "../../core/navigation.ts";
 import { DEVTOOLS_ALLOWED, SITE_ORIGIN } from "../../core/origins.ts";
 import { workToLose } from "../../core/running-work.ts";
 import { appLanguage, shellLanguage } from "../../core/settings.ts";
@@ -90,7 +90,7 @@ export function installAppMenu(needs: MenuNeeds) {
 function menuActions(needs: MenuNeeds, context: () => MenuContext): MenuActions {
   const editorPage = () => {
     const page = getMainWindow()?.page;
-    return page && isUiOrigin(page.getURL()) ? page : undefined;
+    return page && isEditorPage(page.getURL()) ? page : undefined;
   };
   const push = (action: PageAction) => {
     const page = editorPage();
@@ -138,7 +138,7 @@ async function dispatchEdit(command: EditCommand & PageAction, push: MenuActions
   const main = getMainWindow()?.page;
   const { focusedPage } = userPresence;
   if (focusedPage && focusedPage !== main) await edit(focusedPage, command);
-  else if (main && isUiOrigin(main.getURL())) push(command);
+  else if (main && isEditorPage(main.getURL())) push(command);
   else if (main) await edit(main, command);
 }
 

@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { test } from "node:test";
+import { setTimeout as wait } from "node:timers/promises";
 import { makePack, packMaker } from "../../../tests/made-pack.ts";
 import { home } from "../../../tests/own-home.ts";
 import { until } from "../../../tests/processes.ts";
@@ -14,13 +15,28 @@ const isBuiltIn = "document.querySelectorAll('section').length > 0";
 
 test("packs are taken when nothing is lost by it, and the built-in editor comes back", async () => {
   await using site = await startSite();
-  /** Has the site offer a pack from now on. */
-  async function offer(number: number, page: string, required = false) {
+  /** Has the site offer a pack that is needed now. Gives what brings it in the middle of something. */
+  async function offer(number: number, page: string) {
     const url = `${site.origin}/${number}.tar.gz`;
     const pages = { "index.html": `<!doctype html>${page}`, "main.js": "tavrenDesktop.uiReady()" };
-    const made = await makePack(join(home, `pack-${number}`), number, pages, { url, required });
-    site.routes[`GET /${number}.tar.gz`] = async () => new Response(await readFile(made.archive));
+    const pack = join(home, `pack-${number}`);
+    const made = await makePack(pack, number, pages, { url, required: true });
+    const begun = Promise.withResolvers<void>();
+    site.routes[`GET /${number}.tar.gz`] = async () => {
+      await begun.promise;
+      return new Response(await readFile(made.archive));
+    };
     site.policy = { latest: null, download: "", pack: made.ref };
+
+    return async (studio: Studio, something: string) => {
+      await studio.until(isBuiltIn);
+      await studio.run(something);
+      begun.resolve();
+      const isThere = `downloaded interface ${number} (cccccccccccc) is ready and needed now`;
+      await until(() => studio.log.includes(isThere));
+      assert.equal(await studio.run(isBuiltIn), true);
+      assert.ok(!studio.log.includes(`switched to the downloaded interface ${number}`));
+    };
   }
   const start = (more: NodeJS.ProcessEnv = {}) =>
     new Studio(home, {
@@ -30,34 +46,10 @@ test("packs are taken when nothing is lost by it, and the built-in editor comes 
     });
 
   {
-    await offer(2, `Pack 2 ${READY}`, true);
-    let mayCome = () => {};
-    const isWanted = new Promise<void>((resolve) => {
-      mayCome = resolve;
-    });
-    const give = site.routes["GET /2.tar.gz"];
-    site.routes["GET /2.tar.gz"] = async (...asked) => {
-      await isWanted;
-      return give?.(...asked) ?? new Response();
-    };
+    const bringDuring = await offer(2, `Pack 2 ${READY}`);
     await using studio = start();
-    await studio.until(isBuiltIn);
-    const medium = {
-      sig: "work",
-      name: "a.mp4",
-      type: "video/mp4",
-      lastModified: 1,
-      expectedSize: 9,
-    };
-    await studio.run(
-      `tavrenDesktop.keptMedia.open(${JSON.stringify(medium)}).then((id) => { work = id; })`,
-    );
-    mayCome();
-    await until(() =>
-      studio.log.includes("downloaded interface 2 (cccccccccccc) is ready and needed now"),
-    );
-    assert.equal(await studio.run(isBuiltIn), true);
-    await studio.run("tavrenDesktop.keptMedia.abort(work)");
+    await bringDuring(studio, "onbeforeunload = (event) => event.preventDefault(); 1");
+    await studio.run("onbeforeunload = null");
     await studio.until(shows("Pack 2")); // within the 15 s between two looks
     for (let crash = 1; crash <= 3; crash++) {
       await studio.run("mark = 1");
@@ -72,13 +64,17 @@ test("packs are taken when nothing is lost by it, and the built-in editor comes 
     );
   }
   {
-    await offer(3, "Pack 3");
+    const signsIn = 'if (!sessionStorage.on) location = sessionStorage.on = "/auth/signed-in"';
+    const bringDuring = await offer(3, `Pack 3<script>${signsIn}</script>`);
     await using studio = start();
-    await until(() =>
-      studio.log.includes("downloaded interface 3 (cccccccccccc) is ready for the next start"),
-    );
+    const film = '{ sig: "a", name: "a.mp4", type: "video/mp4", lastModified: 1, expectedSize: 9 }';
+    await bringDuring(studio, `tavrenDesktop.keptMedia.open(${film})`);
   }
   await using studio = start({ TAVREN_UI_READY_MS: "3000" });
+  await studio.until(shows("Signed in"));
+  await wait(4000); // a creator may look for a password much longer
+  assert.doesNotMatch(studio.log, /interface 3 aside/);
+  await studio.run("location = '/en/studio'; 1");
   await studio.until(isBuiltIn);
   assert.match(studio.log, /using the downloaded interface 3/);
   assert.match(

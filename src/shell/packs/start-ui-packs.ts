@@ -3,7 +3,8 @@ import { devEnv } from "../../core/dev-env.ts";
 import { appLocked, handle, isTrustedPageContents } from "../../core/handle.ts";
 import { IPC } from "../../core/ipc-table.ts";
 import { faultMessage, scoped } from "../../core/log.ts";
-import { IS_PACKAGED, startUrl, UI_FROM_DEV_SERVER, UI_ORIGIN } from "../../core/origins.ts";
+import { isEditorPage, isUiOrigin } from "../../core/navigation.ts";
+import { IS_PACKAGED, startUrl, UI_FROM_DEV_SERVER } from "../../core/origins.ts";
 import { reportProblem } from "../../core/reports.ts";
 import { workToLose } from "../../core/running-work.ts";
 import { type Page, pages } from "../../platform/browser/pages.ts";
@@ -25,7 +26,6 @@ const READY_MS = Number(devEnv("TAVREN_UI_READY_MS")) || 60_000;
 const SWITCH_POLL_MS = 15_000;
 
 const log = scoped("ui-pack");
-const isEditor = (url: string) => url.startsWith(`${UI_ORIGIN}/`);
 
 /** Serves the newest editor that works, and takes newer ones as the site offers them. */
 export function startUiPacks(fetch: (url: string, init: SessionRequest) => Promise<Response>) {
@@ -61,8 +61,8 @@ export function startUiPacks(fetch: (url: string, init: SessionRequest) => Promi
   );
 
   let isWaiting = false;
-  function switchWhenIdle() {
-    if (workToLose("app").length > 0) {
+  async function switchWhenIdle() {
+    if ((await isInUse()) || workToLose("app").length > 0) {
       setTimeout(switchWhenIdle, SWITCH_POLL_MS).unref();
       return;
     }
@@ -85,7 +85,7 @@ export function startUiPacks(fetch: (url: string, init: SessionRequest) => Promi
         }
         if (outcome.kind !== "switch" || isWaiting) return;
         isWaiting = true;
-        switchWhenIdle();
+        await switchWhenIdle();
       } catch (error) {
         log.warn(`interface ${ref?.number}: ${faultMessage(error)}`);
       }
@@ -93,6 +93,14 @@ export function startUiPacks(fetch: (url: string, init: SessionRequest) => Promi
     crashLoop: () => fallBack("the page crashed again and again"),
     uiPackNumber: () => packs.runningPack?.number ?? null,
   };
+}
+
+/** Whether somebody signs in on a page of the site, or has written what isn't saved yet. */
+async function isInUse(): Promise<boolean> {
+  const page = getMainWindow()?.page;
+  const url = page?.getURL() ?? "";
+  if (isUiOrigin(url) && !isEditorPage(url)) return true;
+  return (await page?.objectsToLeave().catch(() => false)) ?? false;
 }
 
 /** The main window's page has to say that it has started, each time it is loaded. */
@@ -106,7 +114,7 @@ function watchStarts(isWatched: () => boolean, isLate: () => void) {
     page.once("destroyed", () => end(page));
     page.on("did-navigate", (url) => {
       end(page);
-      if (!isWatched() || getMainWindow()?.page !== page || !isEditor(url)) return;
+      if (!isWatched() || getMainWindow()?.page !== page || !isEditorPage(url)) return;
       const late = () => {
         watches.delete(page);
         if (isWatched()) isLate();
@@ -120,7 +128,7 @@ function watchStarts(isWatched: () => boolean, isLate: () => void) {
 function reloadUiWindows() {
   for (const { page } of allWindows()) {
     if (page.isDestroyed || !isTrustedPageContents(page)) continue;
-    if (isEditor(page.getURL())) {
+    if (isUiOrigin(page.getURL())) {
       page.reload().catch((error) => log.warn(`a page stays as it is: ${faultMessage(error)}`));
     } else if (page === getMainWindow()?.page) {
       void loadPage(page, startUrl());
