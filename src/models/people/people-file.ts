@@ -1,10 +1,10 @@
-import { existsSync, renameSync, statSync } from "node:fs";
+import { existsSync, readFileSync, rmSync, statSync } from "node:fs";
 import { mkdir } from "node:fs/promises";
 import { dirname, join, parse as partsOf } from "node:path";
 import { z } from "zod";
 import { cloneInto } from "../../platform/files/new-files.ts";
 import { parse, readText } from "../../platform/files/read-files.ts";
-import { writeFileWhole } from "../../platform/files/write-file.ts";
+import { writeFileWhole, writeFileWholeNow } from "../../platform/files/write-file.ts";
 
 const Person = z.object({
   id: z.string().regex(/^p\d+$/),
@@ -52,8 +52,11 @@ export async function placePeople(
     return before;
   }
   const path = join(data, "people.json");
-  // At once, so that nobody looks for the file while it is in neither place.
-  if (existsSync(before) && !statSync(path, { throwIfNoEntry: false })) renameSync(before, path);
+  // At once, so that nobody looks for the file while it is in neither place. It may be on another disk.
+  if (existsSync(before) && !statSync(path, { throwIfNoEntry: false })) {
+    writeFileWholeNow(path, readFileSync(before, "utf8"));
+    rmSync(before);
+  }
   return path;
 }
 

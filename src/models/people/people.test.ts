@@ -4,6 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { test } from "node:test";
 import { setTimeout as wait } from "node:timers/promises";
+import { smallDisk } from "../../../tests/small-disk.ts";
 import type { FaceScan } from "../host/faces/scan-faces.ts";
 import { unitLength } from "../runtime/unit-length.ts";
 import { clusterTracks } from "./cluster-tracks.ts";
@@ -189,7 +190,8 @@ test("no name is lost to a damaged file or a failing disk", async () => {
 
 test("names given before a project is stored come along, and a failing disk hides none", async () => {
   await using temp = await mkdtempDisposable(join(tmpdir(), "tavren-people-"));
-  const [data, loose] = [join(temp.path, "data"), join(temp.path, "people")];
+  await using disk = await smallDisk(64); // projects may lie on one of their own
+  const [data, loose] = [join(disk?.path ?? temp.path, "data"), join(temp.path, "people")];
   const place = (dir: string | null) => placePeople("one", async () => dir, loose);
   await writeFile(await place(null), "early");
   await mkdir(data);
