@@ -91,8 +91,9 @@ function pictureCodec(format: PictureFormat, spec: EncodeSpec): string[] {
   if (format === "prores") {
     const { prores = "hq" } = spec;
     const sampling = prores === "4444" ? "4" : "2";
+    const pixelFormat = isMac ? `p${sampling}10le` : `yuv4${sampling}${sampling}p10le`;
     return [
-      ...inColours(isMac ? `p${sampling}10le` : `yuv4${sampling}${sampling}p10le`),
+      ...inColours(pixelFormat, sampling === "2" ? withoutRest(spec, 1) : ""),
       ...["-c:v", isMac ? "prores_videotoolbox" : "prores_ks"],
       ...["-profile:v", PRORES_PROFILE[prores], "-vendor", "apl0"],
     ];
@@ -105,12 +106,12 @@ function pictureCodec(format: PictureFormat, spec: EncodeSpec): string[] {
     format === "h264"
       ? ["-c:v", isMac ? "h264_videotoolbox" : "libx264", "-profile:v", "high", ...rate]
       : ["-c:v", isMac ? "hevc_videotoolbox" : "libx265", ...rate, "-tag:v", "hvc1"];
-  return [...inColours("yuv420p", toEvenSize(spec)), ...codec];
+  return [...inColours("yuv420p", withoutRest(spec, 2)), ...codec];
 }
 
-/** Where four points share a colour, an odd last row or column has no place. */
-function toEvenSize({ width, height }: EncodeSpec): string {
-  const [w, h] = [width - (width % 2), height - (height % 2)];
+/** Where two columns, and maybe two rows, share their colours, an odd last one has no place. */
+function withoutRest({ width, height }: EncodeSpec, rows: 1 | 2): string {
+  const [w, h] = [width - (width % 2), height - (height % rows)];
   return w === width && h === height ? "" : `crop=${w}:${h}:0:0,`;
 }
 

@@ -102,13 +102,14 @@ test("a film with the longest name a disk takes", async () => {
 });
 
 test("films may have odd sizes and the highest bitrate", async () => {
-  for (const format of ["h264", "hevc"] as const) {
+  const heights = { h264: 36, hevc: 36, prores: 37 };
+  for (const format of ["h264", "hevc", "prores"] as const) {
     const size = { width: 65, height: 37, fps: 30, bitrate: 2_000_000_000 };
     const id = await exports.open(PAGE, { ...size, format, target: join(folder.path, "odd.mp4") });
     await exports.frame(PAGE, id, new Uint8Array(65 * 37 * 4));
     const { path } = await exports.finish(PAGE, id);
     const { video } = await streamsOf(path);
-    assert.deepEqual([video?.width, video?.height], [64, 36], format);
+    assert.deepEqual([video?.width, video?.height], [64, heights[format]], format);
   }
 });
 
