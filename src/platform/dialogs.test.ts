@@ -74,11 +74,26 @@ test("a file is chosen whatever its name, or none is", async () => {
   assert.equal(await actIn(none, TEXT, "key", "Escape"), undefined);
 });
 
+/** Has a program stand in for the one that asks. */
+async function answerBy(folder: string, script: string) {
+  await writeFile(join(folder, "zenity"), `#!/bin/sh\n${script}\n`, { mode: 0o755 });
+  process.env.PATH = `${folder}${delimiter}${process.env.PATH}`;
+}
+
 test("several files come apart whatever their names", async () => {
   await using temp = await mkdtempDisposable(join(tmpdir(), "tavren-dialogs-"));
-  const script = "#!/bin/sh\nprintf '/films/a\\n/b.mp4///films/c d.mp4\\n'\n"; // as the real one prints
-  await writeFile(join(temp.path, "zenity"), script, { mode: 0o755 });
-  process.env.PATH = `${temp.path}${delimiter}${process.env.PATH}`;
+  await answerBy(temp.path, "printf '/films/a\\n/b.mp4///films/c d.mp4\\n'"); // as the real one prints
   const paths = await openDialog({ files: true, multi: true });
   assert.deepEqual(paths, ["/films/a\n/b.mp4", "/films/c d.mp4"]);
+});
+
+test("a new name gets its extension, and takes no other file's place unasked", async () => {
+  await using temp = await mkdtempDisposable(join(tmpdir(), "tavren-dialogs-"));
+  const mine = join(temp.path, "Mine");
+  await answerBy(temp.path, `case "$*" in *Mine.mp4*) exit 1;; esac; echo '${mine}'`);
+  const filter = { name: "MP4", extensions: ["mp4"] };
+  const save = () => saveDialog({ defaultPath: join(temp.path, "film.mp4"), filter });
+  assert.equal(await save(), `${mine}.mp4`);
+  await writeFile(`${mine}.mp4`, "");
+  assert.equal(await save(), undefined); // it was asked about, and refused
 });

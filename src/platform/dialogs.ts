@@ -1,4 +1,5 @@
 import { spawn } from "node:child_process";
+import { existsSync } from "node:fs";
 import { text } from "node:stream/consumers";
 import { isVirtual } from "./display.ts";
 import { application } from "./identity.ts";
@@ -57,14 +58,21 @@ const system = {
     ]);
   },
 
-  async saveDialog({ parent, defaultPath, filter }: SaveRequest) {
+  async saveDialog({ parent, defaultPath, filter }: SaveRequest): Promise<string | undefined> {
     const paths = await choosePaths(parent, [
       "--save",
       "--confirm-overwrite",
       `--filename=${defaultPath}`,
       ...(filter ? [filterOption(filter)] : []),
     ]);
-    return paths?.[0];
+    const path = paths?.[0];
+    const { extensions = [] } = filter ?? {};
+    const isKnown = extensions.some((one) => path?.toLowerCase().endsWith(`.${one}`));
+    if (!path || extensions.length === 0 || isKnown) return path;
+    // Who writes another name may leave the extension out, by which programs know the file.
+    const whole = `${path}.${extensions[0]}`;
+    const isTaken = existsSync(whole); // nobody was asked about that one
+    return isTaken ? system.saveDialog({ parent, defaultPath: whole, filter }) : whole;
   },
 };
 
