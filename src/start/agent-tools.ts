@@ -88,5 +88,5 @@ export async function startAgentTools(
     jobs: localJobs([running.jobs.source()]),
   });
   await server.listen();
-  return { server, toolHosts, landing, endJobs: running.end };
+  return { server, toolHosts, landing, jobs: running.jobs, endJobs: running.end };
 }

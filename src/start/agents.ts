@@ -90,6 +90,7 @@ async function createAgentHost(needs: Needs): Promise<AgentHost> {
     onProjectRemoved(projectId) {
       tools.toolHosts.drop(projectId);
       void tools.landing.drop(projectId);
+      void tools.jobs.cancelAll(projectId);
     },
     sink(event) {
       markWork(event);

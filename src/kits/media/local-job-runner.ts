@@ -171,8 +171,12 @@ export class LocalJobRunner {
     return { ok: true, jobId, status: "cancelled" };
   }
 
-  cancelAll() {
-    for (const job of this.#running()) job.stop.abort();
+  /** Stops all jobs, or a project's. Settles when they have ended, each with its own tidying up. */
+  async cancelAll(projectId?: string) {
+    const isMeant = (job: Job) => projectId === undefined || job.projectId === projectId;
+    const jobs = this.#running().filter(isMeant);
+    for (const { stop } of jobs) stop.abort();
+    await Promise.allSettled(jobs.map(({ done }) => done));
   }
 
   unfinished(): NotedJob[] {

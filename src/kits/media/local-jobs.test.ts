@@ -103,6 +103,15 @@ test("work that was stopped or failed is told as that, and may begin again", asy
   assert.deepEqual(runner.unfinished(), [{ id: job.id, kind: "render", projectId: "p1" }]);
 });
 
+test("a removed project's work ends, and no other's", async () => {
+  const runner = new LocalJobRunner();
+  const start = (projectId: string) => runner.start({ projectId }, work("a").spec);
+  const [gone, kept] = [start("p1"), start("p2")];
+  await runner.cancelAll("p1");
+  await assert.rejects(gone.done, /^Error: killed$/);
+  assert.deepEqual(runner.unfinished(), [{ id: kept.id, kind: "render", projectId: "p2" }]);
+});
+
 test("an agent waits until the first of its jobs settles", async () => {
   const interrupted = new Map([["local_old", { kind: "render", projectId: "p1" }]]);
   const runner = new LocalJobRunner("local_", { interrupted });

@@ -1,7 +1,9 @@
 import assert from "node:assert/strict";
+import { once } from "node:events";
 import { readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import test from "node:test";
+import { setTimeout as wait } from "node:timers/promises";
 import { isDeepStrictEqual } from "node:util";
 import { home } from "../../../tests/own-home.ts";
 import { until } from "../../../tests/processes.ts";
@@ -13,10 +15,13 @@ test("what ran as the studio ended is told as interrupted, however it ended", as
   const ctx: ToolContext = { sessionId: "s1", projectId: "p1", mode: "edit" };
   const file = join(home, "agents", "local-jobs.json");
   const start = () => startJobRunner({ file, log: { warn: assert.fail } });
-  const forStop = (_report: unknown, stop: AbortSignal) =>
-    new Promise<never>((_resolve, reject) => {
-      stop.addEventListener("abort", () => reject(new Error("killed")));
-    });
+  let hasTidiedUp = false;
+  const forStop = async (_report: unknown, stop: AbortSignal) => {
+    await once(stop, "abort");
+    await wait(50);
+    hasTidiedUp = true;
+    throw new Error("killed");
+  };
   const noted = async () => JSON.parse(await readFile(file, "utf8").catch(() => "[]"));
 
   const first = await start();
@@ -31,6 +36,7 @@ test("what ran as the studio ended is told as interrupted, however it ended", as
   assert.equal(await statusIn(await start()), "interrupted"); // as after a kill
 
   await first.end();
+  assert.ok(hasTidiedUp); // nothing half made stays in the project
   await assert.rejects(long.done);
   assert.deepEqual([await noted(), workToLose("app")], [[row], []]);
   await writeFile(file, JSON.stringify([{ id: "local_x", kind: "read" }, null, row]));

@@ -45,8 +45,7 @@ export async function startJobRunner({ file, log }: { file: string; log: Pick<Lo
     /** The jobs stop with the application, and stay noted as they are now. */
     async end() {
       isEnding = true;
-      jobs.cancelAll();
-      await saved;
+      await Promise.all([jobs.cancelAll(), saved]);
     },
   };
 }
