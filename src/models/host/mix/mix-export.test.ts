@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { spawnSync } from "node:child_process";
 import { readdirSync } from "node:fs";
-import { readFile, rm } from "node:fs/promises";
+import { readFile, rm, truncate } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { after, before, test } from "node:test";
 import { startLane } from "../../../../tests/lanes.ts";
@@ -269,6 +269,17 @@ test("a mix that fills the disk says what to do", async (t) => {
     await rm(join(disk.path, "full.f32"), { force: true });
     assert.deepEqual(readdirSync(disk.path), []);
   }
+});
+
+test("a take whose disk is pulled out isn't silent from there on", async () => {
+  const take = await media.make("away.wav", "-f", "lavfi", "-i", "anullsrc=r=48000:d=60");
+  const plan = { totalSec: 60, segs: [piece(0, 0, 60)], sources: { take }, clips: [], tones: [] };
+  const pullOut = async () => {
+    await truncate(take, 5_000_000).catch(() => {});
+    await rm(take, { force: true });
+  };
+  const asked = lane.mixExport(plan, { [take]: take }, media.path("silent.f32"), pullOut);
+  await assert.rejects(asked, /away\.wav went away/);
 });
 
 test("what can't be mixed says why", async () => {

@@ -1,5 +1,6 @@
 import { decodedFrames } from "../../runtime/films/decoded-frames.ts";
-import type { SoundFacts } from "../../runtime/sound/sound.ts";
+import { checkEnd } from "../../runtime/films/frames.ts";
+import { durationInPlace, type SoundFacts } from "../../runtime/sound/sound.ts";
 import { soundRangeArgs } from "../../runtime/sound/sound-range.ts";
 
 export const MIX_RATE = 48_000;
@@ -22,9 +23,10 @@ export type PcmSource = (fromSec: number, toSec: number) => AsyncGenerator<PcmPi
 export function ffmpegPcm(
   ffmpeg: string,
   path: string,
-  { channels }: SoundFacts,
+  sound: SoundFacts,
   signal: AbortSignal,
 ): PcmSource {
+  const { channels } = sound;
   return async function* read(fromSec, toSec) {
     if (!(toSec > fromSec)) return;
     const args = await soundRangeArgs(path, fromSec, toSec - fromSec, channels, MIX_RATE);
@@ -34,8 +36,9 @@ export function ffmpegPcm(
       for (;;) {
         const { done, value } = await decoded.next();
         if (done) {
-          if (value === null) return;
-          throw new Error(`ffmpeg could not read the sound: ${value}`);
+          if (value !== null) throw new Error(`ffmpeg could not read the sound: ${value}`);
+          const endSec = Math.min(toSec, durationInPlace(sound));
+          return checkEnd(path, place, Math.floor(endSec * MIX_RATE));
         }
         const frames = value.length / channels;
         yield { data: value, start: place, frames, channels };

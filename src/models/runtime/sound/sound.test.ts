@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { writeFile } from "node:fs/promises";
+import { rm, truncate, writeFile } from "node:fs/promises";
 import { after, before, test } from "node:test";
 import { countingFilm, mediaFolder } from "../../../../tests/made-media.ts";
 import { run } from "../../../platform/run.ts";
@@ -125,4 +125,16 @@ test("a film without sound, and no film at all", async () => {
   assert.equal(await probeSound("no-ffprobe", silent), null);
   const reading = readSound("ffmpeg", silent, 1, () => {});
   await assert.rejects(reading, /^Error: ffmpeg could not read the sound: .*[^\s]/);
+});
+
+test("a sound whose disk is pulled out isn't taken for a shorter one", async () => {
+  const file = await media.make("away.wav", "-f", "lavfi", "-i", "anullsrc=d=60");
+  const facts = await probeSound("ffprobe", file);
+  assert.ok(facts);
+  const pullOut = async () => {
+    await truncate(file, 5_000_000).catch(() => {});
+    await rm(file, { force: true });
+  };
+  const reading = readSoundInPlace("ffmpeg", file, facts, 2, pullOut);
+  await assert.rejects(reading, /away\.wav went away/);
 });

@@ -1,5 +1,6 @@
 import { decodedFrames } from "../films/decoded-frames.ts";
 import { zeroOf } from "../films/film-entry.ts";
+import { checkEnd } from "../films/frames.ts";
 import { withDuration } from "../films/packet-duration.ts";
 import { probeStream } from "../films/probe-stream.ts";
 import { giveBack } from "../give-back.ts";
@@ -76,7 +77,9 @@ export async function readSoundInPlace(
 ): Promise<number> {
   const silence = Math.round(lead(sound) * sampleRate);
   await giveSilence(silence, channels, sampleRate, take, signal);
-  return silence + (await readSound(ffmpeg, path, channels, take, sampleRate, signal));
+  const count = silence + (await readSound(ffmpeg, path, channels, take, sampleRate, signal));
+  checkEnd(path, count, Math.floor(durationInPlace(sound) * sampleRate));
+  return count;
 }
 
 /** From the film's beginning to the sound's end, in seconds. */
