@@ -1,10 +1,11 @@
 import assert from "node:assert/strict";
-import { mkdtempDisposable, writeFile } from "node:fs/promises";
+import { mkdir, mkdtempDisposable, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { delimiter, join } from "node:path";
 import test from "node:test";
 import { setTimeout as sleep } from "node:timers/promises";
 import { messageBox, openDialog, saveDialog } from "./dialogs.ts";
+import { folder } from "./identity.ts";
 import { run } from "./run.ts";
 
 delete process.env.DISPLAY;
@@ -63,13 +64,17 @@ test("a message box closes when its question has become pointless", async () => 
   assert.equal(await messageBox({ type: "warning", ...question, signal }), 1);
 });
 
-test("a file is chosen whatever its name, or none is", async () => {
+test("a file is chosen whatever its name, or a folder, or nothing", async () => {
   await using temp = await mkdtempDisposable(join(tmpdir(), "tavren-dialogs-"));
   process.env.HOME = temp.path;
   const film = join(temp.path, "Ein Film\nfür 保存.mp4");
   const filter = { name: "MP4", extensions: ["mp4"] };
   const target = saveDialog({ defaultPath: film, filter });
   assert.equal(await actIn(target, TEXT, "key", "Return"), film);
+  const videos = folder("videos");
+  await mkdir(videos, { recursive: true });
+  const place = openDialog({ folders: true });
+  assert.deepEqual(await actIn(place, TEXT, "key", "Return"), [videos]);
   const none = openDialog({ folders: true });
   assert.equal(await actIn(none, TEXT, "key", "Escape"), undefined);
 });

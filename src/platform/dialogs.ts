@@ -1,8 +1,9 @@
 import { spawn } from "node:child_process";
 import { existsSync } from "node:fs";
+import { dirname, join } from "node:path";
 import { text } from "node:stream/consumers";
 import { isVirtual } from "./display.ts";
-import { application } from "./identity.ts";
+import { application, folder } from "./identity.ts";
 import { logger } from "./log.ts";
 import { endingWithUs, findProgram } from "./programs.ts";
 
@@ -40,6 +41,9 @@ export type OpenRequest = {
 
 export type SaveRequest = { parent?: Parent | undefined; defaultPath: string; filter?: FileFilter };
 
+/** Where something was chosen last. */
+let lastFolder: string | undefined;
+
 const system = {
   async messageBox(question: Question): Promise<number> {
     const { message, detail = "", cancelId } = question;
@@ -50,12 +54,16 @@ const system = {
     return findProgram("zenity") ? askWithZenity(question) : fallbackBox(question);
   },
 
-  openDialog({ parent, files, folders, multi, filters = [] }: OpenRequest) {
-    return choosePaths(parent, [
+  async openDialog({ parent, files, folders, multi, filters = [] }: OpenRequest) {
+    const paths = await choosePaths(parent, [
+      // Else it begins with what was used lately, where no folder can be chosen.
+      `--filename=${join(lastFolder ?? folder("videos"), "/")}`,
       ...(folders && !files ? ["--directory"] : []),
       ...(multi ? ["--multiple"] : []),
       ...filters.map(filterOption),
     ]);
+    if (paths?.[0]) lastFolder = dirname(paths[0]);
+    return paths;
   },
 
   async saveDialog({ parent, defaultPath, filter }: SaveRequest): Promise<string | undefined> {
