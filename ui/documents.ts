@@ -44,6 +44,7 @@ let stopWatching = () => {};
 /** The open document as it was last read or saved. */
 let opened: ProjectDocument | null = null;
 let isEdited = false;
+let isSaving = false;
 /** The text that the creator left for a former one, until they write on. */
 let left: string | null = null;
 let saving: number | undefined;
@@ -73,7 +74,7 @@ text.addEventListener("input", () => {
 heading.addEventListener("change", () => inTurn(rename));
 find("[name=trash]").addEventListener("click", () => inTurn(remove));
 window.addEventListener("beforeunload", (event) => {
-  if (isEdited) event.preventDefault();
+  if (isEdited || isSaving) event.preventDefault();
 });
 
 /** Does one thing after another: a change by others is never taken up in the middle of a save. */
@@ -152,7 +153,9 @@ async function save(base = opened?.version ?? null) {
   const written = opened.text.includes("\r\n") ? text.value.replaceAll("\n", "\r\n") : text.value;
   const { path } = opened;
   const failed: WriteResult = { ok: false, reason: "failed" };
+  isSaving = true;
   const result = await documents.write(projectId, path, written, base).catch(() => failed);
+  isSaving = false;
   if (result.ok) {
     opened = { ...opened, text: written, version: result.version };
     said.textContent = "Saved.";

@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { existsSync, readdirSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import { hands, makeProject } from "../tests/hands.ts";
@@ -42,4 +42,29 @@ test("a project is made once, saves itself, and goes only when that is meant", a
   await studio.run(`${section("Open project")}.querySelector("[value=trash]").click()`);
   await studio.run(`document.querySelector("dialog [value=yes]").click()`);
   await until(() => !existsSync(join(projects, "Harbour")));
+});
+
+test("a creator who leaves while a save still waits is asked first", async () => {
+  const programs = join(home, "programs");
+  const isAsked = join(home, "asked");
+  const goOn = join(home, "go-on");
+  mkdirSync(programs);
+  const wait = `while [ -e "${isAsked}" ] && [ ! -e "${goOn}" ]; do sleep 0.1; done`;
+  const slow = `#!/bin/sh\n>"${isAsked}"\n${wait}\necho {}`;
+  writeFileSync(join(programs, "ffprobe"), slow, { mode: 0o755 });
+  await using studio = new Studio(home, { PATH: `${programs}:${process.env.PATH}` });
+  const { type, shows } = hands(studio, "section:has([name=notes])");
+  await makeProject(studio, "Cliffs");
+  const film = join(projects, "Cliffs", "media", "surf.wav");
+  mkdirSync(join(film, ".."), { recursive: true });
+  writeFileSync(film, "a recording");
+  utimesSync(film, 1, 1);
+  await until(() => existsSync(isAsked));
+
+  await type("notes", "Foam");
+  await studio.run(`${section("Open project")}.querySelector("form").requestSubmit()`);
+  await studio.run("location.reload()");
+  await until(() => studio.log.includes("nobody can answer: Work is still in progress"));
+  writeFileSync(goOn, "");
+  await shows("output", "Saved.");
 });

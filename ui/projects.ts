@@ -1,5 +1,11 @@
 import { corner, isMeant, onSubmit } from "./corner.ts";
-import { changesStored, changeTimeline, readTimeline, type Timeline } from "./timeline.ts";
+import {
+  changesStored,
+  changeTimeline,
+  isStoring,
+  readTimeline,
+  type Timeline,
+} from "./timeline.ts";
 
 const { projects } = window.tavrenDesktop;
 
@@ -65,7 +71,7 @@ editor.addEventListener("input", () => {
   saving = setTimeout(save, SAVE_AFTER_MS);
 });
 window.addEventListener("beforeunload", (event) => {
-  if (isEdited) event.preventDefault();
+  if (isEdited || isStoring()) event.preventDefault();
 });
 
 /** Saves what the creator wrote, and says how that went. */

@@ -12,9 +12,13 @@ export type Timeline = {
 export type Asset = { assetId: string; contentSig?: string; label?: string; kind?: string };
 
 let last: Promise<unknown> = Promise.resolve();
+let waiting = 0;
 
 /** Settles when all changes so far are on disk, or have failed. */
 export const changesStored = () => last;
+
+/** Whether a change is still on its way: a page that goes now would take it along. */
+export const isStoring = () => waiting > 0;
 
 export async function readTimeline(id: string): Promise<Timeline | null> {
   return JSON.parse((await projects.read(id, "project")) ?? "null");
@@ -22,10 +26,13 @@ export async function readTimeline(id: string): Promise<Timeline | null> {
 
 /** Changes a timeline. One change waits for the other, so that none is lost. */
 export function changeTimeline(id: string, change: (timeline: Timeline) => Timeline) {
-  const saved = last.then(async () => {
-    const timeline = change((await readTimeline(id)) ?? { title: "", comp: {} });
-    await projects.write(id, "project", JSON.stringify({ ...timeline, updatedAt: Date.now() }));
-  });
+  waiting++;
+  const saved = last
+    .then(async () => {
+      const timeline = change((await readTimeline(id)) ?? { title: "", comp: {} });
+      await projects.write(id, "project", JSON.stringify({ ...timeline, updatedAt: Date.now() }));
+    })
+    .finally(() => waiting--);
   last = saved.catch(() => {});
   return saved;
 }
