@@ -1,10 +1,13 @@
-import { setImmediate as nextTurn } from "node:timers/promises";
+import { setImmediate as nextTurn, setTimeout as wait } from "node:timers/promises";
 import { faultMessage, scoped } from "../../core/log.ts";
 import type { RuntimeHandle } from "./launchers.ts";
 import { asRecord, asText, notTooDeep } from "./loosely.ts";
 
 /** Eight pictures of a tool call take 48 million characters, and may stand in its report twice. */
 const MAX_MESSAGE_CHARS = 256 * 1024 * 1024;
+const MAX_NOTED_LINES = 100;
+/** How much longer than what an agent says takes others have their turn. */
+const REST_FACTOR = 4;
 const METHOD_NOT_FOUND = -32601;
 const INTERNAL_ERROR = -32603;
 const SAYS_NOTHING = "Internal error";
@@ -42,6 +45,7 @@ export class AcpConnection {
   #peer: Peer;
   #waiting = new Map<unknown, PromiseWithResolvers<unknown>>();
   #lastId = 0;
+  #strangeLines = 0;
   #goneFor: Error | undefined;
   #close: () => void;
 
@@ -88,6 +92,7 @@ export class AcpConnection {
     let parts: string[] = [];
     let length = 0;
     for await (const text of this.#stream.readable.setEncoding("utf8") as AsyncIterable<string>) {
+      const began = performance.now();
       const lines = text.split("\n");
       const rest = lines.pop() ?? "";
       for (const line of lines) {
@@ -100,12 +105,15 @@ export class AcpConnection {
       if (rest) parts.push(rest);
       length += rest.length;
       if (length > MAX_MESSAGE_CHARS) throw new Error("it sent too long a message");
+      // Pages and Stop must be heard, also while an agent tells without end.
+      const tookMs = performance.now() - began;
+      await (tookMs > 1 ? wait(tookMs * REST_FACTOR) : nextTurn());
     }
   }
 
   /** Whether the message was the answer to a request. */
   #receive(line: string): boolean {
-    const message = parse(line);
+    const message = this.#parse(line);
     const { id, method } = message;
     if (typeof method !== "string") {
       const answer = this.#waiting.get(id);
@@ -135,14 +143,20 @@ export class AcpConnection {
     }
     this.#send({ id, ...answer }).catch(this.#close);
   }
-}
 
-/** Agents print other things too, such as warnings of their libraries. */
-function parse(line: string): Record<string, unknown> {
-  try {
-    return asRecord(JSON.parse(line));
-  } catch {
-    if (line.trim()) log.debug(`not a message: ${line.slice(0, 200)}`);
+  /** Agents print other things too, such as warnings of their libraries. */
+  #parse(line: string): Record<string, unknown> {
+    // To fail at each line of an endless output would take all the time there is.
+    if (/^\s*\{/.test(line)) {
+      try {
+        return asRecord(JSON.parse(line));
+      } catch {
+        // it only looks like one
+      }
+    }
+    if (line.trim() && this.#strangeLines++ < MAX_NOTED_LINES) {
+      log.debug(`not a message: ${line.slice(0, 200)}`);
+    }
     return {};
   }
 }

@@ -1,0 +1,20 @@
+import assert from "node:assert/strict";
+import { spawn } from "node:child_process";
+import { PassThrough } from "node:stream";
+import test from "node:test";
+import { setTimeout as wait } from "node:timers/promises";
+import { setLogLevels } from "../../platform/log.ts";
+import { AcpConnection } from "./acp-connection.ts";
+
+setLogLevels({ console: "error" });
+
+test("an agent that prints without end holds up nobody", async (t) => {
+  const agent = spawn("yes", { stdio: ["ignore", "pipe", "ignore"] });
+  t.after(() => agent.kill());
+  const stream = { readable: agent.stdout, writable: new PassThrough() };
+  new AcpConnection(stream, { onNotification() {}, onRequest: () => undefined });
+  const began = performance.now();
+  for (let turn = 0; turn < 30; turn++) await wait(1);
+  const ms = performance.now() - began;
+  assert.ok(ms < 3000, `thirty turns took ${Math.round(ms)} ms`);
+});
