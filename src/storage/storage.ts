@@ -56,7 +56,8 @@ export function createStorage(): Storage {
     (sig) => media.find(sig),
     (sig) => projects.originalsFor(sig),
   );
-  for (const name of ["media", "stills"]) void removeLeftoverParts(own(name), startedAt);
+  void media.removeLeftovers(startedAt);
+  void removeLeftoverParts(own("stills"), startedAt);
   for (const place of [own("projects"), own("beats"), root])
     void removeUnfinished(place, startedAt);
   void removeUnfinished(own(), startedAt, false);

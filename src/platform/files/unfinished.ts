@@ -8,7 +8,7 @@ const PART = /^\..*\.[0-9a-f]{8}\.tmp$/s;
 /** Leads nowhere on any computer. */
 const CLAIM = "/dev/null/claimed";
 /** A new file may seem a little older than it is: the clocks of disks are coarse. */
-const CLOCK_SLACK_MS = 100;
+export const CLOCK_SLACK_MS = 100;
 
 /**
  * Where a file is made before it takes its place. The name is hidden, so that nobody takes it for a

@@ -240,3 +240,17 @@ test("only unfinished files of earlier runs are cleared", async () => {
   assert.deepEqual((await readdir(temp.path)).sort(), ["new.part", "old.json"]);
   assert.equal(await removeLeftoverParts(join(temp.path, "none"), startedAt), 0);
 });
+
+test("a film that is kept while leftovers go is there with its notes", async () => {
+  await using temp = await openFolder();
+  const store = new MediaStore(temp.path);
+  await keep(store, "gen:film", "0");
+  const [notes = ""] = (await readdir(temp.path)).filter((name) => name.endsWith(".json"));
+  const left = join(temp.path, `${notes}.next`);
+  for (let n = 1; n < 50; n++) {
+    await writeFile(left, "{}");
+    await utimes(left, 1, 1);
+    await Promise.all([store.removeLeftovers(Date.now()), keep(store, "gen:film", String(n))]);
+    assert.equal(await textOf(store, "gen:film"), String(n));
+  }
+});

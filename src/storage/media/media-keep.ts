@@ -15,6 +15,7 @@ import {
 import { basename, join } from "node:path";
 import { z } from "zod";
 import { overLimits, type PruneLimits, removeEntries } from "../../platform/files/prune-files.ts";
+import { CLOCK_SLACK_MS } from "../../platform/files/unfinished.ts";
 import { queueByKey } from "../../platform/queue.ts";
 import {
   CONTENT_SIG_PREFIX,
@@ -149,6 +150,11 @@ export class MediaStore {
     });
   }
 
+  /** Clears away what was begun before `time` and never finished. */
+  removeLeftovers(time: number): Promise<number> {
+    return removeLeftoverParts(this.#folder, time, this.#inTurn);
+  }
+
   /** Counts an item as used, for `prune`. */
   async touch(sig: string, time = Date.now()): Promise<void> {
     const date = new Date(time);
@@ -228,18 +234,26 @@ export function keptClass({ sig, origin }: Pick<KeptMeta, "sig" | "origin">) {
 }
 
 /** Clears a folder of unfinished files that were last written before `time`. */
-export async function removeLeftoverParts(folder: string, time: number): Promise<number> {
+export async function removeLeftoverParts(
+  folder: string,
+  time: number,
+  inTurn = queueByKey(),
+): Promise<number> {
   let removed = 0;
   for (const name of await readdir(folder).catch(() => [])) {
     const isNotes = name.endsWith(NEXT_NOTES);
     if (!isNotes && !name.endsWith(".part")) continue;
     const path = join(folder, name);
+    const item = isNotes ? path.slice(0, -NEXT_NOTES.length) : path;
     try {
-      const file = await lstat(path);
-      if (!file.isFile() || file.mtimeMs >= time) continue;
-      if (isNotes) await metaOf(path.slice(0, -NEXT_NOTES.length)); // which still needs those of its file
-      await rm(path);
-      removed++;
+      // The item's next notes will have this name too.
+      await inTurn(item, async () => {
+        const file = await lstat(path);
+        if (!file.isFile() || file.mtimeMs >= time - CLOCK_SLACK_MS) return;
+        if (isNotes) await metaOf(item); // which still needs those of its file
+        await rm(path);
+        removed++;
+      });
     } catch {
       // Gone already, or still held by another program: the next start tries again.
     }
