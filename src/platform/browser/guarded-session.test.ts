@@ -4,6 +4,7 @@ import { createSocket } from "node:dgram";
 import { once } from "node:events";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
+import { networkInterfaces } from "node:os";
 import { after, before, test } from "node:test";
 import { registerSchemes } from "../addresses.ts";
 import { PaintedPage } from "../painting/painted-page.ts";
@@ -115,7 +116,11 @@ test("a guarded page reaches nothing of this computer, by no way", async (t) => 
   const page = await openPage(session);
   t.after(() => page.close());
   const hosts = ["127.0.0.1", "localhost", "[::1]", "printer.lan", "inside.example", "2130706433"];
-  const at = hosts.map((host) => `${host}:${port}`);
+  const own = Object.values(networkInterfaces()).flatMap((all = []) => all);
+  const addresses = own.map(({ address, family }) =>
+    family === "IPv6" ? `[${address}]` : address,
+  );
+  const at = [...hosts, ...addresses].map((host) => `${host}:${port}`);
   const learnt = (await page.run(`(${TRY_ALL})(${JSON.stringify(at)})`)) as string[];
   assert.deepEqual(learnt.filter(Boolean), []);
   const changing = `fetch("http://changing.example:${port}/").then(() => "reached", () => "")`;

@@ -1,3 +1,5 @@
+import { BlockList, isIPv6 } from "node:net";
+import { networkInterfaces } from "node:os";
 import { logger } from "../log.ts";
 import {
   isAllowedRequest,
@@ -25,7 +27,8 @@ export function guardedSession(
   session.mayRequest = (url) => isPublicRequest(url, resolve, ownSchemes);
   session.addressesOf = async ({ host }) => {
     const address = `http://${host.includes(":") ? `[${host}]` : host}/`;
-    return isAllowedRequest(address) ? publicAddresses(host, resolve) : [];
+    const found = isAllowedRequest(address) ? await publicAddresses(host, resolve) : [];
+    return found.some(isOfOwnNetwork) ? [] : found;
   };
   session.mayAnswer = (url, address) => {
     if (!isPrivateAddress(address)) return true;
@@ -36,6 +39,18 @@ export function guardedSession(
   };
   return session;
 }
+
+/** Computers at home may have public addresses too, and so may their neighbours. */
+function isOfOwnNetwork(address: string): boolean {
+  const own = new BlockList();
+  for (const one of Object.values(networkInterfaces()).flat()) {
+    if (!one?.cidr || one.internal) continue;
+    own.addSubnet(one.address, Number(one.cidr.split("/")[1]), familyOf(one.address));
+  }
+  return own.check(address, familyOf(address));
+}
+
+const familyOf = (address: string) => (isIPv6(address) ? "ipv6" : "ipv4");
 
 /** Whether the answer from exactly this address came from this computer or its network after all. */
 export function reachedPrivateAddress(url: string): boolean {
