@@ -21,6 +21,8 @@ const TRIM_EPS_SEC = 0.001;
 const SPLICED_ROLES: unknown[] = ["narration", "sfx", "audio"];
 /** A clip's gain is known this often in a second, and runs straight between. */
 const ENV_RATE = 100;
+/** A masked word that lasts to the clip's end is masked so shortly before it, and not at it. */
+const LAST_MOMENT_SEC = 1e-6;
 
 /** How a clip's sound lies on the timeline, with what it leaves open filled in. */
 export function audioClipDefaults(clip: Clip) {
@@ -77,13 +79,15 @@ export function buildScopedEnvelope(
   totalSec: number,
 ): (sec: number) => number {
   const { startSec, inSec, outSec, speed } = audioClipDefaults(clip);
+  const { start, end } = audioClipWindow(clip, totalSec);
   const gainAt = audioClipGainAt(clip, totalSec);
   const modeAt = maskedAudioAt(masks ?? []);
   const pointAt = (index: number) => {
-    const sec = index / ENV_RATE;
+    // Beside the clip it is as at its ends: else there would be a click where one is cut in two.
+    const sec = within(index / ENV_RATE, start, end);
     const gain = gainAt(sec);
-    const sourceSec = inSec + (sec - startSec) * speed;
-    const isMasked = gain > 0 && sourceSec < outSec && modeAt(sourceSec);
+    const sourceSec = Math.min(inSec + (sec - startSec) * speed, outSec - LAST_MOMENT_SEC);
+    const isMasked = gain > 0 && modeAt(sourceSec);
     return isMasked ? 0 : Math.fround(gain);
   };
 

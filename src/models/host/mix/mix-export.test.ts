@@ -77,14 +77,37 @@ test("pieces of a take lie sample by sample where the plan has them, in whatever
 
 test("a take that is cut at odd moments sounds as if it were whole", async () => {
   const cuts = [0, 0.35790123, 0.7654321, 1.1111177, 1.52345, 2.0202031, 2.5];
-  const segs = cuts
+  const pieces = cuts
     .slice(1)
     .map((end, at) => [cuts[at] as number, end] as const)
     .map(([from, end]) => piece(0.1234567 + from, 3.000007 + from, end - from));
-  const { left } = await mixed({ totalSec: 3, sources: { take: saw }, segs });
+  const clips = pieces.map(({ timelineStart: startSec, srcStart: inSec, srcEnd: outSec }, at) => {
+    return { clip: { id: `${at}`, startSec, inSec, outSec, volumeDb: 0 }, source: saw };
+  });
   const shift = Math.round((3.000007 - 0.1234567) * RATE);
-  for (let at = Math.round(0.1234567 * RATE); at < Math.round(2.6234567 * RATE); at++) {
-    assert.equal(left[at], sawAt(at + shift), `at ${at / RATE}`);
+  for (const cut of [{ sources: { take: saw }, segs: pieces }, { clips }]) {
+    const { left } = await mixed({ totalSec: 3, ...cut });
+    for (let at = Math.round(0.1234567 * RATE); at < Math.round(2.6234567 * RATE); at++) {
+      assert.equal(left[at], sawAt(at + shift), `at ${at / RATE}`);
+    }
+  }
+});
+
+test("a loud take doesn't pop where it is cut, whatever its effects", async () => {
+  const tone = "aevalsrc=0.5*sin(2*PI*440*t):s=48000:d=8";
+  const take = await media.make("loud.wav", "-f", "lavfi", "-i", tone);
+  const more = { audioFx: { eqPreset: "voice", compressor: "voice" } } as const;
+  const sped = (start: number) => ({
+    ...piece(start, 1.25 * start, 1.25, more),
+    timelineEnd: start + 1,
+  });
+  const segs = [piece(1, 1, 1, more), piece(2, 2, 1, more), sped(3), sped(4)];
+  const { left } = await mixed({ totalSec: 5, sources: { take }, segs });
+  const peakAt = (sec: number) =>
+    left.subarray(sec * RATE, (sec + 0.02) * RATE).reduce((most, one) => Math.max(most, one), 0);
+  const settled = peakAt(1.5);
+  for (const cut of [1, 2, 3, 4]) {
+    assert.ok(peakAt(cut) < 1.2 * settled, `${peakAt(cut)} at ${cut}, then ${settled}`);
   }
 });
 

@@ -5,7 +5,9 @@ import { ClipDspProcessor } from "./clip-effects.ts";
 import { MIX_CH, MIX_RATE } from "./pcm-source.ts";
 import { type GainAt, type PcmStream, UNIT_GAIN } from "./pcm-stream.ts";
 import type { ReaderCluster, TimedSegment } from "./reader-clusters.ts";
-import { StretchedSegReader } from "./stretched-segment.ts";
+import { LEAD_SEC, StretchedSegReader } from "./stretched-segment.ts";
+
+const LEAD_FRAMES = Math.round(LEAD_SEC * MIX_RATE);
 
 /** Where the segments of one mix, in turn, go through their effects. */
 export class EffectsRoom {
@@ -25,6 +27,7 @@ export class SegmentPlayer {
   #stretched: StretchedSegReader | null;
   #effects: ClipDspProcessor | null;
   #room: EffectsRoom;
+  #isSettled = false;
 
   /** A segment that shares its stream with others, a cluster, keeps neither pitch nor stream. */
   constructor(
@@ -60,12 +63,20 @@ export class SegmentPlayer {
       await this.#read(localSec, frames, chunk, offset, gainAt);
       return;
     }
+    // They hear what comes before: from silence a compressor would let a cut in loud sound pop.
+    if (!this.#isSettled) await this.#affect(this.#effects, -LEAD_SEC, LEAD_FRAMES);
+    this.#isSettled = true;
+    await this.#affect(this.#effects, localSec, frames);
+    addSides(this.#room.sides, frames, chunk, offset, gainAt);
+  }
+
+  /** Puts a stretch of the segment through its effects. */
+  async #affect(effects: ClipDspProcessor, sec: number, frames: number) {
     const { sound, sides } = this.#room;
     sound.fill(0);
-    await this.#read(localSec, frames, sound, 0, UNIT_GAIN);
+    await this.#read(sec, frames, sound, 0, UNIT_GAIN);
     split(sound, frames, sides);
-    this.#effects.process(...sides, 0, frames);
-    addSides(sides, frames, chunk, offset, gainAt);
+    effects.process(...sides, 0, frames);
   }
 
   async #read(sec: number, frames: number, out: Float32Array, offset: number, gainAt: GainAt) {
