@@ -39,8 +39,12 @@ function answerProjects(
     if (part === "project") await watch.follow(id); // a folder that was deleted is there again
     return text;
   });
+  const writes = new Set<Promise<void>>();
+  onShutdown("project saves", () => Promise.allSettled(writes));
   handle(IPC.projectsWrite, async (_call, { id, part, json }) => {
-    await projects.write(id, part, json);
+    const written = projects.write(id, part, json);
+    writes.add(written);
+    await written.finally(() => writes.delete(written));
     if (part === "project") await watch.follow(id); // a new title may have moved the folder
   });
   handle(IPC.projectsRemove, async (_call, { id }) => {
