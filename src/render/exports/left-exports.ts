@@ -1,35 +1,43 @@
-import { lstat, readdir, readFile, rm, writeFile } from "node:fs/promises";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { mkdir, readdir, readFile, rm, stat, writeFile } from "node:fs/promises";
+import { basename, join } from "node:path";
 import { z } from "zod";
-import { isRunning } from "../../platform/programs.ts";
+import { folder } from "../../platform/identity.ts";
 
 export const SCRATCH_PREFIX = "tavren-export-";
-const NOTE = "export.json";
 
-const Note = z.object({ pid: z.int(), partial: z.string().regex(/\.[0-9a-f]{24}\.part$/) });
+const Note = z.object({
+  scratch: z.string(),
+  partial: z.string().regex(/\.[0-9a-f]{24}\.part$/),
+});
 
-/** Notes in an export's scratch folder what a studio that is killed would leave beside the film. */
+/** Not with the temporary files: a computer that lost its power may begin without them. */
+const notes = () => join(folder("userData"), "exports");
+const noteOf = (scratch: string) => join(notes(), `${basename(scratch)}.json`);
+
+/** Notes what a studio that is killed would leave of an export. */
 export async function noteExport(scratch: string, partial: string) {
-  await writeFile(join(scratch, NOTE), JSON.stringify({ pid: process.pid, partial }));
+  await mkdir(notes(), { recursive: true });
+  await writeFile(noteOf(scratch), JSON.stringify({ scratch, partial }), { flush: true });
 }
 
-/** Removes what exports of studios that were killed have left. Gives their number. */
-export async function sweepExports(dir: string = tmpdir()): Promise<number> {
+export const forgetExport = (scratch: string) => rm(noteOf(scratch), { force: true });
+
+/** Removes what exports of earlier runs have left. Gives their number. */
+export async function sweepExports(startedAt = performance.timeOrigin): Promise<number> {
   let swept = 0;
-  for (const name of await readdir(dir).catch(() => [])) {
-    if (!name.startsWith(SCRATCH_PREFIX)) continue;
-    const scratch = join(dir, name);
+  for (const name of await readdir(notes()).catch(() => [])) {
+    const note = join(notes(), name);
     try {
-      // Anybody may put a folder here that names a file of ours.
-      if ((await lstat(scratch)).uid !== (process.getuid?.() ?? 0)) continue;
-      const { pid, partial } = Note.parse(JSON.parse(await readFile(join(scratch, NOTE), "utf8")));
-      if (isRunning(pid)) continue;
+      if ((await stat(note)).mtimeMs >= startedAt) continue;
+      const { scratch, partial } = Note.parse(JSON.parse(await readFile(note, "utf8")));
       await rm(partial, { force: true });
-      await rm(scratch, { recursive: true, force: true });
+      if (basename(scratch).startsWith(SCRATCH_PREFIX)) {
+        await rm(scratch, { recursive: true, force: true });
+      }
+      await rm(note);
       swept++;
     } catch {
-      // it is no export's, or goes another time
+      // it is no note, or goes another time
     }
   }
   return swept;

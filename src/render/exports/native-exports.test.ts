@@ -1,15 +1,8 @@
+import "../../../tests/own-home.ts";
 import assert from "node:assert/strict";
-import { execFileSync, spawnSync } from "node:child_process";
+import { execFileSync } from "node:child_process";
 import { randomBytes } from "node:crypto";
-import {
-  chmod,
-  mkdir,
-  mkdtempDisposable,
-  readdir,
-  readFile,
-  rm,
-  writeFile,
-} from "node:fs/promises";
+import { chmod, mkdir, mkdtempDisposable, readdir, readFile, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { basename, dirname, join } from "node:path";
 import { afterEach, beforeEach, test } from "node:test";
@@ -18,7 +11,7 @@ import { streamsOf, toneOf } from "../../../tests/counting-frames.ts";
 import { programsFor, until } from "../../../tests/processes.ts";
 import { smallDisk } from "../../../tests/small-disk.ts";
 import { classifyExportError } from "./export-faults.ts";
-import { sweepExports } from "./left-exports.ts";
+import { noteExport, sweepExports } from "./left-exports.ts";
 import { NativeExports } from "./native-exports.ts";
 
 const PAGE = 1;
@@ -355,26 +348,22 @@ test("two films that are given one name at once both stay", async () => {
   assert.deepEqual(await Promise.all(counts), ["1", "2"]);
 });
 
-test("what a killed studio left of a film goes, and nothing else", async () => {
+test("what a killed studio left of a film goes, also without its temporary files", async () => {
   const running = await open();
   await sendFrames(PAGE, running);
-  const hasEnded = spawnSync("true").pid;
   const film = join(folder.path, "film.mp4");
   const part = `${film}.${"a".repeat(24)}.part`;
-  for (const [name, partial] of [
-    ["killed", part],
-    ["strange", film],
-  ] as const) {
-    const scratch = join(folder.path, `tavren-export-${name}`);
-    await mkdir(scratch);
-    await writeFile(partial, "");
-    await writeFile(join(scratch, "export.json"), JSON.stringify({ pid: hasEnded, partial }));
-  }
-  assert.equal(await sweepExports(), 1);
+  const scratch = join(folder.path, "tavren-export-killed");
+  await writeFile(film, "");
+  await writeFile(part, "");
+  await noteExport(scratch, part);
+  await noteExport(`${scratch}-strange`, film);
+  assert.equal(await sweepExports(), 0);
+  const later = Date.now() + 1000;
+  assert.equal(await sweepExports(later), 2); // that of the running one too
   const names = await readdir(folder.path);
   assert.ok(names.includes("film.mp4") && !names.includes(basename(part)));
-  await rm(join(folder.path, "tavren-export-strange"), { recursive: true });
-  await exports.finish(PAGE, running);
+  await exports.abort(PAGE, running);
 });
 
 test("an encoder that is missing, or ends in the middle", async () => {

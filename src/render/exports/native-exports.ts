@@ -28,7 +28,7 @@ import {
   pageEncoderBitrate,
 } from "./formats.ts";
 import { joinPicture } from "./join-picture.ts";
-import { noteExport, SCRATCH_PREFIX } from "./left-exports.ts";
+import { forgetExport, noteExport, SCRATCH_PREFIX } from "./left-exports.ts";
 import { WorkerHints } from "./worker-hints.ts";
 
 type StopListener = (exportId: string, owner: number) => void;
@@ -66,6 +66,7 @@ export class NativeExports {
       await writeFile(partial, ""); // or the creator would hear only in the end that it can't be there
     } catch (error) {
       await rm(scratch, { recursive: true, force: true });
+      await forgetExport(scratch).catch(() => {});
       throw error;
     }
     beingWritten.add(partial);
@@ -353,6 +354,7 @@ export class NativeExports {
     // What was told to stop may write its last file meanwhile.
     const thoroughly = { recursive: true, force: true, maxRetries: 5 };
     await rm(job.scratch, thoroughly).catch(() => {});
+    await forgetExport(job.scratch).catch(() => {});
   }
 
   /** Starts the encoder, once all of the sound is there that it reads. */
