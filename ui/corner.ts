@@ -38,6 +38,7 @@ export function onSubmit(
     const button = (event.submitter as HTMLButtonElement | null)?.value ?? "";
     if (running.has(button)) return;
     running.add(button);
+    tell("");
     try {
       tell(String((await run(field?.value ?? "", button, tell)) ?? "Done."));
     } catch (error) {

@@ -116,7 +116,7 @@ async function open(path: string) {
   const document = await documents.read(projectId, path);
   show(document);
   await refresh();
-  if (!document) said.textContent = "This file can't be opened: it isn't plain text.";
+  if (!document) said.textContent = "This file can't be opened: it has gone, or isn't plain text.";
   else said.textContent = document.readOnly ? "A link or write-protected: for reading only." : "";
 }
 

@@ -73,12 +73,14 @@ type Wish = { id: string; folder: string; paths: string[]; text: string };
 function inTurn(job: (wish: Wish) => unknown, text = "") {
   const wish = { id: projectId, folder, paths: [...selected], text };
   last = last.then(async () => {
+    let how: string;
     try {
-      said.textContent = String((await job(wish)) ?? "");
+      how = String((await job(wish)) ?? "");
     } catch (error) {
-      said.textContent = `That failed: ${(error as Error).message}`;
+      how = `That failed: ${(error as Error).message}`;
     }
-    await refresh();
+    // Until new files have been looked at, it says what is being done.
+    said.textContent = (await refresh()) || how;
   });
 }
 
@@ -106,10 +108,14 @@ document.addEventListener("project", (event) => {
   view = { folders: [], files: [] };
   find(".hits").replaceChildren();
   show();
+  find(".empty").hidden = true;
+  said.textContent = "Looking at its media …";
   panel.hidden = !id;
   if (!id) return;
   stopWatching = projects.watch(id, () => {
-    last = last.then(refresh);
+    last = last.then(async () => {
+      said.textContent = (await refresh()) || said.textContent;
+    });
   });
   inTurn(() => "");
 });
@@ -188,6 +194,7 @@ panel.addEventListener("drop", (event) => {
 
 async function pick({ id, folder: open }: Wish, folders: boolean) {
   const picked = await projects.pickFiles(id, target(open), folders);
+  said.textContent = "Adding …";
   if (picked) await list(id, await register(picked.files), target(open));
 }
 
@@ -230,17 +237,19 @@ async function takeOver(id: string, { added = [], renamed = {} }: News) {
   });
 }
 
-async function refresh() {
+/** Shows what is so now. Answers what went wrong. */
+async function refresh(): Promise<string> {
   const id = projectId;
-  if (!id) return;
+  if (!id) return "";
   try {
     const now = await projects.panel(id);
     if (now?.added || now?.renamed) await takeOver(id, now);
-    if (!now || id !== projectId) return;
+    if (!now || id !== projectId) return "";
     view = now;
     show();
+    return "";
   } catch (error) {
-    said.textContent = (error as Error).message;
+    return (error as Error).message;
   }
 }
 

@@ -6,11 +6,17 @@ const chosen = corner("Menu", "<p>Press Alt to open it.</p><output></output>").q
   "output",
 );
 
-menu.setContext({
-  inProject: false,
-  sidebarOpen: false,
-  rightPanelOpen: false,
-  timelineOpen: false,
+const tellContext = (projectId: string) =>
+  menu.setContext({
+    inProject: projectId !== "",
+    projectId: projectId || null,
+    sidebarOpen: false,
+    rightPanelOpen: false,
+    timelineOpen: false,
+  });
+tellContext("");
+document.addEventListener("project", (event) => {
+  tellContext((event as CustomEvent<string>).detail);
 });
 menu.onAction((action) => {
   // Here there is nothing to undo but text.

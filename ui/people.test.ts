@@ -47,7 +47,7 @@ test("a creator finds the people of a film, names one and finds her again after 
     await studio.until(`Boolean(document.querySelector('li[title="media/meeting.webm"]'))`);
     const { press, shows } = hands(studio, ".people");
     await press("Look for people");
-    await shows("output", "2 people in 1 of 1 files.");
+    await shows("output", "2 people. 1 of 1 files could be looked at.");
     await studio.until(`[...document.querySelectorAll(".people img")]
       .map((face) => face.naturalWidth).join() === "112,112"`);
     await shows("li", "4.5 s: 0.0–3.0, 4.5–6.0");

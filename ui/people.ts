@@ -45,7 +45,7 @@ if (people) {
       const found = await people.scan(id, sources);
       if (id === project) show(found);
       if (!found) return "Stopped.";
-      return `${found.people.length} people in ${found.scanned} of ${found.total} files.`;
+      return `${found.people.length} people. ${found.scanned} of ${found.total} files could be looked at.`;
     } finally {
       clearInterval(watch);
     }

@@ -127,6 +127,7 @@ export async function open(id: string) {
 
 export async function refresh(id: string) {
   if (id === openedId) await open(id);
+  await showAll();
 }
 
 /** Where what is made goes. */

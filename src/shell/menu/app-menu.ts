@@ -119,7 +119,11 @@ function menuActions(needs: MenuNeeds, context: () => MenuContext): MenuActions 
     forceReload: () => reload(true),
     website: () => open(site()),
     feedback: () => open(buildFeedbackUrl(SITE_ORIGIN, shellLanguage(), application.version)),
-    logs: () => attempt("opening the logs folder", () => openPath(folder("logs"))),
+    logs: () =>
+      attempt("opening the logs folder", async () => {
+        const fault = await openPath(folder("logs"));
+        if (fault) throw new Error(fault);
+      }),
     thirdPartyNotices() {
       if (!editorPage()) return open(`${site()}/third-party-notices`);
       needs.showMainWindow();
