@@ -65,7 +65,9 @@ export function answerDocuments(
     return Object.fromEntries(addresses);
   });
 
-  return watchFor(documents, (id) => projects.folderOf(id));
+  const watch = watchFor(documents, (id) => projects.folderOf(id));
+  projects.on("known", (id) => watch.tell(id));
+  return watch;
 }
 
 function watchFor(documents: ProjectDocuments, folderOf: (id: string) => Promise<string | null>) {

@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import { execFileSync } from "node:child_process";
+import { once } from "node:events";
 import {
   cp,
   mkdir,
@@ -89,6 +90,30 @@ test("a project lives in a folder named after it until it is removed", async () 
   assert.deepEqual(at.trashed, ["Sea"]);
   assert.deepEqual(await next.known(), ["b"]);
   assert.deepEqual(await readdir(at.state()), ["b"]);
+});
+
+test("many new films hold up nobody, and come when it is known what they are", async () => {
+  await using at = await studio();
+  const probed = Promise.withResolvers<null>();
+  const projects = at.restart({
+    register: async (path) => ({ contentSig: basename(path), mime: "video/mp4", size: 4 }),
+    sidecars: { probe: () => probed.promise, transcript: async () => null },
+  });
+  await projects.write("a", "project", film("Trip"));
+  const media = join(String(await projects.folderOf("a")), "media");
+  for (let i = 0; i < 9; i++) {
+    await writeFile(join(media, `${i}.mp4`), "film");
+    await utimes(join(media, `${i}.mp4`), 1, 1);
+  }
+  const opening = opened(projects, "a");
+  await projects.write("a", "project", film("Trip", { saved: "meanwhile" }));
+  assert.equal((await opening).saved, "meanwhile");
+  assert.equal((await projects.groups("a"))?.added, undefined);
+
+  const known = once(projects, "known");
+  probed.resolve(null);
+  await known;
+  assert.equal((await projects.groups("a"))?.added?.length, 9);
 });
 
 test("transcripts and captions come and go with the timeline that names them", async () => {

@@ -1,4 +1,5 @@
 import { randomBytes } from "node:crypto";
+import { EventEmitter } from "node:events";
 import { realpath } from "node:fs/promises";
 import { basename, join } from "node:path";
 import type { BeatAnalysis } from "../core/answers/analysis.ts";
@@ -54,6 +55,7 @@ import {
   view,
 } from "./project-media/media-groups.ts";
 import { removeMade } from "./project-media/media-links.ts";
+import { MediaLooks, PutOff } from "./project-media/media-looks.ts";
 import { copiesIn, mediaUsedBy, originalsIn } from "./project-media/media-lookups.ts";
 import { NoteKeeper } from "./project-media/note-keeper.ts";
 import { leaveUnlisted, takeUp, tidy } from "./project-media/tidy-project.ts";
@@ -76,11 +78,22 @@ type Options = Partial<Omit<MediaSources, "probe" | "trash">> & {
   newId?: () => string;
 };
 
+type Events = {
+  /** More is known of the new files in a project's folder: its media panel has them. */
+  known: [id: string];
+};
+
+type Work = {
+  mayPutOff?: boolean;
+  /** Hears what went wrong with single media. */
+  failed?: (error: Error) => void;
+};
+
 /**
  * The creator's projects. What is asked of one project runs in that project's queue, so a job must
  * never await a public operation on its own project.
  */
-export class ProjectFolders {
+export class ProjectFolders extends EventEmitter<Events> {
   #dataRoot: string;
   /** No project links to a file in these folders. */
   #closed: string[];
@@ -89,12 +102,14 @@ export class ProjectFolders {
   #index: ProjectIndex;
   #notes: NoteKeeper;
   #serial = queueByKey();
+  #looks = new Map<string, MediaLooks>();
   /** The signatures of the media that each project wants and that aren't on this computer yet. */
   #awaited = new Map<string, Set<string>>();
   /** The assets that each project's editor still lists although their files have gone. */
   #unheard = new Map<string, string[]>();
 
   constructor(options: Options) {
+    super();
     const { root, dataRoot, trash, log, sidecars, now = Date.now } = options;
     const none = async () => null;
     const { original = none, kept = none, register = none } = options;
@@ -128,10 +143,10 @@ export class ProjectFolders {
   async read(id: string, part: string): Promise<string | null> {
     checkId(id);
     checkPart(part);
-    return this.#serial(id, async () => {
+    return this.#inTurns(id, async (mayPutOff) => {
       const project = await this.#index.locate(id);
       if (!project) return null;
-      if (part === "project") return this.#readTimeline(project);
+      if (part === "project") return this.#readTimeline(project, mayPutOff);
       return part === "meta" ? metaOf(project) : null;
     });
   }
@@ -173,6 +188,8 @@ export class ProjectFolders {
     const job = async () => {
       const project = await this.#index.locate(id);
       if (!project) return;
+      await this.#looks.get(id)?.stop();
+      this.#looks.delete(id);
       await this.#index.remove(project);
       this.#awaited.delete(id);
       this.#unheard.delete(id);
@@ -304,13 +321,14 @@ export class ProjectFolders {
 
   /** The media groups, with the assets made of files that came into the folder meanwhile. */
   async groups(id: string): Promise<(GroupsView & { added?: ListedAsset[] }) | null> {
-    return this.#serial(id, async () => {
+    return this.#inTurns(id, async (mayPutOff) => {
       const project = await this.#index.locate(id);
       if (!project) return null;
-      const added = await this.#work(project, async (deps) => {
+      const job = async (deps: MediaDeps) => {
         const { seen } = await follow(deps); // a renamed file is no new one
         return findDrops(seen, deps);
-      });
+      };
+      const added = await this.#work(project, job, { mayPutOff });
       const groups = await view({ folder: project.folder, book: project.manifest });
       return added?.length ? { ...groups, added } : groups;
     });
@@ -355,15 +373,28 @@ export class ProjectFolders {
     id: string,
     job: (deps: MediaDeps, project: Project) => Promise<T>,
   ): Promise<T | null> {
-    return this.#serial(id, async () => {
+    return this.#inTurns(id, async (mayPutOff) => {
       const project = await this.#index.locate(id);
       if (!project) return null;
-      const done = await this.#work(project, async (deps) => ({
-        result: await job(deps, project),
-      }));
+      const work = async (deps: MediaDeps) => ({ result: await job(deps, project) });
+      const done = await this.#work(project, work, { mayPutOff });
       if (!done) throw new Error("the project's disk is away: connect it, then try again");
       return done.result;
     });
+  }
+
+  /**
+   * Runs a job in the project's queue. New files that it meets are looked at outside of it: for a moment
+   * the job is put off for them, and then does with what is known.
+   */
+  async #inTurns<T>(id: string, job: (mayPutOff: boolean) => Promise<T>): Promise<T> {
+    try {
+      return await this.#serial(id, () => job(true));
+    } catch (error) {
+      if (!(error instanceof PutOff)) throw error;
+      await error.until;
+      return this.#serial(id, () => job(false));
+    }
   }
 
   /** In the others' queues and in none of its own, or two that are removed together would wait for ever. */
@@ -418,11 +449,12 @@ export class ProjectFolders {
     if (takeUp(project.manifest, timeline)) await this.#index.save(project);
   }
 
-  #readTimeline(project: Project): Promise<string | null> {
+  #readTimeline(project: Project, mayPutOff: boolean): Promise<string | null> {
     const failed = ({ message }: Error) =>
       this.#log(`not all media of ${basename(project.folder)} are in order: ${message}`);
     const open = (timeline: Timeline) =>
-      this.#tidy(project, timeline, { opening: true, failed }).catch((error) => {
+      this.#tidy(project, timeline, { opening: true, mayPutOff, failed }).catch((error) => {
+        if (error instanceof PutOff) throw error;
         failed(error);
         return timeline;
       });
@@ -440,25 +472,23 @@ export class ProjectFolders {
   async #tidy(
     project: Project,
     timeline: Timeline,
-    { opening, failed }: { opening: boolean; failed?: (error: Error) => void },
+    { opening, ...work }: Work & { opening: boolean },
   ): Promise<Timeline> {
     const job = (deps: MediaDeps) => {
       this.#awaited.set(project.id, deps.awaited);
       return tidy(timeline, opening, deps);
     };
-    return (await this.#work(project, job, failed)) ?? timeline;
+    return (await this.#work(project, job, work)) ?? timeline;
   }
 
   /**
-   * Runs a job on a project's media and stores the book that it leaves. `failed` hears what went wrong
-   * with single media. Null while the project's disk is away: then nothing is touched.
+   * Runs a job on a project's media and stores the book that it leaves. Null while the project's disk is
+   * away: then nothing is touched.
    */
   async #work<T>(
     project: Project,
     job: (deps: MediaDeps) => Promise<T>,
-    failed: (error: Error) => void = (error) => {
-      throw error;
-    },
+    { mayPutOff = false, failed }: Work = {},
   ): Promise<T | null> {
     const folder = await this.#index.visit(project);
     if (folder === null) return null;
@@ -477,6 +507,8 @@ export class ProjectFolders {
       ...this.#sources,
       folder,
       book: project.manifest,
+      looks: this.#looksAt(project.id),
+      mayPutOff,
       linkable,
       save,
       made: [],
@@ -492,8 +524,18 @@ export class ProjectFolders {
       await removeMade(deps);
       throw error;
     }
-    for (const error of deps.failures) failed(error as Error);
+    for (const error of deps.failures) {
+      if (!failed) throw error;
+      failed(error as Error);
+    }
     return result;
+  }
+
+  #looksAt(id: string): MediaLooks {
+    const known = () => this.emit("known", id);
+    const looks = this.#looks.get(id) ?? new MediaLooks({ ...this.#sources, known });
+    this.#looks.set(id, looks);
+    return looks;
   }
 
   async #find(id: string): Promise<Project | null> {

@@ -39,7 +39,7 @@ export function createPanel(projects: ProjectFolders) {
     panel(id: string): Promise<(PanelView & PanelNews) | null> {
       return projects.workOnMedia(id, async (deps) => {
         const { book } = deps;
-        const look = await follow(deps, true);
+        const look = await follow(deps, deps.looks.areDone);
         const renamed = namesFromFinder(book);
         const content = await takeNewContent(look, deps);
         const removed = [...new Set([...look.removed, ...content.removed, ...deps.unheard])];

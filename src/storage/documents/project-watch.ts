@@ -107,6 +107,12 @@ export class ProjectWatch {
     });
   }
 
+  /** Tells a project's owners that there is news of its folder. */
+  tell(id: string) {
+    const owners = this.#watched.get(id)?.owners;
+    if (owners) this.#needs.changed(id, [...owners.keys()]);
+  }
+
   close() {
     this.#requests.clear();
     for (const id of this.#watched.keys()) this.#stop(id);
@@ -152,8 +158,7 @@ export class ProjectWatch {
 
   #changed(id: string, watched: Watched) {
     for (const notice of watched.notices) clearTimeout(notice);
-    const tell = () => this.#needs.changed(id, [...watched.owners.keys()]);
-    watched.notices = NOTICES_MS.map((ms) => setTimeout(tell, ms).unref());
+    watched.notices = NOTICES_MS.map((ms) => setTimeout(() => this.tell(id), ms).unref());
   }
 
   /** The time isn't extended: who writes all the time is heard all the time. */

@@ -1,5 +1,6 @@
 import type { MediaProbe } from "../media/media-facts.ts";
 import type { MediaEntry, ProjectManifest } from "../project/project-manifest.ts";
+import type { MediaLooks } from "./media-looks.ts";
 
 /** A creator's file as it is now. */
 export type Original = { path: string; size: number; mtimeMs: number; dev: number; ino: number };
@@ -13,7 +14,7 @@ export type KeptFile = {
   source?: string;
 };
 
-type RegisteredFile = { contentSig: string; mime: string; size: number };
+export type RegisteredFile = { contentSig: string; mime: string; size: number };
 
 /** What work on a project's media asks of others. */
 export type MediaSources = {
@@ -39,6 +40,9 @@ export type ProjectMedia = {
 /** One piece of work on a project's media. */
 export type MediaDeps = MediaSources &
   ProjectMedia & {
+    looks: MediaLooks;
+    /** Whether the work may end with `PutOff`, to be done again a moment later. */
+    mayPutOff: boolean;
     /** Whether a link may lead there: not to what the system keeps for itself. */
     linkable: (path: string) => boolean;
     /** The entries whose files were made since the book was stored: without it they go again. */

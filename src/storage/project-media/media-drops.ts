@@ -6,15 +6,14 @@ import { nullIfGone } from "../../platform/files/read-files.ts";
 import { sideBySide } from "../../platform/files/side-by-side.ts";
 import type { MediaFacts } from "../media/media-facts.ts";
 import { ALL_MEDIA_KINDS } from "../media/media-kinds.ts";
-import { kindAt } from "../project/project-layout.ts";
+import { kindAt, STAT_BATCH } from "../project/project-layout.ts";
 import type { MediaEntry } from "../project/project-manifest.ts";
-import type { MediaDeps, MediaSources } from "./media-deps.ts";
+import type { MediaDeps, RegisteredFile } from "./media-deps.ts";
 import { factsOfFile, factsOfLink, newEntry } from "./media-entry.ts";
 import type { Seen } from "./media-follow.ts";
+import { PutOff } from "./media-looks.ts";
 import { discover, type WalkItem } from "./media-walk.ts";
 import type { WantedMedia } from "./wanted-media.ts";
-
-const FILES_AT_ONCE = 8;
 
 /** Assets that a file may be although the book doesn't have it. */
 export type Claims = {
@@ -25,29 +24,37 @@ export type Claims = {
   waiting?: WantedMedia[];
   /** Those that a page has heard of and may be about to list. */
   untaken?: MediaEntry[];
+  /** Those whose files are missing: a file of the same content may be theirs, which isn't decided yet. */
+  lost?: MediaEntry[];
 };
 
 /**
- * Makes assets of the media that came into a project's folder by other means than the editor. `seen`
- * tells where the book's files were a moment ago.
+ * Makes assets of the media that came into a project's folder by other means than the editor, as far
+ * as it is known what they are. `seen` tells where the book's files were a moment ago.
  */
 export async function findDrops(
   seen: Map<MediaEntry, Seen>,
   deps: MediaDeps,
-  { waiting = [], untaken = [] }: Claims = {},
+  { waiting = [], untaken = [], lost = [] }: Claims = {},
 ): Promise<ListedAsset[]> {
   const { folder, book } = deps;
   const found = await discover(folder, book, deps.now());
   const places = new Map(Array.from(seen, ([{ entryIno }, { place }]) => [entryIno, place]));
   const waitingBySig = new Map(waiting.map((asset) => [asset.sig, asset]));
   const untakenByPath = new Map(untaken.map((entry) => [entry.path, entry]));
+  const lostSigs = new Set(lost.map(({ sig }) => sig));
   const take = async (item: WalkItem) => {
     const former = places.get(item.ino);
     // The creator has just moved it away from there: the next look follows it.
     if (former && !(await lstat(former).catch(nullIfGone))) return null;
-    return adopt(item, waitingBySig, untakenByPath.get(item.path), deps);
+    const { file, facts } = await deps.looks.at(item.full);
+    if (!file || lostSigs.has(file.contentSig)) return null;
+    if (facts === undefined && !waitingBySig.has(file.contentSig)) return null; // it comes later
+    return adopt(item, { file, facts }, waitingBySig, untakenByPath.get(item.path), deps);
   };
-  const adopted = await sideBySide(found, FILES_AT_ONCE, (item) => take(item).catch(() => null));
+  const adopted = await sideBySide(found, STAT_BATCH, (item) => take(item).catch(() => null));
+  const until = deps.looks.begin();
+  if (until && deps.mayPutOff) throw new PutOff(until);
   return adopted.flatMap((one) => {
     if (one) book.media.push(one.entry);
     return one?.asset ?? [];
@@ -56,12 +63,12 @@ export async function findDrops(
 
 async function adopt(
   item: WalkItem,
+  { file, facts: held }: { file: RegisteredFile; facts?: MediaFacts | null },
   waiting: Map<string, WantedMedia>,
   untaken: MediaEntry | undefined,
-  deps: MediaSources,
+  deps: MediaDeps,
 ) {
-  const file = await deps.register(item.full);
-  const kind = file && kindOf(file.mime);
+  const kind = kindOf(file.mime);
   if (!kind) return null;
   const { contentSig: sig, mime, size } = file;
 
@@ -76,11 +83,12 @@ async function adopt(
   const known = waiting.get(sig);
   waiting.delete(sig);
   if (known) return { entry: newEntry(known, item.path, facts, now) };
+  if (held === undefined) return null; // another file was the one that the editor lists
 
   const assetId = untaken?.sig === sig ? untaken.assetId : deps.newAssetId();
   const label = basename(item.path);
   const entry = newEntry({ assetId, label, sig, inIndex: true }, item.path, facts, now);
-  const shape = shapeOf(kind, await deps.probe(item.full).catch(() => null));
+  const shape = shapeOf(kind, held);
   return {
     entry: { ...entry, confirmed: false as const, found: true as const },
     asset: { assetId, contentSig: sig, sig, label, kind, size, mime, createdAt: now, ...shape },

@@ -58,7 +58,7 @@ export async function follow({ folder, book, now }: MediaDeps, thorough = false)
   const mayHaveMoved = (entry: MediaEntry) =>
     missing.has(entry) || (inMedia(entry) && isOther(seen.get(entry), entry));
   const strays = new Set(thorough || missing.size > 0 ? book.media.filter(mayHaveMoved) : []);
-  if (strays.size === 0) return { lookedAt, seen, removed, replaced, vanished };
+  if (strays.size === 0) return { lookedAt, seen, removed, replaced, vanished, lost: [] };
 
   const walk = await walkMedia(folder);
   const items = await lookAt(walk.files);
@@ -90,7 +90,7 @@ export async function follow({ folder, book, now }: MediaDeps, thorough = false)
     else vanished.push(entry);
   }
   forget(book, removed);
-  return { lookedAt, seen, removed, replaced, vanished };
+  return { lookedAt, seen, removed, replaced, vanished, lost: thorough ? [] : [...strays] };
 }
 
 /** What the creator removed stays hidden, but not a file that came in its place since. */
@@ -105,7 +105,7 @@ export function showAgain({ seen }: Pick<Look, "seen">, book: MediaBook) {
 /** Drops the assets whose files had got new content when they were `seen`: that is another asset. */
 export async function rewritten(
   { lookedAt, seen }: Pick<Look, "lookedAt" | "seen">,
-  { book, register }: MediaDeps,
+  { book, looks }: MediaDeps,
 ): Promise<Replaced[]> {
   const replaced = await sideBySide(book.media, STAT_BATCH, async (entry) => {
     const { assetId, path, kind } = entry;
@@ -115,9 +115,11 @@ export async function rewritten(
     // An empty file is one that some program has just begun to write.
     if (!place || !file?.isFile() || file.size === 0 || isSame(file, entry)) return [];
     if (Math.abs(lookedAt - file.mtimeMs) <= settledMs) return [];
-    const sig = (await register(place).catch(() => null))?.contentSig;
-    if (sig === undefined) return [];
-    if (sig !== entry.sig) return [{ assetId, path }];
+    const now = await looks.at(place, entry.sig);
+    if (!now.file) return [];
+    // Until it is known what the file holds, no asset can take the place of this one.
+    if (now.file.contentSig !== entry.sig)
+      return now.facts === undefined ? [] : [{ assetId, path }];
     entry.size = file.size;
     entry.mtimeMs = file.mtimeMs;
     if (kind !== "link") entry.entryIno = file.ino;

@@ -75,15 +75,22 @@ async function takeChanges(
   opening: boolean,
   deps: MediaDeps,
 ): Promise<FolderChanges> {
-  const { book } = deps;
-  const look = await follow(deps, opening);
-  if (opening) namesFromFinder(book);
+  const look = await follow(deps, opening && deps.looks.areDone);
+  const changes = opening
+    ? await takeNews(timeline, look, deps)
+    : { added: [], renamed: new Map<string, string>() };
+  // Only now: the work is no longer put off.
   for (const [entry, { place, isLink, file }] of look.seen) {
     if (entry.kind !== "link" || !isLink || file) continue;
     await repoint(entry, place, deps).catch((error) => deps.failures.push(error));
   }
+  return changes;
+}
+
+async function takeNews(timeline: Timeline, look: Look, deps: MediaDeps): Promise<FolderChanges> {
+  const { book } = deps;
+  namesFromFinder(book);
   const renamed = new Map<string, string>();
-  if (!opening) return { added: [], renamed };
   const listed = new Map(panelEntries(timeline).map(({ assetId, label }) => [assetId, label]));
   for (const { assetId, label, labelBefore } of book.media) {
     if (labelBefore !== undefined && listed.get(assetId) === labelBefore)
@@ -104,7 +111,7 @@ export async function takeNewContent(look: Look, deps: MediaDeps, claims?: Claim
   const { book } = deps;
   showAgain(look, book);
   const changed = await rewritten(look, deps);
-  const added = await findDrops(look.seen, deps, claims);
+  const added = await findDrops(look.seen, deps, { ...claims, lost: look.lost });
   // A file copied to its new place has another inode, but the same content.
   const copied = look.vanished.flatMap(({ assetId, sig }) => {
     const next = book.media.find((entry) => entry.found && entry.sig === sig);
