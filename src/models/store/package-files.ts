@@ -1,5 +1,5 @@
 import { readFileSync, statSync } from "node:fs";
-import { mkdir, readdir, rename, rm, stat, writeFile } from "node:fs/promises";
+import { mkdir, readdir, rename, rm, rmdir, stat, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { ModelUnavailable } from "./download-fault.ts";
 import { downloadFile, sizeOf, type Transfer } from "./download-file.ts";
@@ -101,7 +101,7 @@ export async function removeUnused(
     const folder = join(root, id);
     const pin = used(id);
     if (pin) removed += await removeOthers(folder, [pin.rev, pin.rev + UNFINISHED]);
-    else if (await isPackage(folder)) removed += await remove(folder);
+    else if (await isPackage(folder)) removed += await removePackage(folder);
   }
   return removed;
 }
@@ -115,11 +115,28 @@ async function removeOthers(folder: string, kept: string[]): Promise<number> {
   return removed;
 }
 
-const remove = (entry: string) =>
-  rm(entry, { recursive: true }).then(
+async function removePackage(folder: string): Promise<number> {
+  await removeOthers(folder, []);
+  return rmdir(folder).then(
     () => 1,
     () => 0,
   );
+}
+
+/** It counts as unfinished first: if this is killed in the middle, the next start goes on. */
+async function remove(revision: string): Promise<number> {
+  const leaving = revision.endsWith(UNFINISHED) ? revision : revision + UNFINISHED;
+  try {
+    if (leaving !== revision) {
+      await rm(leaving, { recursive: true, force: true });
+      await rename(revision, leaving);
+    }
+    await rm(leaving, { recursive: true });
+    return 1;
+  } catch {
+    return 0; // held by another program: the next start tries again
+  }
+}
 
 /** The folder may be in other use too: what holds anything but revisions isn't ours. */
 async function isPackage(folder: string): Promise<boolean> {
