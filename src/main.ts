@@ -47,8 +47,15 @@ export async function main() {
     agentsReady: () => agents !== null,
     projectRemoved: async (id) => agents?.removeWorkspaces(id),
   });
-  startAnalyses({ storage, models });
-  const agents = await startAgents({ site, storage, projectTurns, releaseOwned });
+  const analyses = startAnalyses({ storage, models });
+  const agents = await startAgents({
+    site,
+    storage,
+    models,
+    analyses,
+    projectTurns,
+    releaseOwned,
+  });
   await openDesktop({ site, storage, account, updater, models, agents, releaseOwned });
 
   /** Frees everything that is held for one page. */

@@ -1,9 +1,9 @@
-import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { agentsFolder } from "../agents/runtimes/agent-paths.ts";
 import { checkpointsBeforeTurns } from "../agents/tool-server/checkpoints-before-turns.ts";
 import { EditorToolHosts } from "../agents/tool-server/editor-tool-hosts.ts";
 import { createEditorUpstream } from "../agents/tool-server/editor-upstream.ts";
+import { forwardTo } from "../agents/tool-server/forward-tool.ts";
 import { createHostedUpstream } from "../agents/tool-server/hosted-upstream.ts";
 import { JobLanding } from "../agents/tool-server/job-landing.ts";
 import { LocalMcpServer } from "../agents/tool-server/mcp-server.ts";
@@ -14,13 +14,21 @@ import { SITE_ORIGIN } from "../core/origins.ts";
 import { onShutdown } from "../core/shutdown.ts";
 import type { Kit, KitNeeds } from "../kits/kit.ts";
 import { localJobs } from "../kits/media/job-sources.ts";
+import { bringInWith } from "../kits/media/landed-files.ts";
 import { startJobRunner } from "../kits/media/running-jobs.ts";
 import { assetTools } from "../kits/vision/asset-tools.ts";
+import { scratchFolder } from "../platform/files/scratch-folder.ts";
+import { ffmpegPath, ffprobePath } from "../shell/app-tools.ts";
 import { getMainWindow, pageBridge } from "../shell/main-window.ts";
+import type { Analyses } from "./analyses.ts";
+import type { Models } from "./models.ts";
 import type { Site } from "./site.ts";
 import type { StudioStorage } from "./storage.ts";
 
-/** In the order in which agents see their tools. */
+/**
+ * In the order in which agents see their tools: pages, skills, assets, web, other applications, watching,
+ * graphics, footage, files, separations, sound, vision, quality, beats, bodies, people.
+ */
 const KITS: Kit[] = [assetTools];
 
 const log = scoped("agents");
@@ -28,17 +36,23 @@ const log = scoped("agents");
 export type ToolNeeds = {
   site: Site;
   storage: StudioStorage;
+  models: Models;
+  analyses: Analyses;
   /** Frees all that is held for a page. */
   releaseOwned(pageId: number): void;
 };
 
-/**
- * Starts the server at which agents call the studio's tools, with all that answers them. `turnOf` tells
- * when the turn that a session is in began, and gives null between turns.
- */
+/** What the tools have of the agents' host, which is made after them. */
+type HostCalls = {
+  /** When the turn that a session is in began; null between turns. */
+  turnOf(sessionId: string): number | null;
+  imported(sessionId: string, media: unknown[]): void;
+};
+
+/** Starts the server at which agents call the studio's tools, with all that answers them. */
 export async function startAgentTools(
-  { site, storage, releaseOwned }: ToolNeeds,
-  turnOf: (sessionId: string) => number | null,
+  { site, storage, models, analyses, releaseOwned }: ToolNeeds,
+  host: HostCalls,
 ) {
   const { projects } = storage;
   const own = (name: string) => join(agentsFolder(), name);
@@ -51,7 +65,7 @@ export async function startAgentTools(
     gone: releaseOwned,
   });
   const editors = checkpointsBeforeTurns(toolHosts, {
-    turnOf,
+    turnOf: host.turnOf,
     keep: (projectId, turnAt) => projects.checkpoint(projectId, turnAt),
     log: log.warn,
   });
@@ -59,6 +73,7 @@ export async function startAgentTools(
     endpoint: `${SITE_ORIGIN}/api/studio/mcp`,
     fetch: site.rule.fetch,
   });
+  const upstream = createEditorUpstream(editors, hosted);
   const running = await startJobRunner({ file: own("local-jobs.json"), log });
   const landing = new JobLanding({
     editors,
@@ -72,21 +87,38 @@ export async function startAgentTools(
 
   const kitNeeds: KitNeeds = {
     editors,
+    forward: forwardTo(upstream),
+    forwardToSite: forwardTo(hosted),
+    site: site.rule.fetch,
+    origin: SITE_ORIGIN,
     jobs: running.jobs,
     projectFolder: storage.projectFolder,
     projectDataFolder: storage.projectDataFolder,
+    folderlessMedia: (projectId) => join(own("media"), safeName(projectId)),
     registerMedia: storage.registerMedia,
     pathForSig: storage.pathForSig,
-    scratch: (kit) => join(tmpdir(), `tavren-${kit}`),
+    bringIn: bringInWith(() => tools.find(({ name }) => name === "import_media")),
+    imported: host.imported,
+    workFolders: storage.workFolders,
+    ffmpeg: ffmpegPath,
+    ffprobe: ffprobePath,
+    lanes: models.lanes,
+    modelStore: site.modelStore,
+    ...analyses,
+    scratch: (kit, name) => scratchFolder(`tavren-${kit}`, name),
     log,
   };
+  const tools = KITS.flatMap((kit) => kit(kitNeeds));
   const server = new LocalMcpServer({
-    upstream: createEditorUpstream(editors, hosted),
+    upstream,
     log,
-    tools: KITS.flatMap((kit) => kit(kitNeeds)),
+    tools,
     landing,
     jobs: localJobs([running.jobs.source()]),
   });
   await server.listen();
   return { server, toolHosts, landing, jobs: running.jobs, endJobs: running.end };
 }
+
+/** A project's id as the name of a folder. */
+const safeName = (projectId: string) => projectId.replace(/[^A-Za-z0-9_-]/g, "_");

@@ -59,7 +59,10 @@ async function createAgentHost(needs: Needs): Promise<AgentHost> {
     fetch: site.rule.fetch,
     cookies: defaultSession.cookies,
   });
-  const tools = await startAgentTools(needs, (sessionId) => host.turnOf(sessionId));
+  const tools = await startAgentTools(needs, {
+    turnOf: (sessionId) => host.turnOf(sessionId),
+    imported: (sessionId, media) => host.helpers.imported(sessionId, media),
+  });
 
   const decided = agentSettings();
   const { confirmations } = decided;

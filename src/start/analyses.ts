@@ -7,13 +7,15 @@ import { startBeats } from "../storage/start-beats.ts";
 import type { Models } from "./models.ts";
 import type { StudioStorage } from "./storage.ts";
 
+export type Analyses = ReturnType<typeof startAnalyses>;
+
 /** What models find out about media and make of it, for pages and agents alike. */
 export function startAnalyses({ storage, models }: { storage: StudioStorage; models: Models }) {
   const { findBySig, projectFolder, pathForSig } = storage;
   const { lanes } = models;
   const register = async (path: string) => (await storage.registerMedia([path]))[0] ?? null;
 
-  startSeparations({
+  const separations = startSeparations({
     lane: lanes.models,
     store: storage.media,
     findBySig,
@@ -21,11 +23,11 @@ export function startAnalyses({ storage, models }: { storage: StudioStorage; mod
     projectFolder,
   });
   startQuality({ lane: lanes.video, ffprobe: ffprobePath, findBySig, register, projectFolder });
-  startBeats(storage, lanes.models);
-  startPeople({
+  const beats = startBeats(storage, lanes.models);
+  const people = startPeople({
     lane: lanes.models,
     dataDirOf: storage.projectDataFolder,
     pathForSig,
   });
-  startBodies(lanes.models);
+  return { separations, beats, people, bodies: startBodies(lanes.models) };
 }

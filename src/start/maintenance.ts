@@ -4,6 +4,7 @@ import { faultMessage, log } from "../core/log.ts";
 import { sweepModelScratch } from "../models/model-scratch.ts";
 import { isSeparationKey } from "../models/separations/separations.ts";
 import { DAY_MS, GIB_BYTES, pruneFiles } from "../platform/files/prune-files.ts";
+import { sweepScratch } from "../platform/files/scratch-folder.ts";
 import { removeUnfinished } from "../platform/files/unfinished.ts";
 import { folder } from "../platform/identity.ts";
 import { sweepOverlays } from "../render/capture/overlay-scratch.ts";
@@ -41,6 +42,9 @@ export function startMaintenance(
   });
   sweepExports().then((removed) => {
     if (removed) log.info(`removed ${removed} film(s) left unfinished`);
+  });
+  sweepScratch("tavren-").then((removed) => {
+    if (removed) log.info(`removed ${removed} temporary folder(s) of agents' work`);
   });
   sweepOverlays().then((removed) => {
     if (removed) log.info(`removed ${removed} overlay(s) left undrawn`);

@@ -1,11 +1,13 @@
 import { randomUUID } from "node:crypto";
 import { isRecord } from "../../core/payloads/fields.ts";
 import { asList, asRecord, asText } from "../runtimes/loosely.ts";
-import type { EditorBridge } from "./editor-upstream.ts";
+import type { EditorAnswer, EditorBridge } from "./editor-upstream.ts";
+import type { RpcRequest } from "./json-rpc.ts";
 import type { ToolContent, ToolContext } from "./tool-contract.ts";
 
 const PAGE_WAIT_MS = 10_000;
 const CALL_MS = 120_000;
+const QUESTION_MS = 30_000;
 const MAX_DETAILS = 8;
 
 type Receipt = Record<string, unknown>;
@@ -16,10 +18,46 @@ type Limits = {
   timeoutMs?: number;
 };
 
+type Caller = Pick<ToolContext, "projectId" | "sessionId">;
+
+/** What only the editor knows or can do, beside its tools. */
+export type EditorMethod =
+  "tavren/media" | "tavren/release" | "tavren/lut" | "tavren/render" | "tavren/edit-style";
+
+/**
+ * Asks the project's editor something that is no tool. Gives its result, and an empty record from an
+ * editor that doesn't know the question. Without an editor it fails.
+ */
+export async function askEditor(
+  editors: EditorBridge,
+  ctx: Caller,
+  method: EditorMethod,
+  params: Record<string, unknown>,
+  { signal, timeoutMs = QUESTION_MS, waitMs = PAGE_WAIT_MS }: Limits & { waitMs?: number },
+): Promise<Receipt> {
+  const request = { jsonrpc: "2.0", id: randomUUID(), method, params };
+  const answer = await asked(editors, ctx, request, { waitMs, timeoutMs, signal });
+  return answer.handled ? asRecord(answer.response?.result) : {};
+}
+
+async function asked(
+  editors: EditorBridge,
+  { projectId, sessionId }: Caller,
+  request: RpcRequest,
+  { signal, ...patience }: Limits & { waitMs: number; timeoutMs: number },
+): Promise<EditorAnswer> {
+  const limits = { ...patience, sessionId, ...(signal && { signal }) };
+  const answer = await editors.ask(projectId, request, limits);
+  if (answer) return answer;
+  throw new Error(
+    "editor_unavailable: Tavren could not open this project on this computer just now. Try again in a moment; if it keeps failing, tell the creator.",
+  );
+}
+
 /** Runs a studio tool on the project's editor, for a tool of this computer. Gives what it answered. */
 export async function editorCall(
   editors: EditorBridge,
-  ctx: Pick<ToolContext, "projectId" | "sessionId">,
+  ctx: Caller,
   name: string,
   args: Record<string, unknown>,
   { signal, timeoutMs = CALL_MS }: Limits,
@@ -30,14 +68,7 @@ export async function editorCall(
     method: "tools/call",
     params: { name, arguments: args },
   };
-  const { sessionId } = ctx;
-  const patience = { waitMs: PAGE_WAIT_MS, timeoutMs, sessionId, ...(signal && { signal }) };
-  const answer = await editors.ask(ctx.projectId, request, patience);
-  if (!answer) {
-    throw new Error(
-      "editor_unavailable: Tavren could not open this project on this computer just now. Try again in a moment; if it keeps failing, tell the creator.",
-    );
-  }
+  const answer = await asked(editors, ctx, request, { waitMs: PAGE_WAIT_MS, timeoutMs, signal });
   if (!answer.handled || !answer.response) throw new Error(`${name} gave no answer`);
   const { error, result } = answer.response;
   if (error) throw new Error(`${name}: ${error.message}`);

@@ -45,8 +45,10 @@ const Stream = z.object({
   channels: count,
   side_data_list: z.array(tags).catch([]),
   tags,
+  disposition: tags,
 });
-const Report = z.object({
+/** What ffprobe says of a file. */
+export const Report = z.object({
   format: z.object({ duration: text, format_name: text }).catch({}),
   streams: z.array(Stream).catch([]),
 });
@@ -117,7 +119,8 @@ function audioFacts(stream: Stream): MediaFacts["audio"] {
   };
 }
 
-function rotationOf({ side_data_list, tags }: Stream): number {
+/** In degrees. */
+export function rotationOf({ side_data_list, tags }: Stream): number {
   const turned = side_data_list.find((side) => side.rotation !== undefined);
   return Number(turned?.rotation ?? tags.rotate ?? 0) || 0;
 }
@@ -129,7 +132,7 @@ function frameRate(text = ""): number | null {
   return a > 0 && b > 0 ? thousandths(a / b) || null : null;
 }
 
-function numberIn(text: string | undefined): number | null {
+export function numberIn(text: string | undefined): number | null {
   const number = text?.trim() ? Number(text) : Number.NaN;
   return Number.isFinite(number) ? number : null;
 }

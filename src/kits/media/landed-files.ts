@@ -1,0 +1,54 @@
+import { existsSync } from "node:fs";
+import { realpath } from "node:fs/promises";
+import { join } from "node:path";
+import { asList, asRecord, asText } from "../../agents/runtimes/loosely.ts";
+import type { LocalTool, ToolContext } from "../../agents/tool-server/tool-contract.ts";
+
+/** Brings files of this computer into the project. Gives a row for each, as `import_media` tells it. */
+export type BringIn = (ctx: ToolContext, paths: string[]) => Promise<Record<string, unknown>[]>;
+
+/** What was made for a project, as it lies there. What isn't known is left out. */
+export type LandedFile = { path?: string; inProject?: string; assetId?: string };
+
+/** By the tool with which agents bring files in. What was made is never given up half-way. */
+export function bringInWith(importMedia: () => LocalTool | undefined): BringIn {
+  return async (ctx, paths) => {
+    const tool = importMedia();
+    if (!tool) return [];
+    const parts = await tool.call({ paths }, ctx, new AbortController().signal);
+    const text = parts.map((part) => (part.type === "text" ? part.text : "")).join("");
+    return asList(asRecord(JSON.parse(text)).media).map(asRecord);
+  };
+}
+
+type Needs = {
+  bringIn: BringIn;
+  projectFolder(projectId: string): Promise<string | null>;
+};
+
+/** Brings what a tool has made into the project. Tells of each file where it lies now. */
+export async function landFiles(
+  { bringIn, projectFolder }: Needs,
+  ctx: ToolContext,
+  paths: string[],
+): Promise<LandedFile[]> {
+  const rows = await bringIn(ctx, paths);
+  const folder = await projectFolder(ctx.projectId).catch(() => null);
+  const root = folder && (await realpath(folder).catch(() => folder));
+  return paths.map((made) => {
+    const row = rows.find(({ path }) => path === made) ?? (paths.length === 1 ? rows[0] : {});
+    const inProject = asText(row?.inProject);
+    const assetId = asText(row?.assetId);
+    const path = root && inProject ? join(root, inProject) : asText(row?.file);
+    return {
+      ...(path && existsSync(path) && { path }),
+      ...(inProject && { inProject }),
+      ...(assetId && { assetId }),
+    };
+  });
+}
+
+/** Whether all of it still lies there: only then does a finished job answer the same call again. */
+export function isStillThere(files: LandedFile[]): boolean {
+  return files.every(({ path }) => path !== undefined && existsSync(path));
+}

@@ -1,0 +1,44 @@
+import assert from "node:assert/strict";
+import { mkdtempDisposable, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import test from "node:test";
+import { probeFile } from "./probe-file.ts";
+import { run } from "./run-program.ts";
+
+const made = (args: string) => run("ffmpeg", ["-v", "error", "-y", ...args.split(" ")]);
+
+test("a file's facts are those of what is shown and heard", async () => {
+  await using home = await mkdtempDisposable(join(tmpdir(), "probe-"));
+  const at = (name: string) => join(home.path, name);
+  const picture = "-f lavfi -i testsrc=s=64x36:r=30000/1001:d=1";
+  const tone = "-f lavfi -i sine=d=1:r=44100";
+  await made(`${picture} -c:v mpeg4 ${at("lying.mp4")}`);
+  await made(`-i ${at("lying.mp4")} -c copy -metadata:s:v:0 rotate=90 ${at("upright.mp4")}`);
+  await made(`${picture} -frames:v 1 ${at("cover.png")}`);
+  const cover = "-map 0 -map 1 -c:v copy -disposition:v:0 attached_pic";
+  await made(`${tone} -i ${at("cover.png")} ${cover} ${at("song.mp3")}`);
+
+  const { video, hasAudio } = await probeFile("ffprobe", at("upright.mp4"));
+  assert.deepEqual(
+    { video, hasAudio },
+    { video: { width: 36, height: 64, fps: 29.97 }, hasAudio: false },
+  );
+  const song = await probeFile("ffprobe", at("song.mp3"));
+  assert.equal(song.video, undefined);
+  assert.deepEqual(song.audio, { channels: 1, sampleRate: 44100 });
+  await writeFile(at("broken.mp4"), "no film");
+  await assert.rejects(
+    probeFile("ffprobe", at("broken.mp4")),
+    /^Error: reading the file failed \(1\): /,
+  );
+});
+
+test("a program that is missing, killed or stopped is told as such", async () => {
+  await assert.rejects(run("no-such-program", []), /^Error: no-such-program did not start: /);
+  await assert.rejects(run("sh", ["-c", "kill -9 $$"]), /^Error: reading the file failed \(null\)/);
+  const stop = new AbortController();
+  const running = run("sleep", ["60"], { signal: stop.signal });
+  stop.abort();
+  await assert.rejects(running, /^Error: cancelled: the call was stopped$/);
+});

@@ -1,0 +1,44 @@
+import { numberIn, Report, rotationOf } from "./media-facts.ts";
+import { run } from "./run-program.ts";
+
+export type FileFacts = {
+  /** 0 when unknown. */
+  durationSec: number;
+  /** The picture as it is shown. */
+  video?: { width: number; height: number; fps: number };
+  audio?: { channels: number; sampleRate: number };
+  hasAudio: boolean;
+};
+
+/** The few facts of a media file that agents' tools go by. Fails for what can't be read. */
+export async function probeFile(
+  ffprobe: string,
+  file: string,
+  signal?: AbortSignal,
+): Promise<FileFacts> {
+  const args = ["-v", "error", "-print_format", "json", "-show_format", "-show_streams", file];
+  const report = JSON.parse(await run(ffprobe, args, { capture: "stdout", signal }));
+  const { format, streams } = Report.parse(report);
+  const picture = streams.find(
+    ({ codec_type, disposition }) => codec_type === "video" && !disposition.attached_pic,
+  );
+  const sound = streams.find(({ codec_type }) => codec_type === "audio");
+  const isTurned = picture !== undefined && Math.abs(rotationOf(picture)) % 180 === 90;
+  const sides = [picture?.width ?? 0, picture?.height ?? 0];
+  const [width = 0, height = 0] = isTurned ? sides.reverse() : sides;
+  return {
+    durationSec: numberIn(format.duration) ?? 0,
+    ...(width && height && { video: { width, height, fps: rateOf(picture?.avg_frame_rate) } }),
+    ...(sound && {
+      audio: { channels: sound.channels ?? 0, sampleRate: numberIn(sound.sample_rate) ?? 0 },
+    }),
+    hasAudio: sound !== undefined,
+  };
+}
+
+/** With two decimals, from a text such as "30000/1001". */
+function rateOf(text = "0/1"): number {
+  const [over = 0, under = 0] = text.split("/").map(Number);
+  const rate = over / under;
+  return Number.isFinite(rate) ? Math.round(rate * 100) / 100 : 0;
+}

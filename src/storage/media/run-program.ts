@@ -1,0 +1,55 @@
+import { type SpawnOptions, spawn } from "node:child_process";
+import { existsSync } from "node:fs";
+import { text } from "node:stream/consumers";
+import { faultMessage } from "../../core/log.ts";
+import { endingWithUs, findProgram } from "../../platform/programs.ts";
+
+const COMPLAINT_LENGTH = 400;
+
+type Options = {
+  /** Which of its outputs is wanted. */
+  capture?: "stdout" | "stderr";
+  signal?: AbortSignal | undefined;
+  /** Its working folder. */
+  cwd?: string;
+};
+
+/** Runs a program that reads media to its end, and gives what it printed. It ends with this process. */
+export async function run(
+  program: string,
+  args: string[],
+  { capture = "stderr", signal, cwd }: Options = {},
+): Promise<string> {
+  const stopped = new Error("cancelled: the call was stopped");
+  if (signal?.aborted) throw stopped;
+  // What is missing must fail to start by itself, not inside another program.
+  const isThere = existsSync(program) || findProgram(program);
+  const [command, commandArgs] = isThere ? endingWithUs(program, args) : [program, args];
+  const options: SpawnOptions = {
+    cwd,
+    stdio: ["ignore", capture === "stdout" ? "pipe" : "ignore", "pipe"],
+    windowsHide: true,
+  };
+  const child = spawn(command, commandArgs, options);
+  const stop = () => child.kill("SIGKILL");
+  signal?.addEventListener("abort", stop, { once: true });
+  try {
+    const ended = new Promise<number | null>((resolve, reject) => {
+      child.on("error", (error) =>
+        reject(new Error(`${program} did not start: ${faultMessage(error)}`)),
+      );
+      child.on("close", resolve);
+    });
+    const [code, out, complaints] = await Promise.all([
+      ended,
+      child.stdout ? text(child.stdout) : "",
+      child.stderr ? text(child.stderr) : "",
+    ]);
+    if (signal?.aborted) throw stopped;
+    if (code === 0) return capture === "stdout" ? out : complaints;
+    const last = complaints.trim().slice(-COMPLAINT_LENGTH);
+    throw new Error(`reading the file failed (${code}): ${last}`);
+  } finally {
+    signal?.removeEventListener("abort", stop);
+  }
+}
