@@ -1,10 +1,10 @@
-import { mkdir, readFile } from "node:fs/promises";
+import { mkdir } from "node:fs/promises";
 import { join } from "node:path";
 import { faultMessage } from "../../core/log.ts";
 import type { AgentPaths } from "./agent-env.ts";
 import { ifExists } from "./runtime-choice.ts";
 import { findOnPath, resolveLoginPath } from "./search-path.ts";
-import { writeFresh } from "./write-fresh.ts";
+import { installScript } from "./studio-command.ts";
 
 const CLAUDE_GUARD_HOOK_FILE = "claude-guard-hook.mjs";
 const SOURCE = join(import.meta.dirname, "claude-guard-hook.ts");
@@ -14,11 +14,8 @@ export type ClaudeGuard = { nodeBin: string; hookScript: string; userData?: stri
 
 export async function installClaudeGuardHook(folder: string): Promise<string> {
   await mkdir(folder, { recursive: true, mode: 0o700 });
-  const { transform } = await import("esbuild");
-  const source = await readFile(SOURCE, "utf8");
-  const { code } = await transform(source, { loader: "ts", format: "esm", target: "node18" });
   const path = join(folder, CLAUDE_GUARD_HOOK_FILE);
-  await writeFresh(path, code);
+  await installScript(SOURCE, path);
   return path;
 }
 

@@ -1,0 +1,44 @@
+import { mkdir, readFile } from "node:fs/promises";
+import { dirname, join, win32 } from "node:path";
+import { writeFresh } from "./write-fresh.ts";
+
+/** A command that the studio gives to agents. */
+type StudioCommand = {
+  /** What agents call it by. */
+  name: string;
+  /** The module behind it, which imports nothing of ours. */
+  source: string;
+  /** Where the script goes, and the folder of the launcher. */
+  script: string;
+  bin: string;
+  /** The Node.js that runs it. */
+  node: string;
+  platform?: NodeJS.Platform;
+};
+
+/** Writes a command's script and the launcher that runs it. Gives the launcher's folder. */
+export async function installStudioCommand(command: StudioCommand): Promise<string> {
+  const { name, source, script, bin, node, platform = process.platform } = command;
+  await mkdir(bin, { recursive: true });
+  await installScript(source, script);
+  if (platform === "win32") {
+    const line = `@${cmdQuote(node)} ${cmdQuote(win32.normalize(script))} %*\r\n`;
+    await writeFresh(join(bin, `${name}.cmd`), line);
+  } else {
+    const lines = `#!/bin/sh\nexec ${shQuote(node)} ${shQuote(script)} "$@"\n`;
+    await writeFresh(join(bin, name), lines, 0o755);
+  }
+  return bin;
+}
+
+/** Writes one of our modules out as a script that any Node.js runs. */
+export async function installScript(source: string, script: string) {
+  const { transform } = await import("esbuild");
+  const text = await readFile(source, "utf8");
+  const { code } = await transform(text, { loader: "ts", format: "esm", target: "node18" });
+  await mkdir(dirname(script), { recursive: true });
+  await writeFresh(script, code);
+}
+
+const shQuote = (text: string) => `'${text.replaceAll("'", "'\\''")}'`;
+const cmdQuote = (text: string) => `"${text.replaceAll("%", "%%")}"`;
