@@ -7,7 +7,6 @@ import { DAY_MS, GIB_BYTES, pruneFiles } from "../platform/files/prune-files.ts"
 import { sweepScratch } from "../platform/files/scratch-folder.ts";
 import { removeUnfinished } from "../platform/files/unfinished.ts";
 import { folder } from "../platform/identity.ts";
-import { sweepOverlays } from "../render/capture/overlay-scratch.ts";
 import { sweepExports } from "../render/exports/left-exports.ts";
 import type { Storage } from "../storage/storage.ts";
 import type { Models } from "./models.ts";
@@ -44,10 +43,7 @@ export function startMaintenance(
     if (removed) log.info(`removed ${removed} film(s) left unfinished`);
   });
   sweepScratch("tavren-").then((removed) => {
-    if (removed) log.info(`removed ${removed} temporary folder(s) of agents' work`);
-  });
-  sweepOverlays().then((removed) => {
-    if (removed) log.info(`removed ${removed} overlay(s) left undrawn`);
+    if (removed) log.info(`removed ${removed} temporary folder(s) of work left unfinished`);
   });
   models.prefetch.start();
   rm(join(folder("userData"), "site-asset-cache"), { recursive: true, force: true }).catch(

@@ -1,9 +1,7 @@
 import "../../../tests/own-home.ts";
 import assert from "node:assert/strict";
-import { spawnSync } from "node:child_process";
-import { readdirSync } from "node:fs";
-import { mkdir, writeFile } from "node:fs/promises";
-import { basename, join } from "node:path";
+import { existsSync, readdirSync } from "node:fs";
+import { join } from "node:path";
 import { after, before, test } from "node:test";
 import { setTimeout as wait } from "node:timers/promises";
 import { numberIn, overlayPage, pixelAt } from "../../../tests/overlay-page.ts";
@@ -15,7 +13,6 @@ import { defaultSession } from "../../platform/browser/session.ts";
 import { WorkFolders } from "../work-folders/work-folders.ts";
 import { createWorkProtocolHandler } from "../work-folders/work-scheme.ts";
 import { OverlayRenderer } from "./overlay-renderer.ts";
-import { overlayScratch, sweepOverlays } from "./overlay-scratch.ts";
 
 process.env.TMPDIR = home; // other tests draw overlays too
 const OWNER = 1;
@@ -40,7 +37,10 @@ after(async () => {
   await closeNamedSessions();
 });
 
-const scratchFolders = () => readdirSync(home).filter((name) => name.startsWith("tavren-overlay-"));
+const scratchFolders = () => {
+  const shared = join(home, "tavren-overlay");
+  return existsSync(shared) ? readdirSync(shared) : [];
+};
 
 test("every frame is the asked one, however the page comes to it", async () => {
   const pose = `
@@ -166,14 +166,4 @@ test("what never came to stand leaves nothing, nor what its page left while it o
   }
   assert.deepEqual(scratchFolders(), []);
   assert.deepEqual(programsFor(home), []);
-});
-
-test("the folder of a killed studio goes, one in use stays", async () => {
-  await using used = await overlayScratch(home);
-  const left = join(home, "tavren-overlay-killed");
-  await mkdir(left);
-  const ended = spawnSync("true").pid;
-  await writeFile(join(left, "studio.pid"), String(ended));
-  assert.equal(await sweepOverlays(home), 1);
-  assert.deepEqual(scratchFolders(), [basename(used.path)]);
 });

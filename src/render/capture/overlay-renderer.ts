@@ -6,11 +6,11 @@ import type { OverlayCaptureOpen } from "../../core/payloads/stages.ts";
 import { WORK_SCHEME } from "../../core/schemes.ts";
 import { bundle } from "../../platform/bundle.ts";
 import { deadline } from "../../platform/deadline.ts";
+import { scratchFolder } from "../../platform/files/scratch-folder.ts";
 import { PaintedPage } from "../../platform/painting/painted-page.ts";
 import { queueByKey } from "../../platform/queue.ts";
 import type { WorkFolders } from "../work-folders/work-folders.ts";
 import { prepareOverlayHtml } from "./overlay-document.ts";
-import { overlayScratch } from "./overlay-scratch.ts";
 import { type LoadAnimationLibrary, overlaySession } from "./overlay-session.ts";
 import { type Making, OwnedSessions } from "./owned-sessions.ts";
 import { normalizeBitmapToRgba } from "./pixels.ts";
@@ -80,7 +80,7 @@ export class OverlayRenderer {
   async #open(ownerId: number, spec: OverlayCaptureOpen, { id, steps, signal }: Making) {
     const { outputWidth = spec.width, outputHeight = spec.height } = spec;
     const { workFolders, loadAnimationLibrary } = this.#deps;
-    const scratch = steps.use(await overlayScratch());
+    const scratch = steps.use(await scratchFolder("tavren-overlay", "page"));
     const document = prepareOverlayHtml({ ...spec, outputWidth, outputHeight });
     await writeFile(join(scratch.path, "index.html"), document);
     const folderKey = `overlay-${id}`;
