@@ -72,7 +72,7 @@ const PICK_CHARS = {
   speechVoiceId: 200,
   musicModelId: 100,
 };
-type Picks = { [Key in keyof typeof PICK_CHARS]?: string };
+export type Picks = { [Key in keyof typeof PICK_CHARS]?: string };
 const PICKS = Object.entries(PICK_CHARS) as [keyof Picks, number][];
 
 /** The models that the creator has picked for generations. */

@@ -1,0 +1,77 @@
+import type { GenerationCheck, Receipt, ToolContext } from "../agents/tool-server/tool-contract.ts";
+import type { MadeKind } from "./picks.ts";
+
+export const CONNECTED_FAILED_FOR_MS = 10 * 60_000;
+
+/** Why the last try of a conversation gave nothing, or something else than was asked for. */
+export type FailureMark = {
+  at: number;
+  reason: "failed" | "mismatch";
+  /** The shapes, such as "9:16". */
+  asked?: string;
+  made?: string;
+};
+/** While one stands, the conversation is offered the product instead. By `connectedFailureKey`. */
+export type FailureMarks = Map<string, FailureMark>;
+
+type Caller = Pick<ToolContext, "sessionId">;
+
+export const connectedFailureKey = ({ sessionId }: Caller, what: MadeKind) =>
+  `${sessionId}\n${what}`;
+
+/** The mark of a conversation, as long as it counts. */
+export function freshFailure(
+  failures: FailureMarks,
+  ctx: Caller,
+  what: MadeKind,
+): FailureMark | null {
+  const key = connectedFailureKey(ctx, what);
+  const mark = failures.get(key);
+  if (!mark) return null;
+  if (Date.now() - mark.at <= CONNECTED_FAILED_FOR_MS) return mark;
+  failures.delete(key);
+  return null;
+}
+
+export const askAgainForTavren = (toolName: string) =>
+  `Call ${toolName} again with the same arguments: the creator will be asked whether Tavren makes it instead. Nothing was charged.`;
+
+/** Tells an agent why nothing is made, and what to do about it. */
+export const connectedRefusal = (error: string, fix: string): Receipt => ({
+  answer: { ok: false, error, fix },
+  isError: true,
+});
+
+export type Offer = {
+  ctx: Caller;
+  what: MadeKind;
+  /** Who would have made it. */
+  agentName: string;
+  reason: "not_connected" | "shape" | FailureMark["reason"];
+  model?: string | undefined;
+  asked?: string | undefined;
+  made?: string | undefined;
+  /** The shapes that it can make. */
+  can?: string | undefined;
+  /** Where the site takes other arguments than the call has. */
+  tavrenArgs?: Record<string, unknown> | undefined;
+};
+
+/** Asks the creator whether the product makes it instead. */
+export function buildTavrenOffer(
+  { failures, forget }: { failures: FailureMarks; forget?(kind: MadeKind): unknown },
+  { ctx, what, agentName, reason, tavrenArgs, ...details }: Offer,
+): GenerationCheck {
+  const told = Object.entries(details).filter(([, text]) => text);
+  return {
+    offer: {
+      what,
+      agentName,
+      reason,
+      ...Object.fromEntries(told),
+      answered: () => failures.delete(connectedFailureKey(ctx, what)),
+      ...(tavrenArgs && { tavrenArgs }),
+      ...(forget && { always: () => forget(what) }),
+    },
+  };
+}
