@@ -12,6 +12,7 @@ import { scoped } from "../core/log.ts";
 import { pageLocale } from "../core/navigation.ts";
 import { SITE_ORIGIN } from "../core/origins.ts";
 import { onShutdown } from "../core/shutdown.ts";
+import { fileTools } from "../kits/files/file-tools.ts";
 import type { Kit, KitNeeds } from "../kits/kit.ts";
 import { localJobs } from "../kits/media/job-sources.ts";
 import { bringInWith } from "../kits/media/landed-files.ts";
@@ -29,7 +30,7 @@ import type { StudioStorage } from "./storage.ts";
  * In the order in which agents see their tools: pages, skills, assets, web, other applications, watching,
  * graphics, footage, files, separations, sound, vision, quality, beats, bodies, people.
  */
-const KITS: Kit[] = [assetTools];
+const KITS: Kit[] = [assetTools, fileTools];
 
 const log = scoped("agents");
 

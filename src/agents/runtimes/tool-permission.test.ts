@@ -112,6 +112,7 @@ test("import_media takes the files that are named", () => {
     [{ paths: ["/a.mov", " ", 4] }, ["/a.mov"], false],
     [{ paths: [" "] }, [], false],
     [{ paths: [] }, [], true],
+    [{ paths: null }, [], true],
     [undefined, [], true],
   ];
   for (const [args, paths, asksForToken] of given) {

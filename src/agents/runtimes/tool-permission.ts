@@ -210,6 +210,6 @@ export function importMediaPaths(args: unknown): string[] {
 
 /** Whether a call of import_media names nothing and so is the site's to answer. */
 export function importMediaAsksForToken(args: unknown): boolean {
-  const { paths } = asRecord(args);
-  return paths === undefined || (Array.isArray(paths) && paths.length === 0);
+  const paths = asRecord(args).paths ?? [];
+  return Array.isArray(paths) && paths.length === 0;
 }

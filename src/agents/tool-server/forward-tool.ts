@@ -29,3 +29,14 @@ export function forwardTo(upstream: Upstream): ForwardTool {
     return { content: asList(content) as ToolContent[], ...(isError === true && { isError }) };
   };
 }
+
+/** What a tool says in words. */
+export function wordsOf({ content }: ToolResult): string {
+  return content.flatMap((part) => (part.type === "text" ? [part.text] : [])).join("\n");
+}
+
+/** A tool's answer as another tool's own, which fails with the words of one that failed. */
+export function answerOf(result: ToolResult): ToolContent[] {
+  if (result.isError) throw new Error(wordsOf(result));
+  return result.content;
+}

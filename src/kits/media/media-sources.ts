@@ -64,14 +64,19 @@ const missing = (about: Omit<Miss, "error" | "fix">, error: Miss["error"]): Miss
   fix: FIX[error],
 });
 
-/** The media file at a path that an agent gave. */
-export async function filePath(
-  given: string,
-  { workspace = "/" }: Pick<ToolContext, "workspace">,
-): Promise<Source | Miss> {
+type Place = Pick<ToolContext, "workspace">;
+
+/** Where the file at a path that an agent gave really lies; null when there is none. */
+export async function givenFile(given: string, { workspace = "/" }: Place) {
   const path = await realpath(resolve(workspace, given)).catch(() => null);
   const found = await stat(path ?? "").catch(() => null);
-  if (!path || !found?.isFile()) return missing({ path: given }, "not_found");
+  return path && found?.isFile() ? { path, sizeBytes: found.size } : null;
+}
+
+/** The media file at a path that an agent gave. */
+export async function filePath(given: string, at: Place): Promise<Source | Miss> {
+  const path = (await givenFile(given, at))?.path;
+  if (!path) return missing({ path: given }, "not_found");
   const kind = kindFor(path);
   return kind
     ? { path, given, label: basename(path), kind }

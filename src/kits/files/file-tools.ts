@@ -1,0 +1,9 @@
+import type { LocalTool } from "../../agents/tool-server/tool-contract.ts";
+import type { KitNeeds } from "../kit.ts";
+import { importMedia } from "./import-media.ts";
+import { SCRATCH_ROOTS } from "./place-file.ts";
+
+/** Brings what lies on this computer into the project. */
+export function fileTools(needs: KitNeeds, scratchRoots = SCRATCH_ROOTS): LocalTool[] {
+  return [importMedia({ ...needs, scratchRoots })];
+}

@@ -1,0 +1,174 @@
+import assert from "node:assert/strict";
+import {
+  copyFile,
+  mkdir,
+  mkdtempDisposable,
+  readdir,
+  realpath,
+  rename,
+  truncate,
+  writeFile,
+} from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
+import test from "node:test";
+import { callTool, kitNeeds, toolContext } from "../../../tests/kit-needs.ts";
+import { mediaFolder } from "../../../tests/made-media.ts";
+import { registerPaths } from "../../render/public-media.ts";
+import { contentSigForFile } from "../../storage/media/content-signature.ts";
+import { LocalMediaRegistry } from "../../storage/media/media-registry.ts";
+import { fileTools } from "./file-tools.ts";
+
+const ctx = toolContext();
+
+/** A project and an editor that takes what it is told of, as the real one does. */
+async function project({ hasFolder = true } = {}) {
+  const temp = await mkdtempDisposable(join(tmpdir(), "tavren-import-"));
+  const root = await realpath(temp.path);
+  const place = (...names: string[]) => join(root, ...names);
+  const [folder, scratch] = [place("film"), place("scratch")];
+  for (const path of [folder, scratch, place("own")]) await mkdir(path);
+  const registry = new LocalMediaRegistry(place("registry.json"));
+  const told: Record<string, unknown>[] = [];
+  const imported: unknown[][] = [];
+  const { needs, asked } = kitNeeds({
+    projectFolder: async () => (hasFolder ? folder : null),
+    folderlessMedia: (id) => place("media", id),
+    registerMedia: (paths) =>
+      registerPaths(
+        registry,
+        paths.filter((path) => !path.includes("locked")),
+      ),
+    imported: (_session, media) => void imported.push(media),
+    forwardToSite: async (name, args) => ({
+      content: [{ type: "text", text: JSON.stringify({ name, args }) }],
+    }),
+    editor: {
+      register_media({ assets }) {
+        told.push(...(assets as typeof told));
+        return { ok: true };
+      },
+      "tavren/release": () => ({}),
+      "tavren/lut": ({ name }) =>
+        name === "full.cube"
+          ? { error: "no room" }
+          : { ref: "lut:1", label: "Look", size: 2, file: `luts/${name}` },
+    },
+  });
+  const tools = fileTools(needs, [scratch]);
+  return {
+    place,
+    folder,
+    told,
+    asked,
+    imported,
+    tools,
+    async bring(...paths: string[]) {
+      return (await callTool(tools, "import_media", { paths }, { ctx })).receipt;
+    },
+    async [Symbol.asyncDispose]() {
+      await registry.flush();
+      await temp.remove();
+    },
+  };
+}
+
+const film = ["-f", "lavfi", "-i", "testsrc=s=64x36:d=1", "-f", "lavfi", "-i", "sine=d=1"];
+
+test("a file comes into the project by where it lies", async () => {
+  await using at = await project();
+  await using media = await mediaFolder();
+  const made = await media.make("made.mp4", ...film);
+  const lie = async (...names: string[]) => {
+    const path = at.place(...names);
+    await mkdir(dirname(path), { recursive: true });
+    await copyFile(made, path);
+    return path;
+  };
+  const own = await lie("own", "talk.mp4");
+  const kept = await lie("film", "media", "Interviews", "talk.mp4");
+  const loose = await lie("film", "docs", "cut.mp4");
+  const scratch = await lie("scratch", "cut.mp4");
+  const locked = await lie("own", "locked", "talk.mp4");
+  const { ok, media: rows, failed, next } = await at.bring(own, kept, loose, scratch, locked);
+  assert.deepEqual(
+    rows.map(({ path, placed, label }: Record<string, string>) => [path, placed, label]),
+    [
+      [own, "linked", "talk.mp4"],
+      [kept, "kept", "talk.mp4"],
+      [loose, "copied", "cut.mp4"],
+      [scratch, "copied", "cut 2.mp4"],
+    ],
+  );
+  assert.deepEqual((await readdir(join(at.folder, "generated"))).sort(), ["cut 2.mp4", "cut.mp4"]);
+  const fix = "The file could not be read; check it opens on this computer.";
+  assert.deepEqual(failed, [{ path: locked, error: "unreadable", fix }]);
+  assert.deepEqual([ok, next], [true, "Place them with add_clips by assetId."]);
+  assert.deepEqual(at.imported, [rows]);
+  assert.equal(new Set(at.told.map(({ id }) => id)).size, 1); // the same bytes
+  const [{ id, localSig, ...told } = {}] = at.told;
+  const facts = { width: 64, height: 36, durationSec: 1 };
+  assert.deepEqual(told, { kind: "video", label: "talk.mp4", ...facts, hasAudio: true });
+  assert.match(`${id} ${localSig}`, /^file_[0-9a-f]{12} tavren2:/);
+});
+
+test("an upright film is told as it is shown, and where the project keeps it", async () => {
+  await using at = await project();
+  await using media = await mediaFolder();
+  const lying = await media.make("lying.mp4", ...film);
+  const upright = at.place("film", "media", "phone.mp4");
+  await mkdir(dirname(upright));
+  await rename(
+    await media.make("phone.mp4", "-i", lying, "-c", "copy", "-metadata:s:v", "rotate=90"),
+    upright,
+  );
+  const sig = await contentSigForFile(upright);
+  const kept = { assetId: "a1", sig, kind: "file", path: "media/Town/phone.mp4", name: "phone" };
+  const manifest = { format: "tavren-project", version: 1, id: "p1", media: [kept] };
+  await writeFile(join(at.folder, "project.json"), JSON.stringify(manifest));
+  const { media: rows } = await at.bring(upright);
+  const [{ width, height, inProject, file }] = rows;
+  assert.deepEqual([width, height, inProject, file], [36, 64, "media/Town/phone.mp4", undefined]);
+});
+
+test("a project without a folder has its media in one of its own", async () => {
+  await using at = await project({ hasFolder: false });
+  await using media = await mediaFolder();
+  const still = at.place("scratch", "still.png");
+  await rename(await media.make("still.png", ...film, "-frames:v", "1"), still);
+  const { media: rows } = await at.bring(still);
+  assert.equal(rows[0].file, at.place("media", "p1", "still.png"));
+});
+
+test("colour looks join the project's", async () => {
+  await using at = await project();
+  const cube = `LUT_1D_SIZE 2\n0 0 0\n1 1 1\n`;
+  const looks = { "LOOK.CUBE": cube, "full.cube": cube, "none.cube": "0 0 0" };
+  for (const [name, text] of Object.entries(looks)) await writeFile(at.place("own", name), text);
+  await truncate(at.place("own", "none.cube"), 5);
+  const big = at.place("own", "big.cube");
+  await writeFile(big, "");
+  await truncate(big, 17 * 2 ** 20);
+  const names = [...Object.keys(looks), "big.cube"].map((name) => at.place("own", name));
+  const { media, luts, failed, next } = await at.bring(...names);
+  const lut = { kind: "lut", lut: "lut:1", label: "Look", size: 2, inProject: "luts/LOOK.CUBE" };
+  assert.deepEqual([media, luts], [undefined, [{ path: names[0], ...lut }]]);
+  const errors = failed.map(({ error }: { error: string }) => error);
+  assert.deepEqual(errors, ["not_a_lut", "lut_too_large", "lut_not_kept"]);
+  assert.match(failed[0].fix, /\(cube_size\)/);
+  assert.match(failed[2].fix, /\(no room\)/);
+  assert.match(next, /^Grade with set_clip_color: lut:"lut:<id>"/);
+});
+
+test("without a file the site is asked for a token, and nothing brought in is a fault", async () => {
+  await using at = await project();
+  for (const args of [{}, { paths: null }, { paths: [] }]) {
+    const { receipt } = await callTool(at.tools, "import_media", args);
+    assert.deepEqual(receipt, { name: "import_media", args: {} });
+  }
+  await assert.rejects(at.bring(" "), /^Error: `paths` must name at least one file/);
+  await assert.rejects(
+    at.bring("gone.mp4"),
+    /^Error: nothing was brought in: \[\{"path":"gone.mp4"/,
+  );
+});

@@ -1,0 +1,133 @@
+import { hash } from "node:crypto";
+import { realpath } from "node:fs/promises";
+import { basename } from "node:path";
+import { askEditor, editorCall } from "../../agents/tool-server/editor-call.ts";
+import type { ToolContext } from "../../agents/tool-server/tool-contract.ts";
+import { type MediaFacts, probeWith } from "../../storage/media/media-facts.ts";
+import { manifestAt } from "../../storage/project/project-manifest.ts";
+import type { KitNeeds } from "../kit.ts";
+import { type GivenFile, type GivenLut, type GivenMiss, unreadable } from "./given-files.ts";
+import { type Placed, placeFile } from "./place-file.ts";
+
+const RELEASE_MS = 60_000;
+
+export type IntoProjectNeeds = Pick<
+  KitNeeds,
+  | "editors"
+  | "ffprobe"
+  | "registerMedia"
+  | "projectFolder"
+  | "projectDataFolder"
+  | "folderlessMedia"
+> & { scratchRoots: string[] };
+
+type Row = Record<string, unknown>;
+type Brought = { rows: Row[]; misses: GivenMiss[] };
+
+/** Makes files media of the project, and tells of each under which id and where it lies. */
+export async function filesIntoProject(
+  needs: IntoProjectNeeds,
+  ctx: ToolContext,
+  files: GivenFile[],
+  signal: AbortSignal,
+): Promise<Brought> {
+  const folder = await needs.projectFolder(ctx.projectId).catch(() => null);
+  const home = folder && (await realpath(folder).catch(() => folder));
+  const placed: (GivenFile & Placed)[] = [];
+  for (const file of files) {
+    placed.push({ ...file, ...(await placeFile(needs, ctx, home, file.path)) });
+  }
+
+  const misses: GivenMiss[] = [];
+  const found: { sig: string; asset: Row; row: Row; path: string }[] = [];
+  for (const { given, path, kind, placed: how } of placed) {
+    const [entry] = await needs.registerMedia([path]);
+    if (!entry?.contentSig) {
+      misses.push(unreadable(given));
+      continue;
+    }
+    const sig = entry.contentSig;
+    const label = basename(path);
+    const id = `file_${hash("sha256", sig).slice(0, 12)}`;
+    const { durationSec, width, height, hasAudio } = shown(await probeWith(needs.ffprobe)(path));
+    const facts = {
+      ...(width && height && { width, height }),
+      ...(kind !== "image" && durationSec && { durationSec }),
+    };
+    found.push({
+      sig,
+      path,
+      asset: { id, kind, localSig: sig, label, ...facts, ...(kind === "video" && { hasAudio }) },
+      row: { path: given, assetId: id, kind, label, placed: how, ...facts },
+    });
+  }
+  if (found.length === 0) return { rows: [], misses };
+
+  const assets = found.map(({ asset }) => asset);
+  await editorCall(needs.editors, ctx, "register_media", { assets }, { signal });
+  await released(needs, ctx, signal);
+  const kept = await manifestPaths(needs, ctx.projectId);
+  const rows = found.map(({ sig, path, row }) => {
+    const inProject = kept.get(sig);
+    return { ...row, ...(inProject ? { inProject } : { file: path }) };
+  });
+  return { rows, misses };
+}
+
+/** Makes colour looks the project's own. */
+export async function lutsIntoProject(
+  needs: IntoProjectNeeds,
+  ctx: ToolContext,
+  luts: GivenLut[],
+  signal: AbortSignal,
+): Promise<Brought> {
+  const rows: Row[] = [];
+  const misses: GivenMiss[] = [];
+  for (const { given, path, text } of luts) {
+    const asked = { name: basename(path), text };
+    const limits = { signal, timeoutMs: RELEASE_MS };
+    const taken = await askEditor(needs.editors, ctx, "tavren/lut", asked, limits);
+    if (taken.ref) {
+      const { ref, label, size, file } = taken;
+      rows.push({
+        path: given,
+        kind: "lut",
+        lut: ref,
+        label,
+        size,
+        ...(file !== undefined && { inProject: file }),
+      });
+    } else {
+      const fix = `The project did not take this LUT (${taken.error ?? "no answer"}).`;
+      misses.push({ path: given, error: "lut_not_kept", fix });
+    }
+  }
+  if (rows.length > 0) await released(needs, ctx, signal);
+  return { rows, misses };
+}
+
+/** Has the editor store what it was told. If it can't now, it does so later. */
+async function released(needs: IntoProjectNeeds, ctx: ToolContext, signal: AbortSignal) {
+  const limits = { signal, timeoutMs: RELEASE_MS };
+  await askEditor(needs.editors, ctx, "tavren/release", {}, limits).catch(() => {});
+}
+
+/** The picture as it is shown: a phone's upright film may be stored lying. */
+function shown(facts: MediaFacts | null) {
+  const { video, audio, durationSec } = facts ?? {};
+  const isTurned = Math.abs(video?.rotation ?? 0) % 180 === 90;
+  const [width, height] = isTurned ? [video?.height, video?.width] : [video?.width, video?.height];
+  return { durationSec, width, height, hasAudio: audio !== undefined };
+}
+
+/** Where the project keeps its media, by their content signatures. */
+async function manifestPaths(
+  { projectDataFolder, projectFolder }: IntoProjectNeeds,
+  projectId: string,
+): Promise<Map<string, string>> {
+  const folder =
+    (await projectDataFolder(projectId).catch(() => null)) ??
+    (await projectFolder(projectId).catch(() => null));
+  const manifest = folder ? await manifestAt(folder).catch(() => null) : null;
+  return new Map(manifest?.media.map(({ sig, path }) => [sig, path]));
+}

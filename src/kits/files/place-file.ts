@@ -1,0 +1,51 @@
+import { realpath } from "node:fs/promises";
+import { basename } from "node:path";
+import type { ToolContext } from "../../agents/tool-server/tool-contract.ts";
+import { cloneInto, makeFolders, makeUnderFreeName } from "../../platform/files/new-files.ts";
+import { folder } from "../../platform/identity.ts";
+import {
+  GENERATED_DIR,
+  isWithin,
+  kindAt,
+  makeFolder,
+  pathInside,
+} from "../../storage/project/project-layout.ts";
+
+/** Files that lie here were made for the moment, mostly by an agent. */
+export const SCRATCH_ROOTS = [folder("temp"), "/tmp", folder("userData")];
+
+export type Placed = { placed: "kept" | "copied" | "linked"; path: string };
+
+type Needs = {
+  folderlessMedia(projectId: string): string;
+  scratchRoots: string[];
+};
+
+/**
+ * Gives a file its place in a project: what would go away with an agent's work is copied, and all else
+ * stays where it is. `home` is the project's folder, with links resolved.
+ */
+export async function placeFile(
+  { folderlessMedia, scratchRoots }: Needs,
+  { projectId, workspace }: ToolContext,
+  home: string | null,
+  path: string,
+): Promise<Placed> {
+  const inside = home && pathInside(home, path);
+  if (inside && kindAt(inside)) return { placed: "kept", path };
+  if (!inside && !(await isIn([...(workspace ? [workspace] : []), ...scratchRoots], path))) {
+    return { placed: "linked", path };
+  }
+  const target = home ? await makeFolder(home, GENERATED_DIR) : folderlessMedia(projectId);
+  if (!home) await makeFolders(target);
+  const copy = async (free: string) => {
+    await cloneInto(path, free);
+    return free;
+  };
+  return { placed: "copied", path: await makeUnderFreeName(target, basename(path), copy) };
+}
+
+async function isIn(folders: string[], path: string): Promise<boolean> {
+  const real = await Promise.all(folders.map((one) => realpath(one).catch(() => null)));
+  return real.some((one) => one !== null && isWithin(one, path));
+}
