@@ -1,0 +1,75 @@
+import type { ToolContext } from "../../agents/tool-server/tool-contract.ts";
+import type { PublicMediaEntry } from "../../core/answers/media.ts";
+import { thousandths } from "../../models/runtime/rounded.ts";
+import { probeFile } from "../../storage/media/probe-file.ts";
+import { str } from "../../studio/tool-schemas/builders.ts";
+import { oneSource, type Source } from "./media-sources.ts";
+
+/** A film or a photo in which a tool looks for something. */
+export type PictureSource = Source & {
+  kind: "video" | "image";
+  /** Its content signature. */
+  sig: string;
+  /** 0 for a photo. */
+  durationSec: number;
+  width: number;
+  height: number;
+};
+type Needs = Parameters<typeof oneSource>[0] & {
+  registerMedia(paths: string[]): Promise<PublicMediaEntry[]>;
+  ffprobe(): string;
+};
+type Span = { from?: unknown; to?: unknown };
+
+const LEAST_SPAN_SEC = 1 / 30;
+
+/** What a tool takes to be told of its source: one of these. */
+export const sourceProps = () => ({
+  path: str("A video or photo on this computer (absolute, or relative to your working directory)."),
+  assetId: str("A project video or photo."),
+  clipId: str("A clip on the timeline; its source stretch is the default range."),
+});
+
+/** The film or photo that a call names. Fails when there is no picture in it. */
+export async function pictureOf(
+  needs: Needs,
+  args: Parameters<typeof oneSource>[1],
+  ctx: ToolContext,
+): Promise<PictureSource> {
+  const source = await oneSource(needs, args, ctx);
+  const { path, kind } = source;
+  if (kind === "audio") throw new Error("not_picture: pass a video or a photo");
+  const [medium] = await needs.registerMedia([path]);
+  if (!medium?.contentSig) {
+    throw new Error("unreadable: the file could not be read; check it opens on this computer");
+  }
+  const facts = await probeFile(needs.ffprobe(), path).catch(() => null);
+  if (!facts?.video) throw new Error("not_picture: the file has no picture");
+  const { width, height } = facts.video;
+  const durationSec = kind === "image" ? 0 : facts.durationSec;
+  return { ...source, kind, sig: medium.contentSig, durationSec, width, height };
+}
+
+/** The stretch of a film that a call is about, in seconds: usually what the named clip shows. */
+export function spanOf(
+  { from, to }: Span,
+  { clip, durationSec }: Pick<PictureSource, "clip" | "durationSec">,
+  leastSec = LEAST_SPAN_SEC,
+): [from: number, to: number] {
+  const [first = 0, last = durationSec] = clip?.source ?? [];
+  const start = Math.min(Math.max(numberOr(from, first), 0), durationSec);
+  const end = Math.min(Math.max(numberOr(to, last), start), durationSec);
+  if (end - start < leastSec) {
+    throw new Error("empty_stretch: from must lie before to, inside the video");
+  }
+  return [thousandths(start), thousandths(end)];
+}
+
+export function numberOr<T>(value: unknown, otherwise: T): number | T {
+  return typeof value === "number" && Number.isFinite(value) ? value : otherwise;
+}
+
+/** How an answer names a source: as the agent did. */
+export function refOf({ assetId, given, path }: Source): { assetId: string } | { path: string } {
+  return assetId ? { assetId } : { path: given ?? path };
+}
