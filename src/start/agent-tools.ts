@@ -12,6 +12,7 @@ import { scoped } from "../core/log.ts";
 import { pageLocale } from "../core/navigation.ts";
 import { SITE_ORIGIN } from "../core/origins.ts";
 import { onShutdown } from "../core/shutdown.ts";
+import { bodyTools } from "../kits/bodies/body-tool.ts";
 import { fileTools } from "../kits/files/file-tools.ts";
 import type { Kit, KitNeeds } from "../kits/kit.ts";
 import { localJobs } from "../kits/media/job-sources.ts";
@@ -30,7 +31,7 @@ import type { StudioStorage } from "./storage.ts";
  * In the order in which agents see their tools: pages, skills, assets, web, other applications, watching,
  * graphics, footage, files, separations, sound, vision, quality, beats, bodies, people.
  */
-const KITS: Kit[] = [assetTools, fileTools];
+const KITS: Kit[] = [assetTools, fileTools, bodyTools];
 
 const log = scoped("agents");
 

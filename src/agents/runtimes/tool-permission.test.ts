@@ -51,6 +51,9 @@ test("plan mode only looks, and never spends", () => {
     ["browser_tabs", { action: "close" }, false],
     ["browser_tabs", { action: "list" }, true],
     ["browser_tabs", [{ action: "list" }], false],
+    ["read_body", { clipId: "c1", points: ["head"] }, true],
+    ["read_body", { clipId: "c1", follow: { clipId: "s1", point: "head" } }, false],
+    ["read_body", { clipId: "c1", file: "body.json" }, false],
   ];
   for (const [name, args, allowed] of calls) {
     assert.equal(isToolAllowedInMode(name, "plan", args), allowed, name);

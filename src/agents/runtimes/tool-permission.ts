@@ -144,6 +144,10 @@ export function isToolAllowedInMode(toolName: string, mode: AgentMode, args?: un
   if (name === "manage_external_skills" || name === "browser_tabs") {
     return asRecord(args).action === "list";
   }
+  if (name === "read_body") {
+    const { follow, file } = asRecord(args);
+    return !follow && !file; // else it changes the timeline, or writes
+  }
   return annotateTool(name).readOnly && !chargeOf(name, args);
 }
 
