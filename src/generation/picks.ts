@@ -12,6 +12,12 @@ export const PICK_KEYS = {
   music: "musicModelId",
 } as const satisfies Record<MadeKind, keyof Picks>;
 
+/** What a tool makes whose calls may name somebody else's model. */
+export function picturedBy(tool: string): "image" | "video" | null {
+  if (tool === "generate_image") return "image";
+  return tool === "generate_video" ? "video" : null;
+}
+
 const OWN_PREFIX = "agent:";
 const DREAMINA_PREFIX = "dreamina:";
 /** Some editors offer it. This studio has no such model, and the site makes the speech. */

@@ -1,5 +1,5 @@
 import type { GenerationCheck, Receipt, ToolContext } from "../agents/tool-server/tool-contract.ts";
-import type { MadeKind } from "./picks.ts";
+import { forTavren, type MadeKind } from "./picks.ts";
 
 export const CONNECTED_FAILED_FOR_MS = 10 * 60_000;
 
@@ -53,15 +53,16 @@ export type Offer = {
   made?: string | undefined;
   /** The shapes that it can make. */
   can?: string | undefined;
-  /** Where the site takes other arguments than the call has. */
-  tavrenArgs?: Record<string, unknown> | undefined;
+  /** The call's own. */
+  args: Record<string, unknown>;
 };
 
 /** Asks the creator whether the product makes it instead. */
 export function buildTavrenOffer(
   { failures, forget }: { failures: FailureMarks; forget?(kind: MadeKind): unknown },
-  { ctx, what, agentName, reason, tavrenArgs, ...details }: Offer,
+  { ctx, what, agentName, reason, args, ...details }: Offer,
 ): GenerationCheck {
+  const tavrenArgs = forTavren(args);
   const told = Object.entries(details).filter(([, text]) => text);
   return {
     offer: {
@@ -70,7 +71,7 @@ export function buildTavrenOffer(
       reason,
       ...Object.fromEntries(told),
       answered: () => failures.delete(connectedFailureKey(ctx, what)),
-      ...(tavrenArgs && { tavrenArgs }),
+      ...(tavrenArgs !== args && { tavrenArgs }),
       ...(forget && { always: () => forget(what) }),
     },
   };

@@ -35,6 +35,13 @@ export class SharedRuns {
     }
   }
 
+  /** Stops all runs. Settles when they have ended. */
+  async stopAll() {
+    const runs = [...this.#runs.values()];
+    for (const { stop } of runs) stop.abort();
+    await Promise.allSettled(runs.map(({ result }) => result));
+  }
+
   #begin(key: string, start: (signal: AbortSignal) => Promise<unknown>): Run {
     const stop = new AbortController();
     const result = Promise.resolve().then(() => start(stop.signal));
