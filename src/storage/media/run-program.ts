@@ -12,13 +12,15 @@ type Options = {
   signal?: AbortSignal | undefined;
   /** Its working folder. */
   cwd?: string;
+  /** What it reads from its standard input. */
+  input?: Uint8Array | undefined;
 };
 
 /** Runs a program that reads media to its end, and gives what it printed. It ends with this process. */
 export async function run(
   program: string,
   args: string[],
-  { capture = "stderr", signal, cwd }: Options = {},
+  { capture = "stderr", signal, cwd, input }: Options = {},
 ): Promise<string> {
   const stopped = new Error("cancelled: the call was stopped");
   if (signal?.aborted) throw stopped;
@@ -27,10 +29,12 @@ export async function run(
   const [command, commandArgs] = isThere ? endingWithUs(program, args) : [program, args];
   const options: SpawnOptions = {
     cwd,
-    stdio: ["ignore", capture === "stdout" ? "pipe" : "ignore", "pipe"],
+    stdio: [input ? "pipe" : "ignore", capture === "stdout" ? "pipe" : "ignore", "pipe"],
     windowsHide: true,
   };
   const child = spawn(command, commandArgs, options);
+  // It may end without reading all of it: how it ends says whether that is a fault.
+  child.stdin?.on("error", () => {}).end(input);
   const stop = () => child.kill("SIGKILL");
   signal?.addEventListener("abort", stop, { once: true });
   try {

@@ -172,6 +172,16 @@ function endOf({ fileDuration, startTime, origin, duration }: VideoHandle): numb
   return fileDuration > 0 ? fileDuration : Math.max(0, startTime - origin + duration);
 }
 
+/** Gives the function that tells how ffmpeg reads the one frame of a film that is shown at a moment. */
+export async function shownIn(ffmpeg: string, path: string, signal?: AbortSignal) {
+  const enter = await entriesOf(ffmpeg, path, signal);
+  return async (time: number) => {
+    const { seek, stamp } = await enter(Math.max(0, time));
+    const input = [...seek, ...ONE_COUNT, "-i", path];
+    return { input, filter: `${countedFrom(stamp)},${FIRST_SHOWN}` };
+  };
+}
+
 async function soughtFrames(
   ffmpeg: string,
   path: string,
@@ -181,11 +191,10 @@ async function soughtFrames(
   signal?: AbortSignal,
 ): Promise<number> {
   let count = 0;
-  const enter = await entriesOf(ffmpeg, path, signal);
+  const find = await shownIn(ffmpeg, path, signal);
   for (const [index, time] of times.entries()) {
-    const { seek, stamp } = await enter(Math.max(0, time));
-    const filters = `${countedFrom(stamp)},${FIRST_SHOWN},${scaled(shape)}`;
-    const args = [...seek, ...ONE_COUNT, "-i", path, "-an", "-sn", "-vf", filters];
+    const { input, filter } = await find(time);
+    const args = [...input, "-an", "-sn", "-vf", `${filter},${scaled(shape)}`];
     count += await readFrames(ffmpeg, args, 1, shape, (_, rgba) => take(index, rgba), signal);
   }
   return count;

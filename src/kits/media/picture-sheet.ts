@@ -1,0 +1,93 @@
+import { readFile } from "node:fs/promises";
+import { join } from "node:path";
+import { shownIn } from "../../models/runtime/films/frames.ts";
+import { probeVideo } from "../../models/runtime/films/probe-video.ts";
+import { pictureSource } from "../../models/runtime/films/still-picture.ts";
+import { sideBySide } from "../../platform/files/side-by-side.ts";
+import { run } from "../../storage/media/run-program.ts";
+
+/** Follows the size of every scale filter that makes a JPEG. */
+export const JPEG_COLOURS = "out_color_matrix=bt601:out_range=pc";
+
+const AT_ONCE = 4;
+const SHEET_WIDTH_PX = 1500;
+const LEAST_CELL_PX = 64;
+const USUAL_ASPECT = 16 / 9;
+/** A film's last picture is still shown so long before its end. */
+const BEFORE_END_SEC = 0.001;
+
+/** What a film shows at a moment in seconds; a photo has none. */
+export type Shot = { path: string; at?: number };
+
+type Tools = { ffmpeg(): string; ffprobe(): string };
+
+/** How many pictures stand beside and below each other, so that the sheet is close to a square. */
+export function sheetGrid(count: number, width: number, height: number, widest = SHEET_WIDTH_PX) {
+  const aspect = width > 0 && height > 0 ? width / height : USUAL_ASPECT;
+  const cols = Math.max(2, Math.min(count, Math.round(Math.sqrt(count / aspect))));
+  const cellWidth = Math.max(LEAST_CELL_PX, Math.floor(widest / cols / 2) * 2);
+  return { cols, rows: Math.ceil(count / cols), cellWidth };
+}
+
+/** The middle of each of as many equal parts of a stretch. */
+export function sheetTimes(from: number, to: number, count: number): number[] {
+  const part = (to - from) / count;
+  return Array.from(
+    { length: count },
+    (_, at) => Math.round((from + part * (at + 0.5)) * 100) / 100,
+  );
+}
+
+/**
+ * Draws a JPEG of each shot into a folder, and gives their names. Past its end a film shows its last
+ * picture. `filter` makes a picture's size.
+ */
+export async function drawShots(
+  { ffmpeg, ffprobe }: Tools,
+  shots: Shot[],
+  { folder, filter, signal }: { folder: string; filter: string; signal?: AbortSignal },
+): Promise<string[]> {
+  const openFilm = async (path: string) => {
+    const [find, film] = await Promise.all([
+      shownIn(ffmpeg(), path, signal),
+      probeVideo(ffprobe(), path, signal),
+    ]);
+    const last = film?.duration ? film.duration - BEFORE_END_SEC : Number.POSITIVE_INFINITY;
+    return (at: number) => find(Math.min(at, last));
+  };
+  const films = new Map<string, ReturnType<typeof openFilm>>();
+  const sourceOf = async ({ path, at }: Shot) => {
+    if (at === undefined) {
+      const [name, bytes] = await pictureSource(path);
+      return { input: ["-i", name], bytes, filter };
+    }
+    const film = films.get(path) ?? openFilm(path);
+    films.set(path, film);
+    const found = await (await film)(at);
+    return { input: found.input, bytes: undefined, filter: `${found.filter},${filter}` };
+  };
+  return sideBySide(shots.entries(), AT_ONCE, async ([index, shot]) => {
+    const name = `cell_${String(index).padStart(3, "0")}.jpg`;
+    const source = await sourceOf(shot);
+    const drawn = ["-vf", source.filter, "-frames:v", "1", "-q:v", "4", name];
+    const args = ["-hide_banner", "-loglevel", "error", "-y", ...source.input, ...drawn];
+    await run(ffmpeg(), args, { cwd: folder, input: source.bytes, signal });
+    return name;
+  });
+}
+
+/** Draws shots side by side on one sheet, a JPEG. */
+export async function drawSheet(
+  tools: Tools,
+  shots: Shot[],
+  { columns, ...drawn }: { columns: number; folder: string; filter: string; signal?: AbortSignal },
+): Promise<Buffer> {
+  const { folder, signal } = drawn;
+  await drawShots(tools, shots, drawn);
+  const tile = `tile=${columns}x${Math.ceil(shots.length / columns)}:padding=4:color=black`;
+  const cells = ["-framerate", "1", "-i", "cell_%03d.jpg"];
+  const sheet = ["-vf", tile, "-frames:v", "1", "-q:v", "4", "sheet.jpg"];
+  const args = ["-hide_banner", "-loglevel", "error", "-y", ...cells, ...sheet];
+  await run(tools.ffmpeg(), args, { cwd: folder, signal });
+  return readFile(join(folder, "sheet.jpg"));
+}
