@@ -18,6 +18,7 @@ import type { Kit, KitNeeds } from "../kits/kit.ts";
 import { localJobs } from "../kits/media/job-sources.ts";
 import { bringInWith } from "../kits/media/landed-files.ts";
 import { startJobRunner } from "../kits/media/running-jobs.ts";
+import { peopleTools } from "../kits/people/people-tool.ts";
 import { assetTools } from "../kits/vision/asset-tools.ts";
 import { scratchFolder } from "../platform/files/scratch-folder.ts";
 import { ffmpegPath, ffprobePath } from "../shell/app-tools.ts";
@@ -31,7 +32,7 @@ import type { StudioStorage } from "./storage.ts";
  * In the order in which agents see their tools: pages, skills, assets, web, other applications, watching,
  * graphics, footage, files, separations, sound, vision, quality, beats, bodies, people.
  */
-const KITS: Kit[] = [assetTools, fileTools, bodyTools];
+const KITS: Kit[] = [assetTools, fileTools, bodyTools, peopleTools];
 
 const log = scoped("agents");
 

@@ -36,7 +36,7 @@ const ctx = toolContext();
 test("assets are found by what the editor knows of them, each miss with a way out", async () => {
   assert.deepEqual(await listedSources(needs, { assetIds: ["a2", " a1 ", "a1", "a3", 7] }, ctx), [
     { assetId: "a2", label: "Song", error: "not_on_this_computer", fix: FIX.not_on_this_computer },
-    { assetId: "a1", path: "/films/take.mp4", label: "Take 1", kind: "video" },
+    { assetId: "a1", sig: "sig-1", path: "/films/take.mp4", label: "Take 1", kind: "video" },
     { assetId: "a3", error: "unknown_id", fix: FIX.unknown_id },
   ]);
 });
@@ -64,7 +64,8 @@ test("a clip stands for its source, also by its sound", async () => {
     source: [1, 3],
     soundClipId: "c1s",
   };
-  const source = { assetId: "a1", path: "/films/take.mp4", label: "Take 1", kind: "video", clip };
+  const asset = { assetId: "a1", sig: "sig-1", path: "/films/take.mp4", label: "Take 1" };
+  const source = { ...asset, kind: "video", clip };
   assert.deepEqual(await oneSource(needs, { clipId: "c1s", path: " " }, ctx), source);
   await assert.rejects(clipFacts(needs.editors, ctx, "g1"), /^Error: unknown_clip: /);
 });

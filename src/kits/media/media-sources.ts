@@ -37,6 +37,8 @@ export type Source = {
   kind: MediaKind;
   given?: string;
   assetId?: string;
+  /** An asset's content signature. */
+  sig?: string;
   clip?: ClipFacts;
 };
 export type Miss = {
@@ -105,7 +107,7 @@ export async function projectAssets(
       const label = asText(row.label);
       if (!path) return missing({ assetId, ...(label && { label }) }, "not_on_this_computer");
       const kind = row.kind === "image" || row.kind === "audio" ? row.kind : "video";
-      return { assetId, path, label: label || assetId, kind };
+      return { assetId, sig, path, label: label || assetId, kind };
     }),
   );
 }

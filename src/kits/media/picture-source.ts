@@ -1,24 +1,19 @@
 import type { ToolContext } from "../../agents/tool-server/tool-contract.ts";
-import type { PublicMediaEntry } from "../../core/answers/media.ts";
 import { thousandths } from "../../models/runtime/rounded.ts";
 import { probeFile } from "../../storage/media/probe-file.ts";
 import { str } from "../../studio/tool-schemas/builders.ts";
 import { oneSource, type Source } from "./media-sources.ts";
+import { type Signed, type SigningNeeds, signedSources } from "./signed-sources.ts";
 
 /** A film or a photo in which a tool looks for something. */
-export type PictureSource = Source & {
+export type PictureSource = Signed & {
   kind: "video" | "image";
-  /** Its content signature. */
-  sig: string;
   /** 0 for a photo. */
   durationSec: number;
   width: number;
   height: number;
 };
-type Needs = Parameters<typeof oneSource>[0] & {
-  registerMedia(paths: string[]): Promise<PublicMediaEntry[]>;
-  ffprobe(): string;
-};
+type Needs = Parameters<typeof oneSource>[0] & SigningNeeds & { ffprobe(): string };
 type Span = { from?: unknown; to?: unknown };
 
 const LEAST_SPAN_SEC = 1 / 30;
@@ -39,15 +34,15 @@ export async function pictureOf(
   const source = await oneSource(needs, args, ctx);
   const { path, kind } = source;
   if (kind === "audio") throw new Error("not_picture: pass a video or a photo");
-  const [medium] = await needs.registerMedia([path]);
-  if (!medium?.contentSig) {
+  const [signed] = await signedSources(needs, [source]);
+  if (!signed) {
     throw new Error("unreadable: the file could not be read; check it opens on this computer");
   }
   const facts = await probeFile(needs.ffprobe(), path).catch(() => null);
   if (!facts?.video) throw new Error("not_picture: the file has no picture");
   const { width, height } = facts.video;
   const durationSec = kind === "image" ? 0 : facts.durationSec;
-  return { ...source, kind, sig: medium.contentSig, durationSec, width, height };
+  return { ...signed, kind, durationSec, width, height };
 }
 
 /** The stretch of a film that a call is about, in seconds: usually what the named clip shows. */
