@@ -1,5 +1,6 @@
 import { readFile } from "node:fs/promises";
 import type { Site } from "./site.ts";
+import { answerFileTool, studioMedia } from "./studio-media.ts";
 
 export type Answer = (request: Request, site: Site) => Response | Promise<Response>;
 
@@ -37,14 +38,17 @@ const account: Routes = {
 type RpcRequest = {
   id?: number | string;
   method: string;
-  params?: { protocolVersion?: string; name?: string };
+  params?: { protocolVersion?: string; name?: string; arguments?: object };
 };
 
 /** The studio tools that the site answers, and the key with which agents work for an account. */
 const agents: Routes = {
-  "POST /api/studio/mcp": async (request) => {
+  "POST /api/studio/mcp": async (request, site) => {
     const { id, method, params } = (await request.json()) as RpcRequest;
     if (id === undefined) return new Response(null, { status: 202 });
+    const receipt = answerFileTool(site, params?.name, params?.arguments);
+    const text = receipt ? JSON.stringify(receipt) : `the site ran ${params?.name}`;
+    const isError = receipt !== null && "ok" in receipt && receipt.ok === false;
     const results: Record<string, object> = {
       initialize: {
         protocolVersion: params?.protocolVersion,
@@ -53,7 +57,7 @@ const agents: Routes = {
         instructions: "Cut on the beat.",
       },
       "tools/list": { tools: [{ name: "list_models", inputSchema: { type: "object" } }] },
-      "tools/call": { content: [{ type: "text", text: `the site ran ${params?.name}` }] },
+      "tools/call": { content: [{ type: "text", text }], ...(isError && { isError }) },
     };
     const answer = { jsonrpc: "2.0", id, result: results[method] ?? {} };
     if (method !== "tools/call") return Response.json(answer);
@@ -93,6 +97,7 @@ export const routes: Routes = {
   ...account,
   ...agents,
   ...fonts,
+  ...studioMedia,
   "GET /api/echo": echo,
   "POST /api/echo": echo,
 };

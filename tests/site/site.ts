@@ -9,6 +9,7 @@ import type { AddressInfo } from "node:net";
 import { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
 import { page, type Routes, routes } from "./routes.ts";
+import type { SentFile } from "./studio-media.ts";
 
 /** Where development builds look for the site. */
 const USUAL_PORT = 3005;
@@ -30,6 +31,8 @@ export class Site implements AsyncDisposable {
   requiredVersion: string | null = null;
   /** By their ids. */
   readonly jobs = new Map<string, GeneratedJob>();
+  /** What was sent to the creator's account, by its key there. */
+  readonly files = new Map<string, SentFile>();
   /** Tests may add their own, or take another's place. */
   readonly routes: Routes = { ...routes };
   #server: Server;
@@ -99,6 +102,16 @@ function faultOf({ headers }: Request): string | undefined {
   const inner = [...headers.keys()].find((name) => /^(x-tavren-asking-frame|proxy-)/.test(name));
   return inner && `${inner} is nobody else's business`;
 }
+
+/** Asks the site as the studio does, for a creator who has signed in. */
+export const asStudio = (url: string, init: RequestInit = {}): Promise<Response> => {
+  const headers = new Headers(init.headers);
+  headers.set("x-tavren-app-version", "1.0.0");
+  headers.set("x-tavren-app-platform", "linux");
+  headers.set("x-tavren-shell-level", "12");
+  headers.set("cookie", "session_token=ada");
+  return fetch(url, { ...init, headers });
+};
 
 export async function startSite(port = 0): Promise<Site> {
   const server = createServer().listen(port, "127.0.0.1");
