@@ -17,11 +17,13 @@ import { fileTools } from "../kits/files/file-tools.ts";
 import type { Kit, KitNeeds } from "../kits/kit.ts";
 import { localJobs } from "../kits/media/job-sources.ts";
 import { bringInWith } from "../kits/media/landed-files.ts";
+import { modelGate } from "../kits/media/model-gate.ts";
 import { startJobRunner } from "../kits/media/running-jobs.ts";
 import { peopleTools } from "../kits/people/people-tool.ts";
 import { assetTools } from "../kits/vision/asset-tools.ts";
+import { FEATURE_MODELS, type Feature } from "../models/features.ts";
 import { scratchFolder } from "../platform/files/scratch-folder.ts";
-import { ffmpegPath, ffprobePath } from "../shell/app-tools.ts";
+import { ffmpegPath, ffprobePath, speechProgramPaths } from "../shell/app-tools.ts";
 import { getMainWindow, pageBridge } from "../shell/main-window.ts";
 import type { Analyses } from "./analyses.ts";
 import type { Models } from "./models.ts";
@@ -111,16 +113,26 @@ export async function startAgentTools(
     scratch: (kit, name) => scratchFolder(`tavren-${kit}`, name),
     log,
   };
+  const gate = modelGate(site.modelStore, {
+    modelsFor: (feature) => missingModels(models, feature),
+  });
   const tools = KITS.flatMap((kit) => kit(kitNeeds));
   const server = new LocalMcpServer({
     upstream,
     log,
     tools,
     landing,
-    jobs: localJobs([running.jobs.source()]),
+    jobs: localJobs([running.jobs.source(), gate.jobs]),
+    modelGate: gate,
   });
   await server.listen();
   return { server, toolHosts, landing, jobs: running.jobs, endJobs: running.end };
+}
+
+/** The packages that a feature still needs here. Speech is recognised by programs of its own. */
+function missingModels({ lanes }: Models, feature: Feature): string[] {
+  if (feature === "speech") return speechProgramPaths() ? FEATURE_MODELS.speech : [];
+  return [...lanes.models.modelsFor(feature), ...lanes.video.modelsFor(feature)];
 }
 
 /** A project's id as the name of a folder. */

@@ -1,72 +1,12 @@
 import assert from "node:assert/strict";
 import { existsSync, readdirSync } from "node:fs";
-import { cp, mkdir, mkdtempDisposable, readFile, rm, writeFile } from "node:fs/promises";
-import { tmpdir } from "node:os";
+import { cp, mkdir, readFile, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import test from "node:test";
 import { until } from "../../../tests/processes.ts";
-import { type Fault, ModelHost } from "../../../tests/site/model-host.ts";
-import { startSite } from "../../../tests/site/site.ts";
+import type { Fault } from "../../../tests/site/model-host.ts";
+import { GRAPH, startStore, WORDS } from "../../../tests/site/model-store.ts";
 import { smallDisk } from "../../../tests/small-disk.ts";
-import { ModelStore, type StoreNeeds } from "./model-store.ts";
-import { createTicketModelFetcher, ticketRequestUrl } from "./model-tickets.ts";
-
-const SECRET = "5".repeat(64);
-const GRAPH = Uint8Array.from({ length: 300_000 }, (_, at) => at % 251);
-const WORDS = Uint8Array.from({ length: 5000 }, (_, at) => at % 7);
-
-/** A store over the stand-in site, which offers one package of two files. */
-async function startStore(own: Partial<StoreNeeds> = {}) {
-  const steps = new AsyncDisposableStack();
-  const site = steps.use(await startSite());
-  const temp = steps.use(await mkdtempDisposable(join(tmpdir(), "tavren-store-")));
-  const host = new ModelHost(site, SECRET);
-  const files = host.offer("whisper", "2", { "graph.onnx": GRAPH, "b16/words.json": WORDS });
-  const root = own.root ?? join(temp.path, "models");
-  const who = { version: "1.2.3", platform: "linux", shellLevel: 12 };
-  const ticketFetch: typeof fetch = (url, init) => {
-    const headers = new Headers(init?.headers);
-    headers.set("x-tavren-app-version", who.version);
-    headers.set("x-tavren-app-platform", who.platform);
-    headers.set("x-tavren-shell-level", String(who.shellLevel));
-    return fetch(url, { ...init, headers });
-  };
-  const lines: string[] = [];
-  const unknown = { "graph.onnx": [null, 10] } as const;
-  const needs: StoreNeeds = {
-    root,
-    shipped: null,
-    pins: [
-      { id: "whisper", name: "Whisper", rev: "2", files, bundled: false },
-      { id: "unknown", name: "Unknown", rev: "1", files: unknown, bundled: false },
-    ],
-    addresses: ({ id, rev }, file) => [ticketRequestUrl(id, rev, file)],
-    fetch: createTicketModelFetcher({
-      ...who,
-      siteOrigin: site.origin,
-      secret: SECRET,
-      ticketFetch,
-      downloadFetch: fetch,
-    }),
-    retryMs: [1, 1, 1, 1],
-    stallMs: 200,
-    progressMs: 0,
-    log: (line) => lines.push(line),
-    ...own,
-  };
-  const open = (other: Partial<StoreNeeds> = {}) => new ModelStore({ ...needs, ...other });
-  const row = (store: ModelStore) => store.list()[0];
-  return {
-    host,
-    root,
-    files,
-    lines,
-    open,
-    row,
-    temp: temp.path,
-    [Symbol.asyncDispose]: () => steps.disposeAsync(),
-  };
-}
 
 const PART = 100_000;
 const ways: [what: string, ...faults: Fault[]][] = [
