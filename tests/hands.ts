@@ -40,3 +40,18 @@ export async function makeProject(studio: Studio, title: string) {
   // Until then a further one would be taken for a double click.
   await studio.until(`document.querySelector("form ~ output").textContent !== ""`);
 }
+
+/** Has the stand-in agent of the open project use a tool, and gives what it was told. */
+export function toolHands(studio: Studio) {
+  const { type, click } = hands(studio, ".agents");
+  const said = "[...document.querySelectorAll('.agents .agent')]";
+  return async (name: string, args: object = {}) => {
+    const before = Number(await studio.run(`${said}.length`));
+    await type("message", `call ${name} ${JSON.stringify(args)}`);
+    await click("[value=send]");
+    await studio.until(`${said}.length > ${before}`);
+    await studio.until("document.querySelector('.agents [value=send]').checkVisibility()");
+    const text = String(await studio.run(`${said}.at(-1).textContent`));
+    return text.startsWith("{") ? JSON.parse(text) : text;
+  };
+}

@@ -1,8 +1,12 @@
 import { V3_TOOLS, v3ToolCanMutate } from "../src/studio/tool-table.ts";
+import { addClips, readClips, setClipProperties } from "./clip-tools.ts";
+import { findMedia, registerMedia, takeLut } from "./media-tools.ts";
 import { changesStored, changeTimeline, readTimeline } from "./timeline.ts";
 
 type Request = { id?: string | number | null; method: string; params?: unknown };
 type Args = { action?: string; title?: string; items?: { text?: string }[] };
+/** What an agent passes is as the tool's schema has it. */
+type Answers = Record<string, { run(projectId: string, args: object): Promise<unknown> }["run"]>;
 
 const NOTES_ID = "notes";
 
@@ -26,18 +30,27 @@ async function change(projectId: string, texts: { title?: string; notes?: string
 async function readState(projectId: string) {
   const timeline = await readTimeline(projectId);
   const texts = [{ id: NOTES_ID, text: timeline?.comp.notes ?? "" }];
-  return { id: projectId, title: timeline?.title, texts };
+  return { id: projectId, title: timeline?.title, ...(await readClips(projectId)), texts };
 }
 
-/** The few studio tools that this page can do something with: a project has its notes as its text. */
-const TOOLS: Record<string, (projectId: string, args: Args) => Promise<unknown>> = {
+/** The studio tools that this page can do something with: a project has its notes as its text. */
+const TOOLS: Answers = {
   get_state: readState,
-  set_texts: (projectId, { items }) => change(projectId, { notes: items?.at(-1)?.text }),
-  async manage_project(projectId, { action, title }) {
+  set_texts: (projectId, { items }: Args) => change(projectId, { notes: items?.at(-1)?.text }),
+  async manage_project(projectId, { action, title }: Args) {
     if (action === "rename") return change(projectId, { title });
     if (action === "delete") return change(projectId, { notes: "" });
     return readState(projectId);
   },
+  register_media: registerMedia,
+  add_clips: addClips,
+  set_clip_properties: setClipProperties,
+};
+
+/** What the tools of this computer ask besides. */
+const QUESTIONS: Answers = {
+  "tavren/media": findMedia,
+  "tavren/lut": takeLut,
 };
 
 /** Answers an agent that asks for tools or uses one. */
@@ -64,6 +77,8 @@ export async function answerTool(
     await changesStored();
     return respond({});
   }
+  const question = QUESTIONS[method];
+  if (question) return respond(await question(projectId, Object(params)));
   if (method === "tools/list") {
     const { publishedTools } = await import("../src/studio/tool-schemas.ts");
     return respond({ tools: publishedTools() });

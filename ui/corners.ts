@@ -1,4 +1,5 @@
 import "./projects.ts";
+import "./clips.ts";
 import "./media-panel.ts";
 import "./documents.ts";
 import "./agents.ts";

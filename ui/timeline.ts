@@ -3,13 +3,55 @@ const { projects } = window.tavrenDesktop;
 /** What this page knows of a project's timeline. */
 export type Timeline = {
   title: string;
-  comp: { notes?: string };
+  comp: {
+    notes?: string;
+    clips?: Clip[];
+    /** The clips before each of the last changes, the newest last. */
+    earlierClips?: Clip[][];
+    luts?: ProjectLut[];
+  };
   context?: { localAssets?: Asset[] };
   updatedAt?: number;
 };
 
 /** A medium that the project lists. */
-export type Asset = { assetId: string; contentSig?: string; label?: string; kind?: string };
+export type Asset = {
+  assetId: string;
+  contentSig?: string;
+  label?: string;
+  kind?: string;
+  durationSec?: number;
+  width?: number;
+  height?: number;
+  hasAudio?: boolean;
+  /** Where it lies when it isn't on this computer. */
+  url?: string;
+};
+
+/** A colour look of the project's own. */
+export type ProjectLut = { ref: string; label: string; size: number; file: string };
+
+/** A medium on the timeline. Frames are the timeline's, the source's times are in seconds. */
+export type Clip = {
+  id: string;
+  assetId: string;
+  label: string;
+  kind: "narrative" | "media" | "audio";
+  role: string;
+  trackId: string;
+  startFrame: number;
+  durationFrames: number;
+  source: [from: number, to: number];
+  speed: number;
+  /** The sound of a film, which can be changed by an id of its own. */
+  audio?: { clipId: string; [property: string]: unknown };
+  [property: string]: unknown;
+};
+
+/** The picture of all films that this page makes. */
+export const CANVAS = { width: 1920, height: 1080, fps: 30 };
+
+const UNDO_STEPS = 20;
 
 let last: Promise<unknown> = Promise.resolve();
 let waiting = 0;
@@ -35,4 +77,22 @@ export function changeTimeline(id: string, change: (timeline: Timeline) => Timel
     .finally(() => waiting--);
   last = saved.catch(() => {});
   return saved;
+}
+
+/** Changes the clips in one step, which the creator can undo. */
+export function changeClips(id: string, change: (clips: Clip[], assets: Asset[]) => Clip[]) {
+  return changeTimeline(id, (timeline) => {
+    const { clips = [], earlierClips = [] } = timeline.comp;
+    const next = change(clips, timeline.context?.localAssets ?? []);
+    const earlier = [...earlierClips, clips].slice(-UNDO_STEPS);
+    return { ...timeline, comp: { ...timeline.comp, clips: next, earlierClips: earlier } };
+  });
+}
+
+export function undoClips(id: string) {
+  return changeTimeline(id, (timeline) => {
+    const earlierClips = [...(timeline.comp.earlierClips ?? [])];
+    const clips = earlierClips.pop() ?? timeline.comp.clips ?? [];
+    return { ...timeline, comp: { ...timeline.comp, clips, earlierClips } };
+  });
 }

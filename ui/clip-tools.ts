@@ -1,0 +1,116 @@
+import { type Asset, CANVAS, type Clip, changeClips, readTimeline } from "./timeline.ts";
+
+type Placed = Partial<Clip> & { mute?: boolean };
+type Changed = Partial<Clip> & { clipId?: string };
+
+/** The lanes, from the lowest to the one on top. */
+const LANES = ["sfx", "music", "narration", "primary", "broll"];
+const SOUND_LANES = new Set(["sfx", "music", "narration"]);
+
+const endOf = ({ startFrame, durationFrames }: Clip) => startFrame + durationFrames;
+const framesOf = (seconds: number, speed: number) =>
+  Math.max(1, Math.round((seconds / speed) * CANVAS.fps));
+
+/** What `get_state` tells of a project's clips and media. */
+export async function readClips(projectId: string) {
+  const { comp, context } = (await readTimeline(projectId)) ?? { comp: {} };
+  const clips = comp.clips ?? [];
+  const trackIds = new Set(clips.map(({ trackId }) => trackId));
+  const tracks = [...trackIds].map((id) => {
+    const own = clips.filter(({ trackId }) => trackId === id);
+    const role = own[0]?.role ?? "";
+    return { id, role, order: LANES.indexOf(role), clips: own.map(toldClip) };
+  });
+  return {
+    canvas: CANVAS,
+    durationFrames: Math.max(0, ...clips.map(endOf)),
+    tracks,
+    assets: (context?.localAssets ?? []).map(toldAsset),
+    luts: comp.luts ?? [],
+  };
+}
+
+/** Only what isn't as usual is told. */
+function toldClip({ trackId: _, role: _role, startFrame, durationFrames, speed, ...clip }: Clip) {
+  const frames = [startFrame, startFrame + durationFrames];
+  return { ...clip, frames, ...(speed !== 1 && { speed }) };
+}
+
+function toldAsset({ assetId: id, contentSig: _, ...asset }: Asset) {
+  const { kind, label, durationSec, width, height, hasAudio } = asset;
+  return { id, kind, label, durationSec, width, height, hasAudio };
+}
+
+export async function addClips(
+  projectId: string,
+  { clips: asked = [], atFrame = 0 }: { clips?: Placed[]; atFrame?: number },
+) {
+  const added: Clip[] = [];
+  await changeClips(projectId, (clips, assets) => {
+    for (const one of asked) {
+      const asset = assets.find(({ assetId }) => assetId === one.assetId);
+      if (!asset) throw new Error(`unknown_asset: the project has no ${one.assetId}`);
+      added.push(placed(one, asset, one.startFrame ?? atFrame, [...clips, ...added]));
+    }
+    return [...clips, ...added];
+  });
+  return { clipIds: added.map(({ id }) => id) };
+}
+
+function placed(asked: Placed, asset: Asset, startFrame: number, others: Clip[]): Clip {
+  const { role = asset.kind === "audio" ? "music" : "primary", speed = 1 } = asked;
+  const [from, to] = asked.source ?? [0, asset.durationSec ?? 5];
+  const durationFrames = asked.durationFrames ?? framesOf(to - from, speed);
+  const isSound = SOUND_LANES.has(role);
+  const id = asked.id ?? `clip_${crypto.randomUUID().slice(0, 8)}`;
+  const hasSound = !isSound && asset.kind === "video" && asset.hasAudio;
+  const isMute = role === "broll" && asked.mute !== false;
+  const isFree = (trackId: string) =>
+    others.every(
+      (one) =>
+        one.trackId !== trackId ||
+        endOf(one) <= startFrame ||
+        one.startFrame >= startFrame + durationFrames,
+    );
+  let lane = 1;
+  while (!isFree(`${role}-${lane}`)) lane++;
+  return {
+    ...asked,
+    id,
+    assetId: asset.assetId,
+    label: asset.label ?? asset.assetId,
+    locator: { localSig: asset.contentSig },
+    kind: isSound ? "audio" : role === "primary" ? "narrative" : "media",
+    role,
+    trackId: asked.trackId ?? `${role}-${lane}`,
+    startFrame,
+    durationFrames,
+    source: [from, to],
+    speed,
+    ...(hasSound && { audio: { clipId: `${id}_sound`, ...(isMute && { mute: true }) } }),
+  };
+}
+
+export async function setClipProperties(projectId: string, { items = [] }: { items?: Changed[] }) {
+  await changeClips(projectId, (clips) => {
+    const next = [...clips];
+    for (const { clipId, ...changes } of items) {
+      const at = next.findIndex(({ id, audio }) => clipId === id || clipId === audio?.clipId);
+      const clip = next[at];
+      if (!clip || !clipId) throw new Error(`unknown_clip: the timeline has no ${clipId}`);
+      next[at] =
+        clip.id === clipId
+          ? retimed({ ...clip, ...changes }, changes)
+          : { ...clip, audio: { clipId, ...clip.audio, ...changes } };
+    }
+    return next;
+  });
+  return { clipIds: items.map(({ clipId }) => clipId) };
+}
+
+/** A medium's length follows what it plays, and how fast. */
+function retimed(clip: Clip, { source, speed }: Changed): Clip {
+  if (!source && !speed) return clip;
+  const [from, to] = clip.source;
+  return { ...clip, durationFrames: framesOf(to - from, clip.speed) };
+}

@@ -1,0 +1,47 @@
+import { corner, onSubmit } from "./corner.ts";
+import { type Clip, readTimeline, undoClips } from "./timeline.ts";
+
+const section = corner(
+  "Timeline",
+  `<ol class="tracks"></ol><p class="empty">An agent can place media here.</p>
+   <form><button class="quiet">Undo</button></form>`,
+);
+section.classList.add("clips");
+section.hidden = true;
+const find = (selector: string) => section.querySelector(selector) as HTMLElement;
+let projectId = "";
+
+onSubmit(section, async () => {
+  await undoClips(projectId);
+  await show(projectId);
+  return "Undone.";
+});
+
+document.addEventListener("project", (event) => show((event as CustomEvent<string>).detail));
+
+async function show(id: string) {
+  projectId = id;
+  section.hidden = !id;
+  const { clips = [], earlierClips = [] } = (id && (await readTimeline(id))?.comp) || {};
+  if (id !== projectId) return;
+  const end = Math.max(1, ...clips.map((clip) => clip.startFrame + clip.durationFrames));
+  const trackIds = [...new Set(clips.map(({ trackId }) => trackId))];
+  const rows = trackIds.map((trackId) => {
+    const row = Object.assign(document.createElement("li"), { title: trackId });
+    row.append(...clips.filter((clip) => clip.trackId === trackId).map((clip) => block(clip, end)));
+    return row;
+  });
+  find(".tracks").replaceChildren(...rows);
+  find(".empty").hidden = clips.length > 0;
+  find("form").hidden = earlierClips.length === 0;
+}
+
+/** A clip, as long as it is and where it lies. */
+function block({ label, startFrame, durationFrames, mute, audio }: Clip, end: number) {
+  const isMute = Boolean(mute || audio?.mute);
+  const element = document.createElement("span");
+  element.textContent = isMute ? `${label} (muted)` : label;
+  element.style.left = `${(startFrame / end) * 100}%`;
+  element.style.width = `${(durationFrames / end) * 100}%`;
+  return element;
+}
