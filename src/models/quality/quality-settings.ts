@@ -1,6 +1,5 @@
-import { parse } from "node:path";
-import { sliceUtf16Safe } from "../../platform/files/file-names.ts";
 import { MAX_FPS, NOISE_RANGE, SLOWDOWN_RANGE, UPSCALE_SIZES } from "../runtime/quality/limits.ts";
+import { madeName } from "./made-name.ts";
 
 export const QUALITY_MODES = ["denoise", "upscale", "slow_motion", "frame_rate"] as const;
 export type QualityMode = (typeof QUALITY_MODES)[number];
@@ -19,8 +18,6 @@ const USUAL_SLOWDOWN = 2;
 const LEAST_SLOWDOWN = 1.5;
 /** Rates are rounded: one that is higher by less is the same. */
 const SAME_FPS = 0.01;
-/** With room for a number behind it, no disk refuses a name of this length. */
-const MAX_NAME_BYTES = 240;
 
 /** What a creator or an agent asks of a mode, checked and filled up; `fps` is the source's rate. */
 export function qualitySettings(
@@ -89,12 +86,5 @@ export function qualityName(
     slow_motion: `slow ${slowdown}x`,
     frame_rate: `${fps}fps`,
   }[mode];
-  const end = `-${how}.mp4`;
-  let stem = parse(label)
-    .name.replace(/[\\/:*?"<>|\p{Cc}]/gu, " ")
-    .trim();
-  while (Buffer.byteLength(stem + end) > MAX_NAME_BYTES) {
-    stem = sliceUtf16Safe(stem, stem.length - 1).trimEnd();
-  }
-  return `${stem || "video"}${end}`;
+  return madeName(label, `-${how}.mp4`);
 }

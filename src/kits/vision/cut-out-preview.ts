@@ -1,0 +1,54 @@
+import { readFile } from "node:fs/promises";
+import { join } from "node:path";
+import type { CutOutJob, CutOutResult } from "../../models/host/cut-out/cut-out-file.ts";
+import { run } from "../../storage/media/run-program.ts";
+import type { KitNeeds } from "../kit.ts";
+import { JPEG_COLOURS } from "../media/picture-sheet.ts";
+
+/** Seen through what is transparent: hardly any footage has it. */
+const MAGENTA = "0xff00ff";
+const SIZE = `scale=-2:360:${JPEG_COLOURS}`;
+/** In shares of the film. */
+const MOMENTS = [0.15, 0.5, 0.85];
+/** The usual decoder drops what says how transparent each point is. */
+export const ALPHA_DECODER = ["-c:v", "libvpx-vp9"];
+
+/** A JPEG of what was cut out, as base64: of a film three moments side by side. */
+export async function cutoutPreview(
+  { ffmpeg, scratch }: Pick<KitNeeds, "ffmpeg" | "scratch">,
+  { out, width, height, durationSec }: CutOutResult,
+  { output, still }: Pick<CutOutJob, "output" | "still">,
+  signal: AbortSignal,
+): Promise<string> {
+  await using folder = await scratch("vision", "cutout");
+  const draw = (args: string[]) => {
+    const quiet = ["-hide_banner", "-loglevel", "error", "-y"];
+    return run(ffmpeg(), [...quiet, ...args], { cwd: folder.path, signal });
+  };
+  const isAlpha = output === "alpha";
+  // A later moment's first frame lies a little behind the background's: it would show only that.
+  const overMagenta = `[0:v]setpts=PTS-STARTPTS[cut];[1:v][cut]overlay=format=auto,${SIZE}`;
+  const look = isAlpha
+    ? [
+        "-f",
+        "lavfi",
+        "-i",
+        `color=c=${MAGENTA}:s=${width}x${height}`,
+        "-filter_complex",
+        overMagenta,
+      ]
+    : ["-vf", SIZE];
+  const names: string[] = [];
+  for (const share of still ? [0] : MOMENTS) {
+    const name = `p_${names.length}.jpg`;
+    const moment = still ? [] : ["-ss", (share * durationSec).toFixed(3)];
+    const decoder = isAlpha && !still ? ALPHA_DECODER : [];
+    await draw([...moment, ...decoder, "-i", out, ...look, "-frames:v", "1", "-q:v", "4", name]);
+    names.push(name);
+  }
+  if (names.length > 1) {
+    const side = ["-filter_complex", `hstack=inputs=${names.length}`, "-q:v", "4"];
+    await draw([...names.flatMap((name) => ["-i", name]), ...side, "preview.jpg"]);
+  }
+  return readFile(join(folder.path, names.length > 1 ? "preview.jpg" : "p_0.jpg"), "base64");
+}

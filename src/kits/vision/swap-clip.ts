@@ -1,0 +1,20 @@
+import { editorCall } from "../../agents/tool-server/editor-call.ts";
+import type { EditorBridge } from "../../agents/tool-server/editor-upstream.ts";
+import type { ToolContext } from "../../agents/tool-server/tool-contract.ts";
+import type { ClipFacts } from "../media/media-sources.ts";
+
+/** Has a clip play the whole of another medium. What plays silently has no use for the clip's sound. */
+export async function swapInto(
+  editors: EditorBridge,
+  ctx: ToolContext,
+  { id: clipId, soundClipId }: ClipFacts,
+  { assetId, durationSec, silent }: { assetId: string; durationSec: number; silent: boolean },
+) {
+  const ask = (name: string, args: Record<string, unknown>) =>
+    editorCall(editors, ctx, name, args, { signal: null }); // half a swap would be worse than a late one
+  await ask("swap_clip_media", { clipId, assetId });
+  await ask("set_clip_properties", { items: [{ clipId, source: [0, durationSec] }] });
+  if (!silent) return { clipId, assetId };
+  await ask("set_clip_properties", { items: [{ clipId: soundClipId, mute: true }] });
+  return { clipId, assetId, mutedClipId: soundClipId };
+}
