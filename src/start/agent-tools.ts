@@ -21,6 +21,9 @@ import { modelGate } from "../kits/media/model-gate.ts";
 import { startJobRunner } from "../kits/media/running-jobs.ts";
 import { peopleTools } from "../kits/people/people-tool.ts";
 import { assetTools } from "../kits/vision/asset-tools.ts";
+import { qualityTools } from "../kits/vision/improve-video.ts";
+import { matteJobs } from "../kits/vision/matte-jobs.ts";
+import { visionTools } from "../kits/vision/vision-tools.ts";
 import { FEATURE_MODELS, type Feature } from "../models/features.ts";
 import { scratchFolder } from "../platform/files/scratch-folder.ts";
 import { ffmpegPath, ffprobePath, speechProgramPaths } from "../shell/app-tools.ts";
@@ -34,7 +37,7 @@ import type { StudioStorage } from "./storage.ts";
  * In the order in which agents see their tools: pages, skills, assets, web, other applications, watching,
  * graphics, footage, files, separations, sound, vision, quality, beats, bodies, people.
  */
-const KITS: Kit[] = [assetTools, fileTools, bodyTools, peopleTools];
+const KITS: Kit[] = [assetTools, fileTools, visionTools, qualityTools, bodyTools, peopleTools];
 
 const log = scoped("agents");
 
@@ -122,7 +125,7 @@ export async function startAgentTools(
     log,
     tools,
     landing,
-    jobs: localJobs([running.jobs.source(), gate.jobs]),
+    jobs: localJobs([running.jobs.source(), matteJobs(models.lanes.models), gate.jobs]),
     modelGate: gate,
   });
   await server.listen();

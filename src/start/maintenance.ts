@@ -1,6 +1,7 @@
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { faultMessage, log } from "../core/log.ts";
+import { dropOtherFrameIndexes, frameIndexDir } from "../kits/vision/frame-index.ts";
 import { sweepModelScratch } from "../models/model-scratch.ts";
 import { isSeparationKey } from "../models/separations/separations.ts";
 import { DAY_MS, GIB_BYTES, pruneFiles } from "../platform/files/prune-files.ts";
@@ -15,11 +16,11 @@ const STALE_MEDIA_MS = 90 * DAY_MS;
 
 /** Kept results that are made again when they are missed. */
 const READINGS = [
-  { name: "body", suffix: ".body", maxBytes: GIB_BYTES, what: "hand and body reading(s)" },
-  { name: "portrait", suffix: ".portrait", maxBytes: 2 * GIB_BYTES, what: "portrait reading(s)" },
-  { name: "mattes", suffix: ".matte", maxBytes: 2 * GIB_BYTES, what: "object matte(s)" },
+  { name: "body", suffix: ".body", gib: 1, days: 30, what: "hand and body reading(s) not used" },
+  { name: "portrait", suffix: ".portrait", gib: 2, days: 30, what: "portrait reading(s) not used" },
+  { name: "mattes", suffix: ".matte", gib: 2, days: 30, what: "object matte(s) not used" },
+  { name: frameIndexDir(""), suffix: ".idx", gib: 1, days: 90, what: "frame index(es) not made" },
 ];
-const READING_MAX_AGE_MS = 30 * DAY_MS;
 const SEPARATED_LIMITS = { maxBytes: 4 * GIB_BYTES, maxAgeMs: 30 * DAY_MS };
 
 /** Tidies the user-data folder, which is done once per launch. */
@@ -31,6 +32,9 @@ export function startMaintenance(
     log.warn(`stale media handle prune skipped: ${faultMessage(error)}`),
   );
   for (const reading of READINGS) void pruneReadings(reading);
+  dropOtherFrameIndexes(folder("userData")).then((removed) => {
+    if (removed) log.info(`removed ${removed} frame index folder(s) of an earlier search model`);
+  });
   storage.media
     .prune(({ sig }) => isSeparationKey(sig), SEPARATED_LIMITS)
     .then((removed) => {
@@ -58,9 +62,12 @@ async function pruneMediaHandles({ projects, registry }: Storage, isQuitting: ()
   if (removed) log.info(`pruned ${removed} stale media handle(s)`);
 }
 
-async function pruneReadings({ name, suffix, maxBytes, what }: (typeof READINGS)[number]) {
+async function pruneReadings({ name, suffix, gib, days, what }: (typeof READINGS)[number]) {
   const place = join(folder("userData"), name);
   await removeUnfinished(place, performance.timeOrigin, false);
-  const removed = await pruneFiles(place, suffix, { maxBytes, maxAgeMs: READING_MAX_AGE_MS });
-  if (removed) log.info(`removed ${removed} ${what} not used lately`);
+  const removed = await pruneFiles(place, suffix, {
+    maxBytes: gib * GIB_BYTES,
+    maxAgeMs: days * DAY_MS,
+  });
+  if (removed) log.info(`removed ${removed} ${what} lately`);
 }
