@@ -34,6 +34,7 @@ export class FfmpegRun {
     this.#child = spawn(command, commandArgs, {
       stdio: [takesInput ? "pipe" : "ignore", "ignore", "pipe"],
       windowsHide: true,
+      detached: process.platform !== "win32", // the terminal's Ctrl+C is not for it
     });
     this.#child.stdin?.on("error", () => {}); // whoever feeds it hears of it
     this.#child.stderr?.setEncoding("utf8").on("data", (text: string) => {
