@@ -1,6 +1,6 @@
 import { type ChildProcess, type ForkOptions, fork } from "node:child_process";
 import { EventEmitter } from "node:events";
-import type { Readable } from "node:stream";
+import type { Readable, Writable } from "node:stream";
 import { eachLogLine } from "./log-lines.ts";
 import { type GoneProcess, howItEnded, processEnds } from "./process-ends.ts";
 import { ProgramFamily } from "./program-family.ts";
@@ -48,6 +48,10 @@ export class WorkerProcess extends EventEmitter<Events> {
     return this.#child.pid;
   }
 
+  get stdin(): Writable | null {
+    return this.#child.stdin;
+  }
+
   get stdout(): Readable | null {
     return this.#child.stdout;
   }
@@ -93,11 +97,12 @@ export function forkWorker(
     serviceName: string;
     env?: Record<string, string>;
     cwd?: string;
+    stdin?: "pipe" | "ignore";
     stdout?: "pipe" | "ignore";
     onErrorLine?: (line: string) => void;
   },
 ): WorkerProcess {
-  const { serviceName, env, cwd, stdout = "ignore", onErrorLine } = options;
+  const { serviceName, env, cwd, stdin = "ignore", stdout = "ignore", onErrorLine } = options;
   const family = new ProgramFamily();
   const settings: ForkOptions & { argv0: string } = {
     argv0: serviceName,
@@ -105,7 +110,7 @@ export function forkWorker(
     cwd,
     execArgv: [],
     serialization: "advanced",
-    stdio: ["ignore", stdout, onErrorLine ? "pipe" : "ignore", "ipc"],
+    stdio: [stdin, stdout, onErrorLine ? "pipe" : "ignore", "ipc"],
     detached: process.platform !== "win32", // the terminal's Ctrl+C is not for it
   };
   const child = fork(script, args, settings);

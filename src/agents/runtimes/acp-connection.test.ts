@@ -5,6 +5,7 @@ import test from "node:test";
 import { setTimeout as wait } from "node:timers/promises";
 import { setLogLevels } from "../../platform/log.ts";
 import { AcpConnection } from "./acp-connection.ts";
+import { workerLauncher } from "./launchers.ts";
 
 setLogLevels({ console: "error" });
 
@@ -17,4 +18,22 @@ test("an agent that prints without end holds up nobody", async (t) => {
   for (let turn = 0; turn < 30; turn++) await wait(1);
   const ms = performance.now() - began;
   assert.ok(ms < 3000, `thirty turns took ${Math.round(ms)} ms`);
+});
+
+test("an agent that asks without end and reads no answer is not listened to for ever", async () => {
+  const question = '{"id":1,"method":"session/request_permission"}';
+  const about = {
+    script: "",
+    command: "yes",
+    args: [question],
+    env: { PATH: process.env.PATH ?? "" },
+  };
+  const agent = await workerLauncher()(about);
+  const conn = new AcpConnection(agent.stream, {
+    onNotification() {},
+    onRequest: () => ({ outcome: { outcome: "cancelled" } }),
+  });
+  await conn.closed;
+  assert.equal(conn.fault, "the agent asked on and on without reading the answers");
+  await agent.kill();
 });

@@ -5,6 +5,8 @@ import { asRecord, asText, notTooDeep } from "./loosely.ts";
 
 /** Eight pictures of a tool call take 48 million characters, and may stand in its report twice. */
 const MAX_MESSAGE_CHARS = 256 * 1024 * 1024;
+/** How much of the answers to its questions an agent may leave unread. */
+const MAX_UNREAD_CHARS = 4 * 1024 * 1024;
 const MAX_NOTED_LINES = 100;
 /** How much longer than what an agent says takes others have their turn. */
 const REST_FACTOR = 4;
@@ -13,6 +15,8 @@ const INTERNAL_ERROR = -32603;
 const SAYS_NOTHING = "Internal error";
 
 const log = scoped("agent-protocol");
+
+const lineOf = (message: object) => `${JSON.stringify({ jsonrpc: "2.0", ...message })}\n`;
 
 /** An agent's refusal of a request. */
 export class AcpError extends Error {
@@ -41,11 +45,14 @@ type Peer = {
 export class AcpConnection {
   /** Resolves when nothing more can come or be sent. */
   readonly closed: Promise<void>;
+  /** What the agent did that nobody can go on listening to. */
+  fault: string | undefined;
   #stream: RuntimeHandle["stream"];
   #peer: Peer;
   #waiting = new Map<unknown, PromiseWithResolvers<unknown>>();
   #lastId = 0;
   #strangeLines = 0;
+  #unreadChars = 0;
   #goneFor: Error | undefined;
   #close: () => void;
 
@@ -82,7 +89,10 @@ export class AcpConnection {
   }
 
   #send(message: object): Promise<void> {
-    const line = `${JSON.stringify({ jsonrpc: "2.0", ...message })}\n`;
+    return this.#write(lineOf(message));
+  }
+
+  #write(line: string): Promise<void> {
     return new Promise((resolve, reject) => {
       this.#stream.writable.write(line, (error) => (error ? reject(error) : resolve()));
     });
@@ -99,12 +109,19 @@ export class AcpConnection {
         const isAnswer = this.#receive(parts.length > 0 ? parts.join("") + line : line);
         parts = [];
         length = 0;
+        if (this.#unreadChars > MAX_UNREAD_CHARS) {
+          this.fault = "the agent asked on and on without reading the answers";
+          return;
+        }
         // Who waited for an answer must have taken it in before the next message comes.
         if (isAnswer) await nextTurn();
       }
       if (rest) parts.push(rest);
       length += rest.length;
-      if (length > MAX_MESSAGE_CHARS) throw new Error("it sent too long a message");
+      if (length > MAX_MESSAGE_CHARS) {
+        this.fault = "the agent sent too long a message";
+        return;
+      }
       // Pages and Stop must be heard, also while an agent tells without end.
       const tookMs = performance.now() - began;
       await (tookMs > 1 ? wait(tookMs * REST_FACTOR) : nextTurn());
@@ -141,7 +158,11 @@ export class AcpConnection {
     } catch (error) {
       answer = { error: { code: INTERNAL_ERROR, message: faultMessage(error) } };
     }
-    this.#send({ id, ...answer }).catch(this.#close);
+    const line = lineOf({ id, ...answer });
+    this.#unreadChars += line.length;
+    this.#write(line).then(() => {
+      this.#unreadChars -= line.length;
+    }, this.#close);
   }
 
   /** Agents print other things too, such as warnings of their libraries. */

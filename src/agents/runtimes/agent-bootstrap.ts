@@ -1,20 +1,8 @@
-import { PassThrough } from "node:stream";
 import { pathToFileURL } from "node:url";
 import { parentPort } from "../../platform/worker-side.ts";
 
 /** Runs an agent's protocol script in a worker as if it were a program of its own. */
-async function start(port: NonNullable<typeof parentPort>, script: string) {
-  const input = new PassThrough();
-  Object.defineProperty(process, "stdin", { value: input, configurable: true });
-  port.onMessage((message) => {
-    if (message === null) {
-      input.end();
-      port.unref();
-    } else if (message instanceof Uint8Array || typeof message === "string") {
-      input.write(message);
-    }
-  });
-
+async function start(script: string) {
   // Standard output belongs to the protocol.
   for (const level of ["log", "info", "warn", "debug"] as const) console[level] = console.error;
   process.argv.splice(1, 2, script);
@@ -30,7 +18,7 @@ async function start(port: NonNullable<typeof parentPort>, script: string) {
 
 const script = process.argv[2];
 if (parentPort && script) {
-  await start(parentPort, script);
+  await start(script);
 } else {
   console.error(
     "agent-bootstrap: start this as a worker, with the agent's script as first argument",

@@ -265,14 +265,14 @@ export class AgentRuntimes {
 }
 
 /** Why a process can no longer be spoken to, once that is so. */
-async function endOf({ exited }: RuntimeHandle, { closed }: AcpConnection): Promise<string> {
+async function endOf({ exited }: RuntimeHandle, conn: AcpConnection): Promise<string> {
   const reasons = [
     exited.then((code) => `agent runtime exited (${code ?? "signal"})`),
-    closed.then(() => "the connection to the agent runtime closed"),
+    conn.closed.then(() => "the connection to the agent runtime closed"),
   ];
   await Promise.race(reasons);
   await Promise.race([Promise.all(reasons), wait(LAST_WORDS_MS, undefined, { ref: false })]);
-  return Promise.race(reasons); // the first of them that is known
+  return conn.fault ?? Promise.race(reasons); // the first of them that is known
 }
 
 function readOffers(init: Record<string, unknown>): Offers {

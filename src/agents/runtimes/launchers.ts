@@ -1,9 +1,9 @@
 import { once } from "node:events";
 import { basename, dirname, join } from "node:path";
-import { type Readable, Writable } from "node:stream";
+import type { Readable, Writable } from "node:stream";
 import { scoped } from "../../core/log.ts";
 import { eachLogLine } from "../../platform/log-lines.ts";
-import { forkWorker, type WorkerProcess } from "../../platform/worker-process.ts";
+import { forkWorker } from "../../platform/worker-process.ts";
 import { KILL_GRACE_MS, startProgram } from "./commands.ts";
 
 const log = scoped("agent-proc");
@@ -70,6 +70,7 @@ export function workerLauncher(): AgentLauncher {
       serviceName: "tavren-agent",
       env,
       cwd,
+      stdin: "pipe",
       stdout: "pipe",
       onErrorLine(line) {
         if (line.trim()) log.info(`[${name}] ${line}`);
@@ -83,28 +84,17 @@ export function workerLauncher(): AgentLauncher {
       throw new Error(`the agent runtime did not start (exit ${early ?? "signal"})`);
     }
     if (early.fault) throw new Error(String(early.fault));
-    if (!worker.stdout) {
+    const { stdin, stdout } = worker;
+    if (!stdin || !stdout) {
       await worker.kill();
-      throw new Error("the agent runtime has no output to read");
+      throw new Error("the agent runtime has no way to be spoken to");
     }
+    stdin.on("error", () => {}); // a write to an agent that has just ended
     return {
-      stream: { readable: worker.stdout, writable: inputOf(worker) },
+      stream: { readable: stdout, writable: stdin },
       exited,
       pid: worker.pid,
       kill: () => worker.kill(command ? KILL_GRACE_MS : 0),
     };
   };
-}
-
-/** A worker has no standard input: bytes reach it as messages, and null for their end. */
-function inputOf(worker: WorkerProcess): Writable {
-  const input = new Writable({
-    write: (bytes, _encoding, done) => void worker.send(bytes).then(() => done(), done),
-    final: (done) =>
-      void worker.send(null).then(
-        () => done(),
-        () => done(),
-      ),
-  });
-  return input.on("error", () => {});
 }

@@ -11,10 +11,7 @@ async function start(port: NonNullable<typeof parentPort>, command: string, args
   const launch = childProcessLauncher({ nodeBinary: process.execPath, onStderr: console.error });
   const env = { ...process.env } as Record<string, string>;
   const { stream, exited } = await launch({ script: "", command, args, env });
-  port.onMessage((message) => {
-    if (message === null) stream.writable.end();
-    else if (message instanceof Uint8Array) stream.writable.write(message);
-  });
+  pipeline(process.stdin, stream.writable).catch(() => {}); // it may read no more
   port.postMessage(null);
   const said = pipeline(stream.readable, process.stdout).catch(() => {});
   const code = await exited;
