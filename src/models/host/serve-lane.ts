@@ -2,6 +2,7 @@ import { readdir } from "node:fs/promises";
 import { delimiter, dirname, isAbsolute } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { explainDiskFault } from "../../platform/files/disk-faults.ts";
+import { pace } from "../../platform/pace.ts";
 import type { SocketPort } from "../../platform/socket-port.ts";
 import { parentPort } from "../../platform/worker-side.ts";
 import type { ModelLaneProtocol, WorkerConfig } from "../lane-protocol.ts";
@@ -97,9 +98,12 @@ export async function serveLane(
     inHand++;
     lastAsked = Date.now();
     let isRunning = true;
+    const isTime = pace(PROGRESS_EVERY_MS);
     const told = await run(kind, request, {
       signal: stop.signal,
-      progress: atTimes((progress) => isRunning && answer({ id, progress })),
+      progress(progress) {
+        if (isRunning && isTime({ isEnd: progress >= 1 })) answer({ id, progress });
+      },
     });
     isRunning = false; // whatever the job still says, nobody hears it
     // A worker that ends before its answer is written takes the answer with it.
@@ -165,14 +169,3 @@ export async function serveLane(
 }
 
 const textOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
-
-/** Lets through what comes at a readable pace, and the end always. */
-function atTimes(tell: (progress: number) => unknown): (progress: number) => void {
-  let toldAt = -Infinity;
-  return (progress) => {
-    const now = performance.now();
-    if (progress < 1 && now - toldAt < PROGRESS_EVERY_MS) return;
-    toldAt = now;
-    tell(progress);
-  };
-}

@@ -3,6 +3,7 @@ import { rm } from "node:fs/promises";
 import { setTimeout as sleep } from "node:timers/promises";
 import { faultMessage } from "../../core/log.ts";
 import { STEMS } from "../../core/stems.ts";
+import { pace } from "../../platform/pace.ts";
 import type { MediaStore } from "../../storage/media/media-keep.ts";
 
 const TELL_EVERY_MS = 250;
@@ -185,12 +186,10 @@ export class Separations {
     const { store, run, log } = this.#needs;
     const keys = Object.entries(separationKeys(sig, this.kind));
     const outs: Record<string, string> = {};
-    let toldAt = Number.NEGATIVE_INFINITY;
+    const isTime = pace(TELL_EVERY_MS);
     const progress = (fraction: number) => {
       state.progress = Math.max(state.progress, Math.min(fraction, MAX_RUNNING_PROGRESS));
-      if (performance.now() - toldAt <= TELL_EVERY_MS) return;
-      toldAt = performance.now();
-      tell({ state, listeners });
+      if (isTime()) tell({ state, listeners });
     };
     try {
       for (const [output, key] of keys) outs[output] = await store.reserve(key);

@@ -1,6 +1,7 @@
 import { rm, statfs } from "node:fs/promises";
 import { join } from "node:path";
 import type { ModelPackageState } from "../../core/answers/models.ts";
+import { pace } from "../../platform/pace.ts";
 import { queueByKey } from "../../platform/queue.ts";
 import { loadShippedModels } from "../../shell/shipped-models.ts";
 import { DownloadFault, type Failure, ModelUnavailable } from "./download-fault.ts";
@@ -46,7 +47,8 @@ export class ModelStore {
   #inTurn = queueByKey();
   #changeListeners = new Set<(rows: Rows) => void>();
   #installedListeners = new Set<(id: string) => void>();
-  #toldAt = new Map<string, number>();
+  /** Whether it's time to tell of a package again. */
+  #isTime = new Map<string, ReturnType<typeof pace>>();
   #stoppedByCreator = new Set<string>();
 
   constructor(needs: StoreNeeds) {
@@ -60,6 +62,7 @@ export class ModelStore {
       const bytes = Object.values(pin.files).reduce((sum, [, size]) => sum + size, 0);
       const state = shipped && hasSizes(pin, place) ? "shipped" : here;
       this.#rows.set(pin.id, { id: pin.id, bytes, state });
+      this.#isTime.set(pin.id, pace(needs.progressMs ?? 250));
     }
   }
 
@@ -310,10 +313,8 @@ export class ModelStore {
   #received(id: string, received: number) {
     const row = this.#rows.get(id);
     if (row?.state !== "downloading") return;
-    const toldAt = this.#toldAt.get(id) ?? -Infinity;
-    const isSoon = performance.now() - toldAt < (this.#needs.progressMs ?? 250);
     row.received = received;
-    if (received >= row.bytes || !isSoon) this.#change(id, {});
+    if (this.#isTime.get(id)?.({ isEnd: received >= row.bytes })) this.#change(id, {});
   }
 
   /** A field given as undefined leaves the row. */
@@ -323,7 +324,7 @@ export class ModelStore {
       if (value === undefined) delete row[field as keyof ModelPackageState];
     }
     this.#rows.set(id, row);
-    this.#toldAt.set(id, performance.now());
+    this.#isTime.get(id)?.({ isEnd: true });
     for (const listener of [...this.#changeListeners]) listener(this.list());
   }
 

@@ -1,3 +1,4 @@
+import { pace } from "../pace.ts";
 import { tell } from "./words.ts";
 
 /** The user's hands are told of no more often. */
@@ -5,11 +6,9 @@ const TELL_EVERY_MS = 1000;
 
 /** Tells when the user works in this document, and when it gets or loses the keyboard. */
 export function tellOfUse() {
-  let toldAt = Number.NEGATIVE_INFINITY;
-  const used = ({ timeStamp }: Event) => {
-    if (timeStamp - toldAt < TELL_EVERY_MS) return;
-    toldAt = timeStamp;
-    tell({ used: true });
+  const isTime = pace(TELL_EVERY_MS);
+  const used = () => {
+    if (isTime()) tell({ used: true });
   };
   for (const kind of ["keydown", "pointerdown", "pointermove", "wheel"]) {
     window.addEventListener(kind, used, { capture: true, passive: true });

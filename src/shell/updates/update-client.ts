@@ -19,6 +19,7 @@ import type { SessionRequest } from "../../platform/browser/session-fetch.ts";
 import { isVirtual } from "../../platform/display.ts";
 import { downloadFile } from "../../platform/download-file.ts";
 import { application, folder } from "../../platform/identity.ts";
+import { pace } from "../../platform/pace.ts";
 import { run } from "../../platform/run.ts";
 import { isSignedBy } from "../maker-signature.ts";
 import { compareVersions, isAppVersion } from "../site-policy.ts";
@@ -173,16 +174,17 @@ export class UpdateClient extends EventEmitter<UpdateEvents> {
 
   async #download(url: string, target: string, { size: total, sha256 }: Release) {
     const startedAt = performance.now();
-    let toldAt = startedAt;
+    const isTime = pace(PROGRESS_EVERY_MS);
+    isTime(); // a speed can be told after a while
     await downloadFile(this.#needs.fetch, url, target, {
       maxBytes: total,
       tooLarge: "the update is larger than it should be",
       onProgress: (transferred) => {
-        const now = performance.now();
-        if (now - toldAt < PROGRESS_EVERY_MS && transferred < total) return;
-        toldAt = now;
+        if (!isTime({ isEnd: transferred >= total })) return;
         const percent = (transferred / total) * 100;
-        const bytesPerSecond = Math.round(transferred / ((now - startedAt) / 1000 || 1));
+        const bytesPerSecond = Math.round(
+          transferred / ((performance.now() - startedAt) / 1000 || 1),
+        );
         this.emit("download-progress", { percent, transferred, total, bytesPerSecond });
       },
     });
