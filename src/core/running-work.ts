@@ -1,7 +1,8 @@
-const ORDER = ["export", "media", "voice", "job", "agent"] as const;
+const ORDER = ["export", "media", "improvement", "voice", "job", "agent"] as const;
 export type WorkKind = (typeof ORDER)[number];
 
-const ENDS_WITH_PAGE: ReadonlySet<WorkKind> = new Set(["export", "media"]);
+/** It ends with the document that asked for it. */
+export const ENDS_WITH_PAGE: ReadonlySet<WorkKind> = new Set(["export", "media", "improvement"]);
 
 /** The owner of work that belongs to no page. */
 export const APP_WORK_OWNER = 0;

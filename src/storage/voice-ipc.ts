@@ -1,8 +1,8 @@
 import { rm } from "node:fs/promises";
 import { handle } from "../core/handle.ts";
 import { IPC } from "../core/ipc-table.ts";
+import { stopPageWork, whilePageWorks } from "../core/page-asks.ts";
 import type { VoiceClean } from "../core/payloads/analysis.ts";
-import { workEnded, workStarted } from "../core/running-work.ts";
 import { send } from "../platform/browser/ipc.ts";
 import type { Storage } from "./storage.ts";
 
@@ -29,33 +29,14 @@ export type VoiceLane = {
 
 /** Answers pages that want the voice of a medium cleaned. The results lie in the media keep. */
 export function answerVoices(storage: Storage, lane?: VoiceLane) {
-  const running = new Map<string, AbortController>();
-  const keyOf = (ownerId: number, ticket: string) => `${ownerId}:${ticket}`;
-
-  handle(IPC.voiceClean, async ({ sender, ownerId }, request) => {
+  handle(IPC.voiceClean, ({ sender }, request) => {
     const { ticket } = request;
-    const key = keyOf(ownerId, ticket);
-    const stop = new AbortController();
-    const leave = () => stop.abort();
-    running.set(key, stop);
-    workStarted(ownerId, `voice:${ticket}`, "voice");
-    sender.once("destroyed", leave);
-    const tell = (fraction: number) => {
-      send(sender, IPC.voiceCleanProgress, { ticket, fraction });
-    };
-    try {
-      return await cleanVoice(storage, lane, request, tell, stop.signal);
-    } finally {
-      sender.off("destroyed", leave);
-      if (running.get(key) === stop) {
-        running.delete(key);
-        workEnded(ownerId, `voice:${ticket}`);
-      }
-    }
+    const tell = (fraction: number) => send(sender, IPC.voiceCleanProgress, { ticket, fraction });
+    return whilePageWorks(sender, "voice", ticket, (signal) =>
+      cleanVoice(storage, lane, request, tell, signal),
+    );
   });
-  handle(IPC.voiceCleanCancel, ({ ownerId }, { ticket }) => {
-    running.get(keyOf(ownerId, ticket))?.abort();
-  });
+  handle(IPC.voiceCleanCancel, ({ ownerId }, { ticket }) => stopPageWork(ownerId, "voice", ticket));
 }
 
 async function cleanVoice(

@@ -13,6 +13,7 @@ export const SHELL_MESSAGES_EN = {
   "leave.stops": "If you leave now, these stop and are not kept:",
   "leave.work.export": "The video being exported",
   "leave.work.media": "Footage being downloaded to this computer",
+  "leave.work.improvement": "The video being improved",
   "leave.work.voice": "The voice being cleaned up",
   "leave.work.job": "Video and sound an agent is processing on this computer",
   "leave.work.agent": "What an agent is in the middle of",

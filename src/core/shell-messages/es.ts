@@ -15,6 +15,7 @@ export const SHELL_MESSAGES_ES: ShellMessages = {
   "leave.stops": "Si sales ahora, lo siguiente se detendrá y no se conservará:",
   "leave.work.export": "El video que se está exportando",
   "leave.work.media": "El material que se está descargando en este equipo",
+  "leave.work.improvement": "El video que se está mejorando",
   "leave.work.voice": "La voz que se está limpiando",
   "leave.work.job": "El video y el sonido que un agente está procesando en este equipo",
   "leave.work.agent": "Lo que un agente tiene a medias",

@@ -15,6 +15,7 @@ export const SHELL_MESSAGES_JA: ShellMessages = {
   "leave.stops": "今離れると、次の作業は中止され、保存されません：",
   "leave.work.export": "書き出し中のビデオ",
   "leave.work.media": "このコンピュータにダウンロード中の素材",
+  "leave.work.improvement": "画質を改善中のビデオ",
   "leave.work.voice": "クリーンアップ中の音声",
   "leave.work.job": "エージェントがこのコンピュータで処理中のビデオとサウンド",
   "leave.work.agent": "エージェントが進めている作業",

@@ -14,6 +14,7 @@ export const SHELL_MESSAGES_KO: ShellMessages = {
   "leave.stops": "지금 나가면 다음 작업이 중단되고 보존되지 않습니다:",
   "leave.work.export": "내보내는 중인 동영상",
   "leave.work.media": "이 컴퓨터로 다운로드 중인 촬영본",
+  "leave.work.improvement": "개선 중인 동영상",
   "leave.work.voice": "정리 중인 음성",
   "leave.work.job": "에이전트가 이 컴퓨터에서 처리 중인 동영상과 사운드",
   "leave.work.agent": "에이전트가 진행 중인 작업",

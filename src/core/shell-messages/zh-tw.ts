@@ -13,6 +13,7 @@ export const SHELL_MESSAGES_ZH_TW: ShellMessages = {
   "leave.stops": "如果現在離開，下列工作會停止且不會保留：",
   "leave.work.export": "正在輸出的影片",
   "leave.work.media": "正在下載到這台電腦的素材",
+  "leave.work.improvement": "正在優化的影片",
   "leave.work.voice": "正在清理的人聲",
   "leave.work.job": "AI 代理正在這台電腦上處理的影片和聲音",
   "leave.work.agent": "AI 代理正在進行的工作",

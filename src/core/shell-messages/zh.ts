@@ -13,6 +13,7 @@ export const SHELL_MESSAGES_ZH: ShellMessages = {
   "leave.stops": "如果现在离开，以下工作会停止且不会保留：",
   "leave.work.export": "正在导出的视频",
   "leave.work.media": "正在下载到这台电脑的素材",
+  "leave.work.improvement": "正在优化的视频",
   "leave.work.voice": "正在清理的人声",
   "leave.work.job": "智能体正在这台电脑上处理的视频和声音",
   "leave.work.agent": "智能体正在进行的任务",

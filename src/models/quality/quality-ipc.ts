@@ -2,13 +2,15 @@ import { rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { PublicMediaEntry } from "../../core/answers/media.ts";
-import { type Call, handle } from "../../core/handle.ts";
+import { handle } from "../../core/handle.ts";
 import { IPC } from "../../core/ipc-table.ts";
+import { stopPageWork, whilePageWorks } from "../../core/page-asks.ts";
 import type { VideoImprove } from "../../core/payloads/analysis.ts";
 import { send } from "../../platform/browser/ipc.ts";
 import { beingWritten } from "../../platform/files/being-written.ts";
 import { makeFolders, makeUnderFreeName, moveToNew } from "../../platform/files/new-files.ts";
 import { placeBeside } from "../../platform/files/unfinished.ts";
+import { pace } from "../../platform/pace.ts";
 import { GENERATED_DIR, makeFolder } from "../../storage/project/project-layout.ts";
 import type { ModelProcess } from "../model-process.ts";
 import { MAX_UPSCALE_SIZE } from "../runtime/quality/limits.ts";
@@ -28,33 +30,21 @@ export type QualityNeeds = {
 export const LOOSE_DIR = join(tmpdir(), "tavren-quality");
 const PROGRESS_EVERY_MS = 250;
 
-/** Answers pages that want a better copy of a film. What it gives stops all that is running. */
-export function registerQualityIpc(needs: QualityNeeds): () => Promise<unknown> {
-  const running = new Map<string, AbortController>();
-  const work = new Set<Promise<unknown>>();
-  const keyOf = (ownerId: number, ticket: string) => `${ownerId}:${ticket}`;
-
-  handle(IPC.videoImprove, async ({ sender, ownerId }, request) => {
-    const key = keyOf(ownerId, request.ticket);
-    const stop = new AbortController();
-    running.set(key, stop);
-    const job = improve(needs, request, progressTo(sender, request.ticket), stop.signal);
-    work.add(job);
-    try {
-      return await job;
-    } finally {
-      work.delete(job);
-      if (running.get(key) === stop) running.delete(key);
-    }
+/** Answers pages that want a better copy of a film. */
+export function registerQualityIpc(needs: QualityNeeds) {
+  handle(IPC.videoImprove, ({ sender }, request) => {
+    const { ticket } = request;
+    const isTime = pace(PROGRESS_EVERY_MS);
+    const progress = (fraction: number) => {
+      if (isTime()) send(sender, IPC.videoImproveProgress, { ticket, fraction });
+    };
+    return whilePageWorks(sender, "improvement", ticket, (signal) =>
+      improve(needs, request, progress, signal),
+    );
   });
-  handle(IPC.videoImproveCancel, ({ ownerId }, { ticket }) => {
-    running.get(keyOf(ownerId, ticket))?.abort();
-  });
-
-  return () => {
-    for (const stop of running.values()) stop.abort();
-    return Promise.allSettled(work);
-  };
+  handle(IPC.videoImproveCancel, ({ ownerId }, { ticket }) =>
+    stopPageWork(ownerId, "improvement", ticket),
+  );
 }
 
 async function improve(
@@ -94,15 +84,4 @@ async function folderFor(project: string | null): Promise<string> {
   if (project) return makeFolder(project, GENERATED_DIR);
   await makeFolders(LOOSE_DIR);
   return LOOSE_DIR;
-}
-
-/** Tells a page how far its work is, at a readable pace. */
-function progressTo(page: Call["sender"], ticket: string) {
-  let toldAt = Number.NEGATIVE_INFINITY;
-  return (fraction: number) => {
-    const now = performance.now();
-    if (page.isDestroyed || now - toldAt < PROGRESS_EVERY_MS) return;
-    toldAt = now;
-    send(page, IPC.videoImproveProgress, { ticket, fraction });
-  };
 }

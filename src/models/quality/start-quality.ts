@@ -1,10 +1,8 @@
-import { onShutdown } from "../../core/shutdown.ts";
 import { removeUnfinished } from "../../platform/files/unfinished.ts";
 import { LOOSE_DIR, type QualityNeeds, registerQualityIpc } from "./quality-ipc.ts";
 
 /** Makes films better for pages: cleaner, larger, slower or with more frames. */
 export function startQuality(needs: QualityNeeds) {
   void removeUnfinished(LOOSE_DIR, Date.now(), false);
-  const stopAll = registerQualityIpc(needs);
-  onShutdown("video improvements", stopAll);
+  registerQualityIpc(needs);
 }

@@ -3,6 +3,7 @@ import { join } from "node:path";
 import type { PublicMediaEntry } from "../../core/answers/media.ts";
 import { type Call, handle } from "../../core/handle.ts";
 import { IPC } from "../../core/ipc-table.ts";
+import { PAGE_LEFT, stopPageAsk, whilePageAsks } from "../../core/page-asks.ts";
 import { STEMS } from "../../core/stems.ts";
 import { send } from "../../platform/browser/ipc.ts";
 import { makeFolders } from "../../platform/files/new-files.ts";
@@ -29,37 +30,31 @@ type Ask = { sig: string; ticket: string };
 /** Answers pages that want a sound parted. */
 export function registerSeparationIpc(needs: Needs) {
   const { voices, stems, findBySig, register, projectFolder } = needs;
-  /** What each page waits for, by its ticket. */
-  const waiting = new Map<string, { stop(): void }>();
-  const keyOf = (ownerId: number, ticket: string) => `${ownerId}:${ticket}`;
-
-  /** The separation's end; null where it can't begin. */
-  async function separated(service: Separations, { sender, ownerId }: Call, { sig, ticket }: Ask) {
+  /**
+   * The separation's end; null where it can't begin. A page that leaves stops only its waiting: others
+   * may want the same, and what comes of it is kept.
+   */
+  function separated(service: Separations, { sender }: Call, { sig, ticket }: Ask) {
     const id = separationId(sig, service.kind);
-    const key = keyOf(ownerId, ticket);
-    let isStopped = false;
-    const asked = {
-      stop() {
-        isStopped = true;
-        service.cancel(id);
-      },
-    };
-    waiting.set(key, asked);
-    let leave = () => {};
-    try {
+    return whilePageAsks(sender, askId(ticket), async (signal) => {
       const source = await findBySig(sig);
-      if (!source || isStopped) return null;
+      signal.throwIfAborted();
+      if (!source) return null;
       const begun = await service.start({ sig, path: source.path }).catch(() => null);
       if (begun?.status !== "running") return begun;
-      leave = service.watch(id, ({ progress }) => {
+      const leave = service.watch(id, ({ progress }) => {
         send(sender, IPC.voiceSeparateProgress, { ticket, fraction: progress });
       });
-      if (isStopped) service.cancel(id);
-      return await service.done(id);
-    } finally {
+      const stop = () => {
+        if (signal.reason !== PAGE_LEFT) service.cancel(id);
+      };
+      if (signal.aborted) stop();
+      signal.addEventListener("abort", stop);
+      const state = await service.done(id);
       leave();
-      if (waiting.get(key) === asked) waiting.delete(key);
-    }
+      signal.throwIfAborted();
+      return state;
+    });
   }
 
   handle(IPC.voiceSeparate, async (call, request) => {
@@ -88,10 +83,11 @@ export function registerSeparationIpc(needs: Needs) {
     return register(await generatedWav(folder, request.label, stemSuffix(keep), mix));
   });
 
-  handle(IPC.voiceSeparateCancel, ({ ownerId }, { ticket }) => {
-    waiting.get(keyOf(ownerId, ticket))?.stop();
-  });
+  handle(IPC.voiceSeparateCancel, ({ ownerId }, { ticket }) => stopPageAsk(ownerId, askId(ticket)));
 }
+
+/** A page may use the same ticket for a scan. */
+const askId = (ticket: string) => `separation:${ticket}`;
 
 /** For what belongs to no project's folder. */
 async function folderOfNone(): Promise<string> {
