@@ -1,3 +1,4 @@
+import type { DreaminaState } from "../core/answers/dreamina.ts";
 import { IPC } from "../core/ipc-table.ts";
 import type { Sent } from "../core/payloads/payloads.ts";
 import { on } from "../platform/page-side/bridge-world.ts";
@@ -13,5 +14,6 @@ export const dreamina = {
   disconnect: () => invoke(IPC.dreaminaDisconnect),
   models: (kind: Kind) => invoke(IPC.dreaminaModels, { kind }),
   voices: (model: string) => invoke(IPC.dreaminaVoices, { model }),
-  onState: (listener: (state: unknown) => void) => on(IPC.dreaminaChanged, listener),
+  onState: (listener: (state: DreaminaState) => void) =>
+    on(IPC.dreaminaChanged, (state) => listener(state as DreaminaState)),
 };

@@ -2,6 +2,7 @@ import type { Invocation } from "../payloads/payloads.ts";
 import type { AgentAnswers } from "./agents.ts";
 import type { AnalysisAnswers } from "./analysis.ts";
 import type { DocumentAnswers } from "./documents.ts";
+import type { DreaminaAnswers } from "./dreamina.ts";
 import type { ExportAnswers } from "./exports.ts";
 import type { MediaAnswers } from "./media.ts";
 import type { ModelAnswers } from "./models.ts";
@@ -15,6 +16,7 @@ import type { SystemAnswers } from "./system.ts";
 type Answers = AgentAnswers &
   AnalysisAnswers &
   DocumentAnswers &
+  DreaminaAnswers &
   ExportAnswers &
   MediaAnswers &
   ModelAnswers &
