@@ -1,14 +1,15 @@
+import {
+  isAccountSkillId,
+  isExternalSkillId,
+  isThemePackage,
+  packageColours,
+  packageTheme,
+} from "../../core/skill-names.ts";
 import type { Logger } from "../../platform/log.ts";
 import type { AgentId } from "../runtimes/records.ts";
 import type { AgentWorkspaces } from "./agent-workspaces.ts";
 import type { InstalledSkill, SkillsService, ThemesService } from "./skill-services.ts";
 import type { SkillTaint } from "./skill-taint.ts";
-
-const ACCOUNT_SKILL = /^usk_[0-9a-f]{24}$/;
-const OUTSIDE_SKILL = /^ext:[0-9a-f]{16}$/;
-/** A theme is picked like a skill, and its colours stand behind its name. */
-const THEME = /^creative-style-([^~]+)(?:~(.*))?$/;
-const COLOURS = /^[0-9a-f]{6}(?:\.[0-9a-f]{6}){1,5}$/i;
 
 type Needs = {
   workspaces: AgentWorkspaces;
@@ -31,10 +32,10 @@ export async function notesOnPicked(
   if (names.length === 0) return [];
   const { agentId, projectId } = session.info;
   const installed = await needs.workspaces.installedIn(session.cwd, agentId, projectId);
-  const theme = names.map((name) => THEME.exec(name)).findLast(Boolean);
+  const theme = names.findLast(isThemePackage); // it is picked like a skill
   const block = theme && (await pickedTheme(needs, session.cwd, theme, installed));
   const notes = names
-    .filter((name) => !THEME.test(name))
+    .filter((name) => !isThemePackage(name))
     .map((name) => pickedSkill(needs, session.info.sessionId, name, installed))
     .filter(Boolean);
   return [block ?? "", notes.join("\n")].filter(Boolean);
@@ -49,7 +50,7 @@ function pickedSkill(
   const read = (what: string, id: string) =>
     `The creator picked ${what} ${id} for this message: read it with read_skill (id ${id}) and follow it.`;
   const skill = installed.find((one) => one.name === name || one.externalId === name);
-  const outsideId = skill?.externalId ?? (!skill && OUTSIDE_SKILL.test(name) ? name : null);
+  const outsideId = skill?.externalId ?? (!skill && isExternalSkillId(name) ? name : null);
   if (outsideId) {
     skillTaint?.noteSkillUsed(sessionId, outsideId);
     return read("the external skill", outsideId);
@@ -58,7 +59,7 @@ function pickedSkill(
     if (!skill.tavren) skillTaint?.noteSkillUsed(sessionId, skill.name);
     return skills.noteFor(skill);
   }
-  if (ACCOUNT_SKILL.test(name)) return read("their saved skill", name);
+  if (isAccountSkillId(name)) return read("their saved skill", name);
   log.info(
     `[agent-host] the skill ${name} the creator picked is not in the workspace of ${sessionId}; it is left out`,
   );
@@ -68,16 +69,14 @@ function pickedSkill(
 async function pickedTheme(
   { themes, log }: Needs,
   workspace: string,
-  [, name = "", written = ""]: RegExpExecArray,
+  picked: string,
   installed: InstalledSkill[],
 ): Promise<string> {
+  const name = packageTheme(picked) ?? "";
   if (!themes) {
     throw new Error(`the theme ${name} the creator picked cannot be used in this build`);
   }
-  const colours = COLOURS.test(written)
-    ? written.split(".").map((colour) => `#${colour.toLowerCase()}`)
-    : null;
-  const theme = await themes.place(workspace, name, colours);
+  const theme = await themes.place(workspace, name, packageColours(picked));
   const methods = theme.methods.map((method) => {
     if (!("skill" in method)) return method;
     const skill = installed.find((one) => one.name === method.skill);

@@ -1,3 +1,5 @@
+import { isExternalSkillId } from "../../core/skill-names.ts";
+
 /** Which skills of other people, or of the creator's terminal, a session may have followed. */
 
 type Risk = "low" | "medium" | "high";
@@ -43,7 +45,6 @@ type Needs = {
   fromTerminal?(): boolean;
 };
 
-const OUTSIDE_ID = /^ext:[0-9a-f]{16}$/;
 const RISKS = new Set<string>(["low", "medium", "high"] satisfies Risk[]);
 
 export type SkillTaint = ReturnType<typeof createSessionSkillTaintService>;
@@ -88,9 +89,9 @@ export function createSessionSkillTaintService({ outside, own, fromTerminal }: N
       async function taintOf(noted: string): Promise<TaintingSkill | null> {
         const record =
           records.find(({ id, slug, name }) => [id, slug, name].includes(noted)) ??
-          (OUTSIDE_ID.test(noted) ? await outside?.get(noted).catch(() => null) : null);
+          (isExternalSkillId(noted) ? await outside?.get(noted).catch(() => null) : null);
         if (record) return asTainting(record);
-        if (OUTSIDE_ID.test(noted)) {
+        if (isExternalSkillId(noted)) {
           return { id: noted, name: noted, originLabel: "external", riskLevel: "high" };
         }
         const mine = ownSkills.find(({ id, name }) => id === noted || name === noted);

@@ -1,13 +1,25 @@
 import { z } from "zod";
+import {
+  EXTERNAL_SKILL_ID_RE,
+  isAccountSkillId,
+  isExternalSkillId,
+  isOwnSkillId,
+  isThemePackage,
+} from "../skill-names.ts";
 import { agentProjectId, plainPath, text, word } from "./fields.ts";
 
+const PACKAGE_NAME = /^[a-z0-9]+(?:-[a-z0-9]+){0,8}$/;
+
 /** A theme's package is no skill. */
-const skillId = text(
-  1,
-  64,
-  /^(?!creative-style-)(?:[a-z0-9]+(?:-[a-z0-9]+){0,8}|(?:own|ext):[0-9a-f]{16}|usk_[0-9a-f]{24})$/,
+const skillId = text(1, 64).refine(
+  (id) =>
+    (PACKAGE_NAME.test(id) && !isThemePackage(id)) ||
+    isOwnSkillId(id) ||
+    isExternalSkillId(id) ||
+    isAccountSkillId(id),
+  "has the wrong form",
 );
-const externalSkillId = text(20, 20, /^ext:[0-9a-f]+$/);
+const externalSkillId = text(20, 20, EXTERNAL_SKILL_ID_RE);
 
 export const ThemesList = z.strictObject({ fresh: z.boolean().optional() }).nullish();
 

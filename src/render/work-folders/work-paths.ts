@@ -1,19 +1,14 @@
 import { lstat, realpath, stat } from "node:fs/promises";
 import { join, normalize, relative, sep } from "node:path";
+import { BASE_PACKAGE, NATIVE_SKILL_DIRS, THEME_PREFIX } from "../../core/skill-names.ts";
 
 export const SESSION_SKILLS = ".tavren/skills";
-/** Where the agents look for their skills. */
-export const SESSION_SKILL_PREFIXES = [
-  SESSION_SKILLS,
-  ".claude/skills",
-  ".agents/skills",
-  ".codebuddy/skills",
-];
+export const SESSION_SKILL_PREFIXES = [SESSION_SKILLS, ...NATIVE_SKILL_DIRS];
 /** Its links may lead to the creator's footage, wherever that lies. */
 export const LINKED_MEDIA_DIR = "media";
 
 /** A page may name a skill's script as if the package lay beside it. */
-const SKILL_SCRIPT = /\/(code-stage|creative-style-[a-z0-9-]+)\/scripts\/(.+)$/;
+const SKILL_SCRIPT = new RegExp(`/(${BASE_PACKAGE}|${THEME_PREFIX}[a-z0-9-]+)/scripts/(.+)$`);
 
 /** The file that an address's path means inside a folder; null when it is none of the folder's. */
 export function workFilePath(root: string, urlPath: string): string | null {
