@@ -25,6 +25,10 @@ export function classifyExportError(error: unknown): string {
 }
 
 export const stopped = () => new Error("the export was stopped");
+export const folderGone = () =>
+  new Error(
+    "the film could not be written: its folder is no longer there. Export it again, to another place",
+  );
 export const stillMixing = () => new Error("the sound is still being mixed");
 
 /** Waits for work that the creator hears of: a full disk is the one fault that they can end themselves. */

@@ -1,6 +1,7 @@
 import { randomBytes } from "node:crypto";
 import { basename, dirname, join } from "node:path";
 import type { FfmpegRun } from "../../platform/ffmpeg-run.ts";
+import type { pace } from "../../platform/pace.ts";
 import type { EncodedPicture } from "./encoded-picture.ts";
 import type { ExportReport } from "./export-report.ts";
 import type { ExportSound } from "./export-sound.ts";
@@ -11,6 +12,15 @@ const MAX_NAME_BYTES = 255;
 export type ExportSpec = PictureSpec & { prores?: ProresProfile | undefined };
 export type Finished = { path: string; size: number };
 
+/** A picture comes in one of these ways, once it has begun. */
+export type Picture =
+  /** The encoder also makes a file of sound alone. `last` settles when it has all frames so far. */
+  | { kind: "frames"; encoder: Promise<FfmpegRun>; last?: Promise<void> }
+  /** Its page encodes it. */
+  | { kind: "encoded"; file: EncodedPicture }
+  /** Several windows draw it. Each part that is finished lies at its place. */
+  | { kind: "parts"; parts: (DrawnPart | undefined)[] };
+
 /** A picture that is being made into a file, whole or in part. */
 type Job = ExportSpec & {
   id: string;
@@ -19,13 +29,7 @@ type Job = ExportSpec & {
   /** The file that is being written. */
   partial: string;
   scratch: string;
-  /** Makes a picture of frames, or a file of sound alone. */
-  encoder?: FfmpegRun | undefined;
-  starting?: Promise<void> | undefined;
-  /** Settles when the encoder has all frames so far. */
-  lastFrame?: Promise<void>;
-  /** A picture that the page encodes itself. */
-  encoded?: EncodedPicture;
+  picture?: Picture | undefined;
   finishing?: Promise<Finished>;
   stopping?: Promise<void>;
 };
@@ -38,11 +42,10 @@ export type Film = Job & {
   replaces: boolean;
   sound: ExportSound;
   report: ExportReport;
-  /** For a picture that is drawn in parts: each part that is finished, at its place. */
-  drawn?: (DrawnPart | undefined)[] | undefined;
   joining?: FfmpegRun;
   /** Parts that were given up and may still remove their files. */
   endingParts: Set<Promise<void>>;
+  isTimeToLook: ReturnType<typeof pace>;
   isComplete: boolean;
 };
 

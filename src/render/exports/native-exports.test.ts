@@ -2,7 +2,15 @@ import "../../../tests/own-home.ts";
 import assert from "node:assert/strict";
 import { execFileSync } from "node:child_process";
 import { randomBytes } from "node:crypto";
-import { chmod, mkdir, mkdtempDisposable, readdir, readFile, writeFile } from "node:fs/promises";
+import {
+  chmod,
+  mkdir,
+  mkdtempDisposable,
+  readdir,
+  readFile,
+  rm,
+  writeFile,
+} from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { basename, dirname, join } from "node:path";
 import { afterEach, beforeEach, test } from "node:test";
@@ -338,6 +346,23 @@ test("a film that can't be where it should is refused at once, or lies beside th
   execFileSync("mount", ["-o", "remount,ro", disk.path]);
   const spec = { ...SIZE, format: "h264", target: join(disk.path, "film.mp4") } as const;
   await assert.rejects(exports.open(PAGE, spec), { code: "EROFS" });
+});
+
+test("an export whose folder is taken away says so, in the middle and at the end", async () => {
+  const gone = /^Error: the film could not be written: its folder is no longer there/;
+  for (const moment of ["in the middle", "at the end"]) {
+    const place = join(folder.path, "Films");
+    await mkdir(place);
+    const id = await open("h264", "Films/film.mp4");
+    await sendFrames(PAGE, id);
+    await rm(place, { recursive: true });
+    const goOn = async () => {
+      for (;;) await exports.frame(PAGE, id, frame());
+    };
+    await assert.rejects(moment === "at the end" ? exports.finish(PAGE, id) : goOn(), gone);
+    await exports.abort(PAGE, id);
+    assert.equal(events.at(-1)?.[1].error_code, "disk_write");
+  }
 });
 
 test("two films that are given one name at once both stay", async () => {

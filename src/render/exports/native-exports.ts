@@ -5,10 +5,11 @@ import type { ExportEncoding } from "../../core/answers/exports.ts";
 import { FfmpegRun } from "../../platform/ffmpeg-run.ts";
 import { beingWritten } from "../../platform/files/being-written.ts";
 import { makeUnderFreeName, moveToNew } from "../../platform/files/new-files.ts";
+import { pace } from "../../platform/pace.ts";
 import { queueByKey } from "../../platform/queue.ts";
 import { encodeArgs } from "./encode-args.ts";
 import { EncodedPicture } from "./encoded-picture.ts";
-import { stillMixing, stopped } from "./export-faults.ts";
+import { folderGone, stillMixing, stopped } from "./export-faults.ts";
 import {
   type ExportSpec,
   type Film,
@@ -16,6 +17,7 @@ import {
   type Finished,
   isPart,
   newExportId,
+  type Picture,
   partialPath,
 } from "./export-jobs.ts";
 import { ExportReport, type ExportTelemetry } from "./export-report.ts";
@@ -33,7 +35,17 @@ import { WorkerHints } from "./worker-hints.ts";
 
 type StopListener = (exportId: string, owner: number) => void;
 
-const IN_PARTS = "this export's picture is drawn in parts";
+/** How often an export looks whether its folder is still there. */
+const LOOK_EVERY_MS = 1000;
+
+type PictureAs<Kind extends Picture["kind"]> = Extract<Picture, { kind: Kind }>;
+
+/** Why a picture that comes in one way can't come in another. */
+const COMES: Record<Picture["kind"], string> = {
+  frames: "this part is sent as frames",
+  encoded: "this part is sent encoded",
+  parts: "this export's picture is drawn in parts",
+};
 
 /**
  * Makes films and sound files of what pages send. Each appears at its place only when it is
@@ -81,6 +93,7 @@ export class NativeExports {
       sound: new ExportSound(scratch),
       report: new ExportReport(this.#telemetry, spec, this.#hints.take(owner)),
       endingParts: new Set(),
+      isTimeToLook: pace(LOOK_EVERY_MS),
       isComplete: false,
     });
     return id;
@@ -107,7 +120,7 @@ export class NativeExports {
 
   /** For the pages that draw the parts of a picture. */
   partEncoding(id: string): ExportEncoding | undefined {
-    return this.#film(id)?.drawn && this.singleEncoding(id);
+    return this.#film(id)?.picture?.kind === "parts" ? this.singleEncoding(id) : undefined;
   }
 
   /** Takes samples of the sound, in their order. */
@@ -120,7 +133,7 @@ export class NativeExports {
   ) {
     const film = this.#jobOf(owner, id);
     if (isPart(film)) throw new Error("a part of an export takes no sound");
-    if (hasFrames(film) || film.encoded) {
+    if (film.picture && film.picture.kind !== "parts") {
       throw new Error("the sound must come before the picture");
     }
     if (film.sound.isMixing) throw stillMixing();
@@ -139,11 +152,11 @@ export class NativeExports {
   ): Promise<boolean> {
     const film = this.#jobOf(owner, id);
     if (isPart(film)) throw new Error("a part of an export takes no sound");
-    if (hasFrames(film) || film.sound.file || film.sound.isMixing) {
+    if (film.picture?.kind === "frames" || film.sound.file || film.sound.isMixing) {
       throw new Error("the sound must come before the picture, once");
     }
     const isMixed = await film.sound.mix(sampleRate, channels, mix);
-    if (isMixed && (film.drawn || film.encoded)) this.#encodeSound(film);
+    if (isMixed && film.picture) this.#encodeSound(film);
     return isMixed;
   }
 
@@ -152,16 +165,16 @@ export class NativeExports {
     const job = this.#jobOf(owner, id);
     const { width, height } = job;
     if (isAudioFormat(job.format)) throw new Error("a sound-only export takes no picture");
-    if (!isPart(job) && job.drawn) throw new Error(IN_PARTS);
-    if (job.encoded) throw new Error("this part is sent encoded");
+    const begun = comingAs(job, "frames");
     if (rgba.byteLength !== width * height * 4) {
       throw new Error(`a frame must be ${width}x${height} RGBA`);
     }
     if (!isPart(job) && job.sound.isMixing) throw stillMixing();
     if (job.finishing) throw new Error("this part is finished");
     if (isPart(job)) job.frames.sent++;
-    job.lastFrame = this.#start(job).then((encoder) => encoder.feed(rgba));
-    await this.#noting(job, job.lastFrame);
+    const picture = begun ?? this.#beginFrames(job);
+    picture.last = picture.encoder.then((encoder) => encoder.feed(rgba));
+    await this.#noting(job, picture.last);
   }
 
   /** Takes a piece of a video file that the page encodes itself. */
@@ -170,14 +183,17 @@ export class NativeExports {
     if (!isStreamFormat(job.format)) {
       throw new Error("only an H.264 or HEVC export takes an encoded picture");
     }
-    if (!isPart(job) && job.drawn) throw new Error(IN_PARTS);
-    if (hasFrames(job)) throw new Error("this part is sent as frames");
-    if (!job.encoded) {
-      const path = isPart(job) ? job.partial : partPath(job, 0);
-      job.encoded = new EncodedPicture(path, isPart(job) ? Promise.resolve() : noPartsEnding(job));
-      if (!isPart(job)) this.#encodeSound(job);
-    }
-    await this.#noting(job, job.encoded.write(position, data));
+    const { file } = comingAs(job, "encoded") ?? this.#beginEncoded(job);
+    await this.#noting(job, file.write(position, data));
+  }
+
+  #beginEncoded(job: Film | FilmPart): PictureAs<"encoded"> {
+    const path = isPart(job) ? job.partial : partPath(job, 0);
+    const free = isPart(job) ? Promise.resolve() : noPartsEnding(job);
+    const picture = { kind: "encoded", file: new EncodedPicture(path, free) } as const;
+    job.picture = picture;
+    if (!isPart(job)) this.#encodeSound(job);
+    return picture;
   }
 
   /** The picture will come in so many parts. */
@@ -186,10 +202,8 @@ export class NativeExports {
     if (isPart(film) || isAudioFormat(film.format)) {
       throw new Error("only a picture export is drawn in parts");
     }
-    if (hasFrames(film) || film.drawn || film.encoded) {
-      throw new Error("the picture of this export has begun already");
-    }
-    film.drawn = Array.from({ length: count }, () => undefined);
+    if (film.picture) throw new Error("the picture of this export has begun already");
+    film.picture = { kind: "parts", parts: Array.from({ length: count }, () => undefined) };
   }
 
   /** Begins a part, for the page that draws it. `frames` says how many it will have, if known. */
@@ -203,8 +217,10 @@ export class NativeExports {
     const known = this.#film(exportId);
     if (known) await noPartsEnding(known);
     const film = this.#film(exportId);
-    if (!film?.drawn || !(index in film.drawn)) throw new Error("unknown export");
-    if (film.drawn[index] || this.#partsOf(film).some((part) => part.index === index)) {
+    if (film?.picture?.kind !== "parts" || !(index in film.picture.parts)) {
+      throw new Error("unknown export");
+    }
+    if (film.picture.parts[index] || this.#partsOf(film).some((part) => part.index === index)) {
       throw new Error("this part is drawn already");
     }
     if (width !== film.width || height !== film.height || fps !== film.fps) {
@@ -229,12 +245,13 @@ export class NativeExports {
   async #finishPart(part: FilmPart, stream = ""): Promise<Finished> {
     const { film, index, partial: path, fps, frames } = part;
     try {
-      await (part.encoded ? part.encoded.close() : finishFrames(part));
+      const isEncoded = part.picture?.kind === "encoded";
+      await finishPicture(part);
       const { size } = await stat(path);
-      if (part.stopping || film.stopping || !film.drawn) throw stopped();
+      if (part.stopping || film.stopping || film.picture?.kind !== "parts") throw stopped();
       // More than planned must not lie over the next part's.
       const durationSec = Math.max(frames.planned, frames.sent) / fps;
-      film.drawn[index] = { path, durationSec, ...(part.encoded && { stream }) };
+      film.picture.parts[index] = { path, durationSec, ...(isEncoded && { stream }) };
       this.#jobs.delete(part.id);
       return { path, size };
     } catch (error) {
@@ -248,8 +265,8 @@ export class NativeExports {
   /** Gives up the parts, so that the picture may come in another way. */
   dropParts(owner: number, id: string) {
     const film = this.#film(id);
-    if (film?.owner !== owner || !film.drawn) return;
-    film.drawn = undefined;
+    if (film?.owner !== owner || film.picture?.kind !== "parts") return;
+    film.picture = undefined;
     for (const part of this.#partsOf(film)) void this.#stop(part);
   }
 
@@ -284,7 +301,7 @@ export class NativeExports {
       film.report.completed();
       return { path, size };
     } catch (error) {
-      const fault = film.stopping ? stopped() : error;
+      const fault = await faultOf(film, error);
       film.report.failed(fault);
       throw fault;
     } finally {
@@ -294,18 +311,16 @@ export class NativeExports {
 
   /** Brings the partial file to its end. */
   async #complete(film: Film) {
-    const ffmpeg = this.#ffmpegPath();
-    if (film.drawn) return joinPicture(film, film.drawn, ffmpeg);
-    if (film.encoded) {
-      await film.encoded.close();
-      return joinPicture(film, [{ path: film.encoded.path }], ffmpeg);
-    }
-    if (isAudioFormat(film.format) && !film.encoder) {
+    if (isAudioFormat(film.format)) {
       if (film.sound.isMixing) throw stillMixing();
       if (!(await film.sound.hasSamples())) throw new Error("there is no sound to export");
-      await this.#start(film);
+      this.#beginFrames(film);
     }
-    await finishFrames(film);
+    const { picture } = film;
+    const ffmpeg = this.#ffmpegPath();
+    if (picture?.kind === "parts") return joinPicture(film, picture.parts, ffmpeg);
+    await finishPicture(film);
+    if (picture?.kind === "encoded") await joinPicture(film, [{ path: picture.file.path }], ffmpeg);
   }
 
   /** Stops an export or a part and removes what it has written. */
@@ -342,10 +357,18 @@ export class NativeExports {
   }
 
   async #end(job: Film | FilmPart, parts: FilmPart[]) {
-    await Promise.allSettled([!isPart(job) && job.sound.stop(), job.starting]);
-    if (!isPart(job)) await job.joining?.kill();
-    await job.encoder?.kill();
-    await job.encoded?.close().catch(() => {});
+    const { picture } = job;
+    if (!isPart(job)) {
+      await job.sound.stop();
+      await job.joining?.kill();
+    }
+    if (picture?.kind === "frames") {
+      await picture.encoder.then(
+        (encoder) => encoder.kill(),
+        () => {},
+      );
+    }
+    if (picture?.kind === "encoded") await picture.file.close().catch(() => {});
     await Promise.all(parts.map((part) => this.#stop(part)));
     await rm(job.partial, { force: true }).catch(() => {});
     beingWritten.delete(job.partial);
@@ -357,19 +380,17 @@ export class NativeExports {
     await forgetExport(job.scratch).catch(() => {});
   }
 
-  /** Starts the encoder, once all of the sound is there that it reads. */
-  async #start(job: Film | FilmPart): Promise<FfmpegRun> {
-    if (!job.encoder) {
-      job.starting ??= this.#startEncoder(job).finally(() => {
-        job.starting = undefined;
-      });
-      await job.starting;
-    }
-    if (job.stopping || !job.encoder) throw stopped();
-    return job.encoder;
+  #beginFrames(job: Film | FilmPart): PictureAs<"frames"> {
+    const picture: PictureAs<"frames"> = { kind: "frames", encoder: this.#startEncoder(job) };
+    job.picture = picture;
+    picture.encoder.catch(() => {
+      if (job.picture === picture) job.picture = undefined; // the next frame tries again
+    });
+    return picture;
   }
 
-  async #startEncoder(job: Film | FilmPart) {
+  /** Starts the encoder, once all of the sound is there that it reads. */
+  async #startEncoder(job: Film | FilmPart): Promise<FfmpegRun> {
     if (!isPart(job)) await job.sound.close();
     if (job.stopping) throw stopped();
     const audio = isPart(job) ? undefined : job.sound.file;
@@ -377,7 +398,7 @@ export class NativeExports {
     const args = encodeArgs({ ...job, audio, out: job.partial, platform });
     const encoder = new FfmpegRun(this.#ffmpegPath(), args, { takesInput: true });
     await encoder.started;
-    job.encoder = encoder;
+    return encoder;
   }
 
   #encodeSound(film: Film) {
@@ -386,12 +407,14 @@ export class NativeExports {
 
   /** Waits for work whose failure counts as the export's own. */
   async #noting(job: Film | FilmPart, work: Promise<unknown>) {
+    const film = isPart(job) ? job.film : job;
     try {
-      await work;
+      await Promise.all([work, film.isTimeToLook() && assertPlace(film)]);
     } catch (error) {
       if (job.stopping) throw stopped();
-      (isPart(job) ? job.film : job).report.note(error);
-      throw error;
+      const fault = await faultOf(film, error);
+      film.report.note(fault);
+      throw fault;
     }
   }
 
@@ -413,7 +436,11 @@ export class NativeExports {
   }
 }
 
-const hasFrames = (job: Film | FilmPart) => Boolean(job.encoder ?? job.starting);
+/** The picture so far, if it has begun. It can't come in two ways. */
+function comingAs<Kind extends Picture["kind"]>({ picture }: Film | FilmPart, kind: Kind) {
+  if (picture && picture.kind !== kind) throw new Error(COMES[picture.kind]);
+  return picture as PictureAs<Kind> | undefined;
+}
 
 function encodingOf({ format, width, height, fps, bitrate }: Film): ExportEncoding | undefined {
   if (!isStreamFormat(format)) return;
@@ -448,6 +475,20 @@ async function putInPlace({ partial, target, replaces }: Film): Promise<string> 
   });
 }
 
+/** A program may write on for hours into a file that nobody can reach any more. */
+async function assertPlace({ partial }: Film) {
+  if (!(await isThere(partial))) throw folderGone();
+}
+
+/** What the creator hears of a failed export, not what ffmpeg made of it. */
+async function faultOf(film: Film, error: unknown): Promise<unknown> {
+  if (film.stopping) return stopped();
+  return assertPlace(film).then(
+    () => error,
+    (gone) => gone,
+  );
+}
+
 const isThere = (path: string) =>
   lstat(path).then(
     () => true,
@@ -459,8 +500,10 @@ async function noPartsEnding(film: Film) {
   while (film.endingParts.size > 0) await Promise.all(film.endingParts);
 }
 
-async function finishFrames(job: Film | FilmPart) {
-  await job.lastFrame?.catch(() => {}); // its page hears of that
-  if (!job.encoder) throw new Error("no picture was sent");
-  await job.encoder.finish();
+/** Waits until all that was sent of a picture is in its file. */
+async function finishPicture({ picture }: Film | FilmPart) {
+  if (picture?.kind === "encoded") return picture.file.close();
+  if (picture?.kind !== "frames") throw new Error("no picture was sent");
+  await picture.last?.catch(() => {}); // its page hears of that
+  await (await picture.encoder).finish();
 }
