@@ -81,6 +81,11 @@ test("the speech of a film whose sound begins late lies where it is heard", asyn
   // It can't be sought to its beginning.
   const inPlace = ["-af", "aresample=async=1:first_pts=0", "-c:a", "pcm_s16le"];
   const old = await media.make("old.avi", "-i", film, "-c:v", "libx264", ...inPlace);
+  const recorded = await media.make(
+    "recorded.ts",
+    ...["-f", "lavfi", "-i", "color=s=32x32:r=10:d=14", "-itsoffset", "9"],
+    ...["-f", "lavfi", "-i", "sine=d=4:r=48000"],
+  );
   await using lane = startLane();
   const extract = (path: string, range?: SpeechRange) =>
     lane.measure(path, { op: "speech", range }) as Promise<SpeechExtract | null>;
@@ -100,6 +105,11 @@ test("the speech of a film whose sound begins late lies where it is heard", asyn
     const heardAt = found.offset + (await toneAt(found.bytes, `${path}-${range?.start}.m4a`));
     assert.ok(Math.abs(heardAt - 3) < 0.05, `the tone is heard at ${heardAt}`);
   });
+  const late = await extract(recorded);
+  assert.ok(
+    Math.abs((late?.offset ?? 0) - 9) < 0.05,
+    `the recorded sound begins at ${late?.offset}`,
+  );
   const nothing = [extract(film, { start: 0, end: 1 }), extract(silent)];
   assert.deepEqual(await Promise.all(nothing), [null, null]);
   await Promise.all(checks);

@@ -86,6 +86,23 @@ for (const name of ["late.mp4", "late.mkv", "live.mkv"]) {
   });
 }
 
+test("a recording whose sound begins long after its picture isn't silent", async () => {
+  const tone = ["-itsoffset", "9", "-f", "lavfi", "-i", "sine=d=4:r=48000"];
+  const file = await media.make("late.ts", "-f", "lavfi", "-i", "color=s=32x32:d=14", ...tone);
+  const sound = await probeSound("ffprobe", file);
+  assert.ok(sound);
+  assert.deepEqual([sound.sampleRate, sound.channels, tenth(sound.start)], [48000, 1, 9]);
+  const [all = []] = await samples((take) => readSoundInPlace("ffmpeg", file, sound, 1, take));
+  const args = await soundRangeArgs(file, 8, 3, 1, 48000);
+  const span = await run("ffmpeg", args, AbortSignal.timeout(60_000));
+  const part = Array.from(new Float32Array(new Uint8Array(span).buffer));
+  const heardAt = [0, 8].map((from, at) => {
+    const heard = (at === 0 ? all : part).findIndex((sample) => Math.abs(sample) > 0.05);
+    return tenth(from + heard / 48000);
+  });
+  assert.deepEqual(heardAt, [9, 9]);
+});
+
 for (const name of ["part.mp4", "part.webm"]) {
   test(`a later part of a recording is heard in ${name} when pages play it`, async () => {
     const tone = ["-f", "lavfi", "-i", "sine=d=14:r=48000,volume='gte(t,12)':eval=frame"];
