@@ -33,6 +33,7 @@ prepare() {
   fi
 
   packages_fit "$root" || install_packages "$root"
+  link_tools "$root"
 }
 
 has() { command -v "$1" >/dev/null; }
@@ -61,4 +62,19 @@ install_packages() {
     if has flock; then flock 9; fi
     packages_fit . || npm ci --no-audit --no-fund </dev/null >&2
   ) 9<"$1/package-lock.json"
+}
+
+# What an installed studio has of its own, and gives to agents: here it is the packages' and the computer's.
+link_tools() {
+  local os=linux arch=x64 root name program
+  root=$(cd "$1" && pwd)
+  [[ $OSTYPE != darwin* ]] || os=darwin
+  [[ $HOSTTYPE != a*64 ]] || arch=arm64
+  local bin=$root/vendor/$os-$arch/bin
+  mkdir -p "$bin"
+  for name in node ffmpeg ffprobe; do
+    program=$root/node_modules/node/bin/node
+    [ "$name" = node ] || program=$(command -v "$name")
+    [ "$bin/$name" -ef "$program" ] || ln -sfn "$program" "$bin/$name"
+  done
 }
