@@ -1,10 +1,13 @@
 import { type SpawnOptions, spawn } from "node:child_process";
 import { existsSync } from "node:fs";
+import type { Readable } from "node:stream";
 import { text } from "node:stream/consumers";
 import { faultMessage } from "../../core/log.ts";
 import { endingWithUs, findProgram } from "../../platform/programs.ts";
 
 const COMPLAINT_LENGTH = 400;
+/** Of what a program says beside its output, the end will do. */
+const MAX_ASIDE_LENGTH = 4000;
 
 type Options = {
   /** Which of its outputs is wanted. */
@@ -14,13 +17,15 @@ type Options = {
   cwd?: string;
   /** What it reads from its standard input. */
   input?: Uint8Array | undefined;
+  /** What it is to do, as its failure tells it. */
+  task?: string;
 };
 
 /** Runs a program that reads media to its end, and gives what it printed. It ends with this process. */
 export async function run(
   program: string,
   args: string[],
-  { capture = "stderr", signal, cwd, input }: Options = {},
+  { capture = "stderr", signal, cwd, input, task = "reading the file" }: Options = {},
 ): Promise<string> {
   const stopped = new Error("cancelled: the call was stopped");
   if (signal?.aborted) throw stopped;
@@ -47,13 +52,21 @@ export async function run(
     const [code, out, complaints] = await Promise.all([
       ended,
       child.stdout ? text(child.stdout) : "",
-      child.stderr ? text(child.stderr) : "",
+      child.stderr ? (capture === "stderr" ? text(child.stderr) : endOf(child.stderr)) : "",
     ]);
     if (signal?.aborted) throw stopped;
     if (code === 0) return capture === "stdout" ? out : complaints;
     const last = complaints.trim().slice(-COMPLAINT_LENGTH);
-    throw new Error(`reading the file failed (${code}): ${last}`);
+    throw new Error(`${task} failed (${code}): ${last}`);
   } finally {
     signal?.removeEventListener("abort", stop);
   }
+}
+
+async function endOf(stream: Readable): Promise<string> {
+  let end = "";
+  for await (const piece of stream.setEncoding("utf8")) {
+    end = (end + piece).slice(-MAX_ASIDE_LENGTH);
+  }
+  return end;
 }
