@@ -14,6 +14,7 @@ import { SITE_ORIGIN } from "../core/origins.ts";
 import { onShutdown } from "../core/shutdown.ts";
 import { bodyTools } from "../kits/bodies/body-tool.ts";
 import { fileTools } from "../kits/files/file-tools.ts";
+import { footageTools } from "../kits/footage/footage-tools.ts";
 import type { Kit, KitNeeds } from "../kits/kit.ts";
 import { localJobs } from "../kits/media/job-sources.ts";
 import { bringInWith } from "../kits/media/landed-files.ts";
@@ -37,7 +38,15 @@ import type { StudioStorage } from "./storage.ts";
  * In the order in which agents see their tools: pages, skills, assets, web, other applications, watching,
  * graphics, footage, files, separations, sound, vision, quality, beats, bodies, people.
  */
-const KITS: Kit[] = [assetTools, fileTools, visionTools, qualityTools, bodyTools, peopleTools];
+const KITS: Kit[] = [
+  assetTools,
+  footageTools,
+  fileTools,
+  visionTools,
+  qualityTools,
+  bodyTools,
+  peopleTools,
+];
 
 const log = scoped("agents");
 

@@ -1,7 +1,6 @@
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { shownIn } from "../../models/runtime/films/frames.ts";
-import { probeVideo } from "../../models/runtime/films/probe-video.ts";
 import { pictureSource } from "../../models/runtime/films/still-picture.ts";
 import { sideBySide } from "../../platform/files/side-by-side.ts";
 import { run } from "../../storage/media/run-program.ts";
@@ -13,13 +12,11 @@ const AT_ONCE = 4;
 const SHEET_WIDTH_PX = 1500;
 const LEAST_CELL_PX = 64;
 const USUAL_ASPECT = 16 / 9;
-/** A film's last picture is still shown so long before its end. */
-const BEFORE_END_SEC = 0.001;
 
 /** What a film shows at a moment in seconds; a photo has none. */
 export type Shot = { path: string; at?: number };
 
-type Tools = { ffmpeg(): string; ffprobe(): string };
+type Tools = { ffmpeg(): string };
 
 /** How many pictures stand beside and below each other, so that the sheet is close to a square. */
 export function sheetGrid(count: number, width: number, height: number, widest = SHEET_WIDTH_PX) {
@@ -43,25 +40,17 @@ export function sheetTimes(from: number, to: number, count: number): number[] {
  * picture. `filter` makes a picture's size.
  */
 export async function drawShots(
-  { ffmpeg, ffprobe }: Tools,
+  { ffmpeg }: Tools,
   shots: Shot[],
   { folder, filter, signal }: { folder: string; filter: string; signal?: AbortSignal },
 ): Promise<string[]> {
-  const openFilm = async (path: string) => {
-    const [find, film] = await Promise.all([
-      shownIn(ffmpeg(), path, signal),
-      probeVideo(ffprobe(), path, signal),
-    ]);
-    const last = film?.duration ? film.duration - BEFORE_END_SEC : Number.POSITIVE_INFINITY;
-    return (at: number) => find(Math.min(at, last));
-  };
-  const films = new Map<string, ReturnType<typeof openFilm>>();
+  const films = new Map<string, ReturnType<typeof shownIn>>();
   const sourceOf = async ({ path, at }: Shot) => {
     if (at === undefined) {
       const [name, bytes] = await pictureSource(path);
       return { input: ["-i", name], bytes, filter };
     }
-    const film = films.get(path) ?? openFilm(path);
+    const film = films.get(path) ?? shownIn(ffmpeg(), path, { signal, staysAtEnd: true });
     films.set(path, film);
     const found = await (await film)(at);
     return { input: found.input, bytes: undefined, filter: `${found.filter},${filter}` };

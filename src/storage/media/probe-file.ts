@@ -10,14 +10,15 @@ export type FileFacts = {
   hasAudio: boolean;
 };
 
-/** The few facts of a media file that agents' tools go by. Fails for what can't be read. */
+/** The few facts of a media file, or of its bytes, that agents' tools go by. Fails for what can't be read. */
 export async function probeFile(
   ffprobe: string,
-  file: string,
+  file: string | Uint8Array,
   signal?: AbortSignal,
 ): Promise<FileFacts> {
-  const args = ["-v", "error", "-print_format", "json", "-show_format", "-show_streams", file];
-  const report = JSON.parse(await run(ffprobe, args, { capture: "stdout", signal }));
+  const [name, input] = typeof file === "string" ? [file] : ["pipe:0", file];
+  const args = ["-v", "error", "-print_format", "json", "-show_format", "-show_streams", name];
+  const report = JSON.parse(await run(ffprobe, args, { capture: "stdout", signal, input }));
   const { format, streams } = Report.parse(report);
   const picture = streams.find(
     ({ codec_type, disposition }) => codec_type === "video" && !disposition.attached_pic,

@@ -172,13 +172,21 @@ function endOf({ fileDuration, startTime, origin, duration }: VideoHandle): numb
   return fileDuration > 0 ? fileDuration : Math.max(0, startTime - origin + duration);
 }
 
-/** Gives the function that tells how ffmpeg reads the one frame of a film that is shown at a moment. */
-export async function shownIn(ffmpeg: string, path: string, signal?: AbortSignal) {
+/**
+ * Gives the function that tells how ffmpeg reads the one frame of a film that is shown at a moment. Past
+ * the end that is none, or the last one for who `staysAtEnd`.
+ */
+export async function shownIn(
+  ffmpeg: string,
+  path: string,
+  { signal, staysAtEnd = false }: { signal?: AbortSignal | undefined; staysAtEnd?: boolean } = {},
+) {
   const enter = await entriesOf(ffmpeg, path, signal);
+  const first = staysAtEnd ? `tpad=stop=-1:stop_mode=clone,${FIRST_SHOWN}` : FIRST_SHOWN;
   return async (time: number) => {
     const { seek, stamp } = await enter(Math.max(0, time));
     const input = [...seek, ...ONE_COUNT, "-i", path];
-    return { input, filter: `${countedFrom(stamp)},${FIRST_SHOWN}` };
+    return { input, filter: `${countedFrom(stamp)},${first}` };
   };
 }
 
@@ -191,7 +199,7 @@ async function soughtFrames(
   signal?: AbortSignal,
 ): Promise<number> {
   let count = 0;
-  const find = await shownIn(ffmpeg, path, signal);
+  const find = await shownIn(ffmpeg, path, { signal });
   for (const [index, time] of times.entries()) {
     const { input, filter } = await find(time);
     const args = [...input, "-an", "-sn", "-vf", `${filter},${scaled(shape)}`];

@@ -1,0 +1,182 @@
+import { readFile } from "node:fs/promises";
+import { join } from "node:path";
+import { receiptContent } from "../../agents/tool-server/receipts.ts";
+import type { ToolContent } from "../../agents/tool-server/tool-contract.ts";
+import { faultMessage } from "../../core/log.ts";
+import { inPageTime } from "../../models/runtime/films/film-entry.ts";
+import { pictureSource } from "../../models/runtime/films/still-picture.ts";
+import { roundedTo } from "../../models/runtime/rounded.ts";
+import { contentSigForFile } from "../../storage/media/content-signature.ts";
+import { type FileFacts, probeFile } from "../../storage/media/probe-file.ts";
+import { run } from "../../storage/media/run-program.ts";
+import type { KitNeeds } from "../kit.ts";
+import { referenceOf, type Source } from "../media/media-sources.ts";
+import {
+  drawSheet,
+  drawShots,
+  JPEG_COLOURS,
+  sheetGrid,
+  sheetTimes,
+} from "../media/picture-sheet.ts";
+import { levels, MAX_LISTED } from "../sound/levels.ts";
+import type { FootageSpeech } from "./footage-speech.ts";
+import { parseShotChanges, SHOT_FILTER } from "./shot-changes.ts";
+
+const LEAST_SEC = 0.05;
+const PICTURES = 16;
+const MOST_PICTURES = 40;
+const STILL_FILTER = `scale=1280:1280:force_original_aspect_ratio=decrease:${JPEG_COLOURS}`;
+const QUIET_DB = -35;
+const LEAST_PAUSE_SEC = 0.5;
+/** macOS has a decoder of its own for what cameras record. */
+const QUICKER = process.platform === "darwin" ? ["-hwaccel", "videotoolbox"] : [];
+
+const SPEECH_FIX = {
+  unavailable:
+    "Speech recognition cannot run on this computer right now. Tell the creator, or use the transcript.",
+  failed:
+    "What is said in this file could not be recognized; the pictures and sound above are still right. Try again, or use the transcript.",
+};
+
+export type FootageNeeds = Pick<KitNeeds, "ffmpeg" | "ffprobe" | "scratch"> & {
+  speech: Pick<FootageSpeech, "available" | "read">;
+};
+type Args = Record<string, unknown>;
+type Range = { from: number; to: number };
+type Report = Record<string, unknown>;
+
+const hundredths = roundedTo(2);
+
+export const numberIn = (value: unknown): number | undefined =>
+  typeof value === "number" && Number.isFinite(value) ? value : undefined;
+
+/** The stretch that is asked for, as far as the file has it. It is never empty. */
+export function stretchOf({ from, to }: Args, end: number): Range {
+  const begin = Math.min(Math.max(0, numberIn(from) ?? 0), Math.max(0, end - LEAST_SEC));
+  return { from: begin, to: Math.max(begin + LEAST_SEC, Math.min(numberIn(to) ?? end, end)) };
+}
+
+/** Looks at a recording and listens to it. Gives what was found, and a sheet of its pictures. */
+export async function readFootage(
+  needs: FootageNeeds,
+  source: Source,
+  args: Args,
+  signal: AbortSignal,
+): Promise<ToolContent[]> {
+  const { path, label, kind } = source;
+  const isStill = kind === "image";
+  const [, bytes] = isStill ? await pictureSource(path) : [];
+  const facts = await probeFile(needs.ffprobe(), bytes ?? path, signal);
+  const range = stretchOf(args, facts.durationSec);
+  const report: Report = {
+    ...referenceOf(source),
+    label,
+    kind,
+    durationSec: hundredths(facts.durationSec),
+    ...facts.video,
+    hasAudio: facts.hasAudio,
+    range: { from: hundredths(range.from), to: hundredths(range.to) },
+  };
+  const picture = facts.video && (await pictured(needs, source, facts.video, range, args, signal));
+  Object.assign(report, picture?.about);
+  if (facts.video && !isStill && args.shots !== false) {
+    Object.assign(report, await shotsIn(needs, path, range, signal));
+  }
+  if (facts.hasAudio && args.listen !== false) {
+    report.sound = await soundIn(needs, path, range, signal);
+  }
+  if (args.speech === true && !isStill) {
+    Object.assign(report, await speechIn(needs, path, facts, range, signal));
+  }
+  const data = picture?.jpeg.toString("base64");
+  return receiptContent(report, data ? [{ type: "image", data, mimeType: "image/jpeg" }] : []);
+}
+
+/** A sheet of pictures spread across a film, or a photo as it is. */
+async function pictured(
+  needs: FootageNeeds,
+  { path, kind }: Source,
+  { width, height }: NonNullable<FileFacts["video"]>,
+  { from, to }: Range,
+  args: Args,
+  signal: AbortSignal,
+) {
+  await using scratch = await needs.scratch("footage", "footage");
+  const folder = scratch.path;
+  if (kind === "image") {
+    const drawn = { folder, filter: STILL_FILTER, signal };
+    const [name = ""] = await drawShots(needs, [{ path }], drawn);
+    return { jpeg: await readFile(join(folder, name)), about: {} };
+  }
+  const asked = Math.round(numberIn(args.pictures) ?? PICTURES);
+  const count = Math.min(MOST_PICTURES, Math.max(1, asked));
+  const { cols, rows, cellWidth } = sheetGrid(count, width, height);
+  const times = sheetTimes(from, to, count);
+  const shots = times.map((at) => ({ path, at }));
+  const filter = `scale=${cellWidth}:-2:${JPEG_COLOURS}`;
+  return {
+    jpeg: await drawSheet(needs, shots, { folder, filter, columns: cols, signal }),
+    about: {
+      cells: times.map((sec, index) => ({ index, sec })),
+      grid: { columns: cols, rows },
+    },
+  };
+}
+
+async function shotsIn(
+  { ffmpeg }: FootageNeeds,
+  path: string,
+  { from, to }: Range,
+  signal: AbortSignal,
+) {
+  const seek = ["-ss", from.toFixed(3), "-t", (to - from).toFixed(3)];
+  const input = [...QUICKER, ...(await inPageTime(path)), ...seek, "-i", path];
+  const looked = ["-an", "-vf", SHOT_FILTER, "-f", "null", "-"];
+  const log = await run(ffmpeg(), ["-hide_banner", "-nostats", ...input, ...looked], { signal });
+  const shotChanges = parseShotChanges(log, from);
+  return {
+    shotChanges: shotChanges.slice(0, MAX_LISTED),
+    ...(shotChanges.length > MAX_LISTED && { shotChangesTotal: shotChanges.length }),
+  };
+}
+
+async function soundIn(
+  { ffmpeg }: FootageNeeds,
+  path: string,
+  { from, to }: Range,
+  signal: AbortSignal,
+) {
+  const read = await levels(ffmpeg(), path, from, to, QUIET_DB, LEAST_PAUSE_SEC, signal);
+  const { integratedLufs, truePeakDb, quiet, quietTotal, loudnessEverySecond } = read;
+  return {
+    integratedLufs,
+    truePeakDb,
+    pauses: quiet,
+    ...(quietTotal && { pausesTotal: quietTotal }),
+    loudnessEverySecond,
+  };
+}
+
+async function speechIn(
+  { speech }: FootageNeeds,
+  path: string,
+  { hasAudio, durationSec }: FileFacts,
+  range: Range,
+  signal: AbortSignal,
+): Promise<Report> {
+  if (!hasAudio) return { speech: [] };
+  if (!speech.available) return { speechError: SPEECH_FIX.unavailable };
+  try {
+    const sig = await contentSigForFile(path);
+    const { segments, language } = await speech.read({ path, ...range, durationSec, sig }, signal);
+    const next = "Narrow with from/to to read the rest of what is said.";
+    return {
+      speech: segments.slice(0, MAX_LISTED),
+      ...(segments.length > MAX_LISTED && { speechTotal: segments.length, next }),
+      ...(language && { speechLanguage: language }),
+    };
+  } catch (error) {
+    if (signal.aborted) throw error;
+    return { speechError: `${SPEECH_FIX.failed} (${faultMessage(error)})` };
+  }
+}
