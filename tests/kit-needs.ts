@@ -1,4 +1,6 @@
 import assert from "node:assert/strict";
+import { copyFile, mkdir } from "node:fs/promises";
+import { basename, join } from "node:path";
 import { rpcResult, textResult } from "../src/agents/tool-server/json-rpc.ts";
 import type { LocalTool, ToolContext } from "../src/agents/tool-server/tool-contract.ts";
 import type { KitNeeds } from "../src/kits/kit.ts";
@@ -54,6 +56,24 @@ export function kitNeeds({ editor = {}, importMedia, ...more }: More = {}) {
     get: (all, name) => (name in all ? Reflect.get(all, name) : assert.fail(`no ${String(name)}`)),
   });
   return { needs, asked, notes };
+}
+
+/** A project's folder in which what tools make lands at once, each file with an asset id. */
+export function landingIn(folder: string): Pick<KitNeeds, "projectFolder" | "bringIn"> {
+  return {
+    projectFolder: async () => folder,
+    async bringIn(_ctx, paths) {
+      await mkdir(join(folder, "generated"), { recursive: true });
+      return Promise.all(
+        paths.map(async (path) => {
+          const inProject = `generated/${basename(path)}`;
+          const place = join(folder, inProject);
+          if (place !== path) await copyFile(path, place);
+          return { path, inProject, assetId: `asset ${basename(path)}` };
+        }),
+      );
+    },
+  };
 }
 
 export const toolContext = (more: Partial<ToolContext> = {}): ToolContext => ({

@@ -21,6 +21,7 @@ import { bringInWith } from "../kits/media/landed-files.ts";
 import { modelGate } from "../kits/media/model-gate.ts";
 import { startJobRunner } from "../kits/media/running-jobs.ts";
 import { peopleTools } from "../kits/people/people-tool.ts";
+import { soundTools } from "../kits/sound/sound-tools.ts";
 import { assetTools } from "../kits/vision/asset-tools.ts";
 import { qualityTools } from "../kits/vision/improve-video.ts";
 import { matteJobs } from "../kits/vision/matte-jobs.ts";
@@ -42,6 +43,7 @@ const KITS: Kit[] = [
   assetTools,
   footageTools,
   fileTools,
+  soundTools,
   visionTools,
   qualityTools,
   bodyTools,

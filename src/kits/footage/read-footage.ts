@@ -10,7 +10,7 @@ import { contentSigForFile } from "../../storage/media/content-signature.ts";
 import { type FileFacts, probeFile } from "../../storage/media/probe-file.ts";
 import { run } from "../../storage/media/run-program.ts";
 import type { KitNeeds } from "../kit.ts";
-import { referenceOf, type Source } from "../media/media-sources.ts";
+import type { Source } from "../media/media-sources.ts";
 import {
   drawSheet,
   drawShots,
@@ -18,11 +18,12 @@ import {
   sheetGrid,
   sheetTimes,
 } from "../media/picture-sheet.ts";
+import { numberOr, refOf } from "../media/picture-source.ts";
 import { levels, MAX_LISTED } from "../sound/levels.ts";
+import { type Range, stretchOf } from "../sound/stretch-of.ts";
 import type { FootageSpeech } from "./footage-speech.ts";
 import { parseShotChanges, SHOT_FILTER } from "./shot-changes.ts";
 
-const LEAST_SEC = 0.05;
 const PICTURES = 16;
 const MOST_PICTURES = 40;
 const STILL_FILTER = `scale=1280:1280:force_original_aspect_ratio=decrease:${JPEG_COLOURS}`;
@@ -42,19 +43,9 @@ export type FootageNeeds = Pick<KitNeeds, "ffmpeg" | "ffprobe" | "scratch"> & {
   speech: Pick<FootageSpeech, "available" | "read">;
 };
 type Args = Record<string, unknown>;
-type Range = { from: number; to: number };
 type Report = Record<string, unknown>;
 
 const hundredths = roundedTo(2);
-
-export const numberIn = (value: unknown): number | undefined =>
-  typeof value === "number" && Number.isFinite(value) ? value : undefined;
-
-/** The stretch that is asked for, as far as the file has it. It is never empty. */
-export function stretchOf({ from, to }: Args, end: number): Range {
-  const begin = Math.min(Math.max(0, numberIn(from) ?? 0), Math.max(0, end - LEAST_SEC));
-  return { from: begin, to: Math.max(begin + LEAST_SEC, Math.min(numberIn(to) ?? end, end)) };
-}
 
 /** Looks at a recording and listens to it. Gives what was found, and a sheet of its pictures. */
 export async function readFootage(
@@ -69,7 +60,7 @@ export async function readFootage(
   const facts = await probeFile(needs.ffprobe(), bytes ?? path, signal);
   const range = stretchOf(args, facts.durationSec);
   const report: Report = {
-    ...referenceOf(source),
+    ...refOf(source),
     label,
     kind,
     durationSec: hundredths(facts.durationSec),
@@ -108,7 +99,7 @@ async function pictured(
     const [name = ""] = await drawShots(needs, [{ path }], drawn);
     return { jpeg: await readFile(join(folder, name)), about: {} };
   }
-  const asked = Math.round(numberIn(args.pictures) ?? PICTURES);
+  const asked = Math.round(numberOr(args.pictures, PICTURES));
   const count = Math.min(MOST_PICTURES, Math.max(1, asked));
   const { cols, rows, cellWidth } = sheetGrid(count, width, height);
   const times = sheetTimes(from, to, count);

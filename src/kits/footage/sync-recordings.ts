@@ -1,6 +1,7 @@
 import type { ToolContext } from "../../agents/tool-server/tool-contract.ts";
 import type { KitNeeds } from "../kit.ts";
-import { isMiss, listedSources, referenceOf, type Source } from "../media/media-sources.ts";
+import { isMiss, listedSources, type Source } from "../media/media-sources.ts";
+import { refOf } from "../media/picture-source.ts";
 
 const NO_SOUND =
   "It has no sound to match; line it up by a moment seen in both pictures (a clap, a door), found with read_footage.";
@@ -10,7 +11,7 @@ export type SyncNeeds = Pick<KitNeeds, "editors" | "pathForSig"> & {
 };
 
 const soundless = (source: Source) => ({
-  ...referenceOf(source),
+  ...refOf(source),
   label: source.label,
   error: "no_sound",
   fix: NO_SOUND,
@@ -51,8 +52,8 @@ export async function syncRecordings(
     const found = offsets[heard.indexOf(one)];
     if (!found) return soundless(one);
     const { startsAtSec, match, overlapSec, drift } = found;
-    const about = { ...referenceOf(one), label: one.label };
+    const about = { ...refOf(one), label: one.label };
     return { ...about, startsAtSec, match, overlapSec, ...(drift && { drift }) };
   });
-  return { clock: { ...referenceOf(clock), label: clock.label }, recordings };
+  return { clock: { ...refOf(clock), label: clock.label }, recordings };
 }

@@ -60,10 +60,6 @@ export function isMiss(source: Source | Miss): source is Miss {
   return "error" in source;
 }
 
-/** How an agent named a source, as an answer names it too. */
-export const referenceOf = ({ assetId, given = "" }: Source) =>
-  assetId === undefined ? { path: given } : { assetId };
-
 const missing = (about: Omit<Miss, "error" | "fix">, error: Miss["error"]): Miss => ({
   ...about,
   error,

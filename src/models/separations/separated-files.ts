@@ -1,14 +1,14 @@
 import { constants } from "node:fs";
 import { copyFile, type FileHandle, open, rm } from "node:fs/promises";
 import { join, parse } from "node:path";
-import { folderSegment, numbered, sliceUtf16Safe } from "../../platform/files/file-names.ts";
+import { folderSegment, numbered } from "../../platform/files/file-names.ts";
 import { moveToNew } from "../../platform/files/new-files.ts";
 import { placeBeside } from "../../platform/files/unfinished.ts";
 import { queueByKey } from "../../platform/queue.ts";
 import { GENERATED_DIR, makeFolder } from "../../storage/project/project-layout.ts";
+import { nameWithEnd } from "../quality/made-name.ts";
 import type { SeparationState } from "./separations.ts";
 
-const MAX_NAME_BYTES = 255;
 const COMPARED_BYTES = 2 ** 20;
 
 const inTurn = queueByKey();
@@ -63,12 +63,8 @@ export async function stemsInto(
 }
 
 function nameOf(label: string, suffix: string, n: number): string {
-  const end = numbered(`-${suffix}.wav`, n, true);
-  let stem = folderSegment(parse(label).name, "sound");
-  while (Buffer.byteLength(stem + end) > MAX_NAME_BYTES) {
-    stem = sliceUtf16Safe(stem, stem.length - 1).trimEnd();
-  }
-  return stem + end;
+  const stem = folderSegment(parse(label).name, "sound");
+  return nameWithEnd(stem, numbered(`-${suffix}.wav`, n, true));
 }
 
 async function isSame(one: string, path: string): Promise<boolean> {

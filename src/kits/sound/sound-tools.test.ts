@@ -1,0 +1,104 @@
+import assert from "node:assert/strict";
+import { mkdir, readdir, rm, utimes } from "node:fs/promises";
+import { basename } from "node:path";
+import { after, test } from "node:test";
+import { callTool, kitNeeds, landingIn } from "../../../tests/kit-needs.ts";
+import { startLane } from "../../../tests/lanes.ts";
+import { lateVoice, mediaFolder } from "../../../tests/made-media.ts";
+import { writeDenoiseGraphs } from "../../../tests/sound-graphs.ts";
+import { scratchFolder } from "../../platform/files/scratch-folder.ts";
+import { probeFile } from "../../storage/media/probe-file.ts";
+import { soundName } from "./made-sound.ts";
+import { soundTools } from "./sound-tools.ts";
+
+const media = await mediaFolder();
+const denoiseDir = media.path("dfn3");
+await mkdir(denoiseDir);
+await writeDenoiseGraphs(denoiseDir);
+const lane = startLane({ denoiseDir });
+after(async () => {
+  await lane.shutdown();
+  await media[Symbol.asyncDispose]();
+});
+
+const { needs } = kitNeeds({
+  lanes: { models: lane } as never,
+  scratch: (kit, name) => scratchFolder(kit, name, media.path("")),
+  ...landingIn(media.path("project")),
+});
+const tools = soundTools(needs);
+const call = async (name: string, args: object) => (await callTool(tools, name, args)).receipt;
+const film = await media.make("talk.mkv", ...lateVoice());
+const generated = () => readdir(media.path("project/generated"));
+const lengthOf = async (path: string) => (await probeFile("ffprobe", path)).durationSec;
+
+test("a cleaned voice is as long as its film, and is made again when it or the film has changed", async () => {
+  const made = await call("clean_voice", { path: film, strength: 1.7 });
+  assert.equal(basename(made.file.path), "talk-clean-100.wav");
+  assert.deepEqual([made.status, made.strength, made.durationSec], ["done", 1, 6.8]);
+  assert.equal(await lengthOf(made.file.path), 6.75);
+  assert.deepEqual(await call("clean_voice", { path: film, strength: 1 }), made);
+  await rm(made.file.path);
+  assert.deepEqual(await call("clean_voice", { path: film, strength: 1 }), made);
+  assert.deepEqual(await generated(), ["talk-clean-100.wav"]);
+
+  await utimes(film, new Date(), new Date());
+  assert.notEqual((await call("clean_voice", { path: film, strength: 1 })).jobId, made.jobId);
+  const text = await call("clean_voice", { path: film, strength: "0.1" });
+  assert.equal(basename(text.file.path), "talk-clean.wav"); // the usual strength
+  const { status } = await call("clean_voice", { path: film, strength: 0.3, cancel: true });
+  assert.equal(status, "not_running");
+  await assert.rejects(
+    call("clean_voice", { path: film, quality: "best" }),
+    /^Error: not_available/,
+  );
+  assert.deepEqual((await readdir(media.path(""))).includes("sound"), false);
+});
+
+const stretched: [args: object, name: string, lengthSec: number, note: boolean][] = [
+  [{ speed: 1.25 }, "line-1.25x.wav", 8, false],
+  [{ toSec: 10, from: 0, to: 12 }, "line-0-10s-1x.wav", 10, false], // it has only 10 s
+  [{ from: 2, to: 9.5, speed: 1.5 }, "line-2-9.5s-1.5x.wav", 5, true],
+];
+for (const [args, name, lengthSec, isNoted] of stretched) {
+  test(`a line stretched by ${JSON.stringify(args)} is ${lengthSec} s long`, async () => {
+    const line = await media.make("line.wav", "-y", "-f", "lavfi", "-i", "sine=d=10:r=48000");
+    const { file, note, durationSec } = await call("stretch_audio", { path: line, ...args });
+    assert.deepEqual([basename(file.path), note !== undefined], [name, isNoted]);
+    assert.ok(Math.abs(durationSec - lengthSec) < 0.02, String(durationSec));
+    assert.ok(Math.abs((await lengthOf(file.path)) - lengthSec) < 0.02);
+  });
+}
+
+const refused: [args: object, fault: RegExp][] = [
+  [{}, /^Error: speed_needed/],
+  [{ speed: 1, toSec: 2 }, /^Error: speed_needed/],
+  [{ toSec: 30 }, /^Error: speed_out_of_range: that is 0.23×/],
+  [{ speed: 1, from: 5, to: 4 }, /^Error: invalid_range: .* inside the 6.75 s of the source$/],
+];
+for (const [args, fault] of refused) {
+  test(`stretch_audio refuses ${JSON.stringify(args)}`, () =>
+    assert.rejects(call("stretch_audio", { path: film, ...args }), fault));
+}
+
+test("sounds are measured in their film's time, with what has none beside them", async () => {
+  const mute = await media.make("mute.mp4", "-f", "lavfi", "-i", "color=s=32x32:d=1");
+  const { sources } = await call("read_sound", { paths: [film, mute, "gone.wav"] });
+  const [heard, silent, missing] = sources;
+  assert.deepEqual(
+    [heard.durationSec, heard.range, heard.channels],
+    [6.75, { from: 0, to: 6.75 }, 1],
+  );
+  assert.ok(heard.speech.spans.length > 0 && heard.integratedLufs < 0, JSON.stringify(heard));
+  assert.deepEqual([silent.fix, missing.error], ["This file has no sound.", "not_found"]);
+  const end = await call("read_sound", { paths: [film], from: 60, speech: false });
+  assert.deepEqual([end.range, "speech" in end], [{ from: 6.7, to: 6.75 }, false]);
+});
+
+test("a sound's name fits every disk", () => {
+  assert.equal(soundName("A/B:*take?.wav", "clean"), "B take-clean.wav");
+  assert.equal(soundName("???", "clean"), "sound-clean.wav");
+  const long = soundName("声".repeat(90), "clean-best-50");
+  assert.match(long, /^声{70,}-clean-best-50\.wav$/);
+  assert.ok(Buffer.byteLength(long) <= 240);
+});
