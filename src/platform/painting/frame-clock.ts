@@ -1,9 +1,15 @@
 import { setTimeout as wait } from "node:timers/promises";
+import type { Protocol } from "devtools-protocol";
 import type { DebuggerConnection } from "../browser/debugger-pipe.ts";
 
 /** What is quick gets its frames at once; who waits longer, for the network say, as on a screen. */
 const EAGER_FRAMES = 20;
 const FRAME_MS = 16;
+
+/** How a picture is written: as a PNG, or as a JPEG of this quality, which takes half the time. */
+export type PictureFile = "png" | { jpeg: number };
+
+type Screenshot = Protocol.HeadlessExperimental.ScreenshotParams;
 
 /** A page's time stands still but for the frames that it is given here, never two at once. */
 export class FrameClock {
@@ -27,9 +33,12 @@ export class FrameClock {
     }
   }
 
-  /** Draws the page as it is now, as a PNG. */
-  async picture(): Promise<Buffer> {
-    const screenshot = { format: "png", optimizeForSpeed: true } as const;
+  /** Draws the page as it is now. */
+  async picture(as: PictureFile = "png"): Promise<Buffer> {
+    const screenshot: Screenshot =
+      as === "png"
+        ? { format: "png", optimizeForSpeed: true }
+        : { format: "jpeg", quality: as.jpeg };
     for (;;) {
       const { screenshotData } = await this.#frame({ screenshot });
       if (screenshotData) return Buffer.from(screenshotData, "base64");
@@ -37,7 +46,7 @@ export class FrameClock {
     }
   }
 
-  #frame(how: { screenshot?: { format: "png"; optimizeForSpeed: boolean } }) {
+  #frame(how: { screenshot?: Screenshot }) {
     const frame = this.#last.then(() => this.#page.call("HeadlessExperimental.beginFrame", how));
     this.#last = frame.catch(() => {});
     return frame;

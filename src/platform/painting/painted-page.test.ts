@@ -2,6 +2,7 @@ import "../../../tests/own-home.ts";
 import assert from "node:assert/strict";
 import { after, before, test } from "node:test";
 import { setTimeout as wait } from "node:timers/promises";
+import sharp from "sharp";
 import { registerSchemes } from "../addresses.ts";
 import { closeNamedSessions, namedSession } from "../browser/named-session.ts";
 import { PaintedPage } from "./painted-page.ts";
@@ -45,6 +46,19 @@ test("every picture is the frame just drawn, see-through where nothing is", asyn
     assert.deepEqual(pixel(image, 200, 10), [0, 0, 0, 0]);
   }
   await page.close();
+});
+
+test("its picture is to be had as a file, see-through or small", async () => {
+  const page = await openPage(
+    "<style>i { position: absolute; inset: 0 50% 0 0; background: red }</style><i>",
+  );
+  const png = sharp(await page.picture("png")).raw();
+  const jpeg = await sharp(await page.picture({ jpeg: 85 })).metadata();
+  await page.close();
+  const { data, info } = await png.toBuffer({ resolveWithObject: true });
+  const ends = [data.readUInt32BE(0), data.readUInt32BE(SIZE.width * 4 - 4)];
+  assert.deepEqual([info.width, ...ends], [SIZE.width, 0xff0000ff, 0]);
+  assert.deepEqual([jpeg.format, jpeg.width], ["jpeg", SIZE.width]);
 });
 
 test("it keeps its size when told, stays where it is, and no question stops it", async () => {

@@ -9,7 +9,7 @@ import { refuseWindow } from "../browser/refused-windows.ts";
 import { runScript } from "../browser/run-script.ts";
 import { PERMISSIONS } from "../browser/session.ts";
 import type { Proxy } from "../proxy/proxy.ts";
-import { FrameClock } from "./frame-clock.ts";
+import { FrameClock, type PictureFile } from "./frame-clock.ts";
 import { type PaintProgram, startPaintProgram } from "./paint-program.ts";
 import { type CapturedImage, decodePicture, type Rect } from "./picture.ts";
 
@@ -126,6 +126,11 @@ export class PaintedPage extends EventEmitter<Events> {
   /** The page as it stands now. */
   async capture(): Promise<CapturedImage> {
     return decodePicture(await this.#clock.picture());
+  }
+
+  /** The same as a file, as the browser makes it. */
+  picture(as: PictureFile): Promise<Buffer> {
+    return this.#clock.picture(as);
   }
 
   async clearCache() {
