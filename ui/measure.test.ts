@@ -49,6 +49,17 @@ test("a creator sees a film's shots and hears it", async () => {
   await press("Pick a film and hear its speech");
   await shows("output", "film.webm is heard from 0.0 s on");
   await studio.until("Math.abs(document.querySelector('.shots audio').duration - 3) < 0.1");
+
+  for (const name of ["cut.mp4", "empty.mp4"]) {
+    writeFileSync(join(home, name), readFileSync(film).subarray(0, name === "cut.mp4" ? 200 : 0));
+    studio.choose(join(home, name));
+    for (const what of ["see its shots", "hear its speech"]) {
+      await press(`Pick a film and ${what}`);
+      await shows("output", `${name} can't be read`);
+    }
+  }
+  assert.equal(await studio.run("document.querySelectorAll('.shots li').length"), 0);
+  studio.choose(film);
 });
 
 test("a page finds the frames that a word describes", async () => {

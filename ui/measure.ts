@@ -26,12 +26,16 @@ onSubmit(section, async (_text, button, tell) => {
   const [film] = await pickLocalMedia({ kinds: ["video"] });
   if (!film) return "No film was picked.";
   tell(`Reading ${film.name} …`);
-  return button === "speech" ? hear(film) : look(film);
+  list.replaceChildren();
+  return (button === "speech" ? hear(film) : look(film)).catch(({ message }: Error) => {
+    // What these programs say helps no creator.
+    if (!/^ff(mpeg|probe) /.test(message)) throw new Error(message);
+    return `${film.name} can't be read: it is damaged, empty or cut off.`;
+  });
 });
 
 async function look(film: Film) {
   const { contentSig, name } = film;
-  list.replaceChildren();
   const cuts = await measure.cuts(contentSig, TICKET);
   if (!cuts) return "Stopped.";
   const asset = { id: name, kind: "video" as const, durationSec: await durationOf(film) };

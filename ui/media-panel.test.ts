@@ -1,6 +1,13 @@
 import assert from "node:assert/strict";
 import { execFileSync } from "node:child_process";
-import { existsSync, readdirSync, readlinkSync, renameSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  readdirSync,
+  readFileSync,
+  readlinkSync,
+  renameSync,
+  writeFileSync,
+} from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import { hands } from "../tests/hands.ts";
@@ -78,4 +85,11 @@ test("a creator puts a project's media in order, and the folder on disk agrees",
   await click("[name=remove]");
   await studio.until(`!document.querySelector('.media-panel ${tile("Lake.webm")}')`);
   assert.deepEqual([readdirSync(media).sort(), existsSync(moved)], [["Night", "plan.pdf"], true]);
+
+  const half = join(home, "half.webm");
+  writeFileSync(half, readFileSync(moved).subarray(0, 1000));
+  studio.choose(half);
+  await click("[name=add]");
+  await shows("output", "half.webm can't be read");
+  await shows(tile("half.webm"), "Can't be read");
 });

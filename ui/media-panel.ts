@@ -245,9 +245,12 @@ async function refresh(): Promise<string> {
     const now = await projects.panel(id);
     if (now?.added || now?.renamed) await takeOver(id, now);
     if (!now || id !== projectId) return "";
+    const known = new Set(view.files.filter(({ isBroken }) => isBroken).map(({ sig }) => sig));
+    const broken = now.files.filter(({ isBroken, sig }) => isBroken && !known.has(sig));
     view = now;
     show();
-    return "";
+    const names = broken.map(({ name }) => name).join(", ");
+    return names && `${names} can't be read: damaged, empty or cut off.`;
   } catch (error) {
     return (error as Error).message;
   }

@@ -11,7 +11,8 @@ export function mediaTiles(find: Find, select: (path: string, isMore: boolean) =
     const item = Object.assign(document.createElement("li"), { title: file.path, draggable: true });
     const button = document.createElement("button");
     const name = Object.assign(document.createElement("span"), { textContent: file.name });
-    const remark = file.offline ? "Original is away" : sizeOf(file.size);
+    const fault = file.offline ? "Original is away" : file.isBroken && "Can't be read";
+    const remark = fault || sizeOf(file.size);
     button.append(
       pictureOf(file),
       name,

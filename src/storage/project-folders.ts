@@ -79,7 +79,7 @@ type Options = Partial<Omit<MediaSources, "probe" | "trash">> & {
 };
 
 type Events = {
-  /** More is known of the new files in a project's folder: its media panel has them. */
+  /** More is known of the files in a project's folder: its media panel has them. */
   known: [id: string];
 };
 
@@ -122,7 +122,13 @@ export class ProjectFolders extends EventEmitter<Events> {
     this.#dataRoot = dataRoot;
     this.#log = log;
     this.#index = new ProjectIndex({ root, dataRoot, trash, log, now, newId });
-    this.#notes = new NoteKeeper({ sources: sidecars, find: (id) => this.#find(id), log, now });
+    this.#notes = new NoteKeeper({
+      sources: sidecars,
+      find: (id) => this.#find(id),
+      foundBroken: (id) => this.emit("known", id),
+      log,
+      now,
+    });
   }
 
   /** Every project with the text that a project list shows of it. */
@@ -509,6 +515,7 @@ export class ProjectFolders extends EventEmitter<Events> {
       book: project.manifest,
       looks: this.#looksAt(project.id),
       mayPutOff,
+      isBroken: (sig) => this.#notes.isBroken(project.id, sig),
       linkable,
       save,
       made: [],

@@ -14,6 +14,7 @@ import {
 import { join } from "node:path";
 import { test } from "node:test";
 import { type Asset, makeFilm, studio } from "../../tests/creator.ts";
+import { until } from "../../tests/processes.ts";
 import { createPanel } from "./project-panel.ts";
 
 /** A creator's computer, with the media panel of its one project. */
@@ -68,6 +69,28 @@ test("the panel shows all that lies in the folder, and what came and went meanwh
   const [lake] = await at.open(); // before the page that was told has listed it
   assert.equal(lake?.assetId, news?.added?.[0]?.assetId);
   assert.equal(await at.panel.panel("none"), null);
+});
+
+test("the panel tells which films are damaged, empty or cut off, and of no other", async () => {
+  const at = desk();
+  await at.save([await at.film("red")]);
+  const source = "-v error -f lavfi -i testsrc=s=64x36:d=4 -c:v libx264";
+  at.shell(`
+    ffmpeg ${source} -movflags +faststart whole.mp4; ffmpeg ${source} -live 1 live.mkv
+    ffmpeg ${source} whole.mkv; ffmpeg ${source} late-index.mov
+    for film in whole.mp4 whole.mkv late-index.mov; do head -c 5000 $film >cut-$film; done
+    head -c 9999 /dev/urandom >noise.mp4; touch -d "1 minute ago" empty.mp4; echo text >notes.md`);
+  const broken = async () => {
+    const files = (await at.panel.panel("trip"))?.files ?? [];
+    return files.filter(({ isBroken }) => isBroken).map(({ name }) => name);
+  };
+  const all = ["cut-late-index.mov", "cut-whole.mkv", "cut-whole.mp4", "empty.mp4", "noise.mp4"];
+  let found: string[] = [];
+  await until(async () => {
+    found = await broken();
+    return found.length >= all.length;
+  });
+  assert.deepEqual(found.sort(), all);
 });
 
 const names: [typed: string, name: string][] = [

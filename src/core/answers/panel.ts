@@ -36,6 +36,8 @@ export type PanelFile = {
   inIndex: boolean;
   /** A link whose original can't be reached. */
   offline: boolean;
+  /** A film or sound that is damaged, empty or cut off. Missing while nobody knows. */
+  isBroken?: boolean;
   size: number;
   modifiedAt: number;
 };

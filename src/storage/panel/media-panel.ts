@@ -5,13 +5,22 @@ import type { PanelFile, PanelView } from "../../core/answers/panel.ts";
 import { sideBySide } from "../../platform/files/side-by-side.ts";
 import { DOCUMENT_EXTENSION } from "../documents/document-path.ts";
 import { kindFor } from "../media/media-kinds.ts";
-import { kindAt, LUTS_DIR, MEDIA_DIR, parentOf, STAT_BATCH } from "../project/project-layout.ts";
+import {
+  kindAt,
+  LUTS_DIR,
+  MEDIA_DIR,
+  parentOf,
+  SETTLED_MS,
+  STAT_BATCH,
+} from "../project/project-layout.ts";
 import type { MediaBook, MediaEntry } from "../project/project-manifest.ts";
 import { isPartialName } from "../project-media/media-book.ts";
-import type { ProjectMedia } from "../project-media/media-deps.ts";
+import type { MediaDeps } from "../project-media/media-deps.ts";
 import type { Seen } from "../project-media/media-follow.ts";
 import { type FoundFile, walkMade, walkMedia } from "../project-media/media-walk.ts";
 import { TOP_FOLDERS } from "./panel-paths.ts";
+
+const FILM = /^(video|audio)$/;
 
 /** The book's entry at a path, unless it is hidden. */
 export function shown({ media }: MediaBook, path: string): MediaEntry | undefined {
@@ -23,7 +32,7 @@ export function shown({ media }: MediaBook, path: string): MediaEntry | undefine
  * entries isn't looked at again.
  */
 export async function panelView(
-  { folder, book }: ProjectMedia,
+  { folder, book, isBroken, now }: Pick<MediaDeps, "folder" | "book" | "isBroken" | "now">,
   seen = new Map<MediaEntry, Seen>(),
 ): Promise<PanelView> {
   const [media, made, looks] = await Promise.all([
@@ -40,9 +49,13 @@ export async function panelView(
   );
   const found = [...media.files, ...made, ...looks.filter(({ path }) => /\.cube$/i.test(path))];
   const places = found.filter(({ path }) => !hidden.has(path) && !isPartialName(path));
-  const files = await sideBySide(places, STAT_BATCH, (place) => {
+  const files = await sideBySide(places, STAT_BATCH, async (place) => {
     const entry = entries.get(place.path);
-    return lookAtFile(place, entry, entry && seen.get(entry)?.file);
+    const file = await lookAtFile(place, entry, entry && seen.get(entry)?.file);
+    if (!file) return null;
+    // An empty file has no signature. Just now, it may still be on its way here.
+    const isEmpty = file.size === 0 && FILM.test(file.kind) && now() - file.modifiedAt > SETTLED_MS;
+    return isEmpty || (file.sig && isBroken(file.sig)) ? { ...file, isBroken: true } : file;
   });
   const shownFiles = files.filter((file) => file !== null);
   return { folders: await foldersOf(folder, media.groups, shownFiles), files: shownFiles };

@@ -66,7 +66,12 @@ export async function refreshSidecars(
   folder: string,
   stateFolder: string,
   book: MediaBook,
-  sources: NoteSources & { now: () => number; signal?: AbortSignal },
+  sources: NoteSources & {
+    now: () => number;
+    signal?: AbortSignal;
+    /** Hears of each note as it is now, with the place of its file. */
+    noted?: (note: AssetSidecar, file: string) => Promise<void>;
+  },
 ): Promise<number> {
   const found = await listSidecars(stateFolder);
   const known = new Map(found.map((one) => [one.note.assetId, one]));
@@ -75,7 +80,9 @@ export async function refreshSidecars(
   for (const [path, entry] of entriesByNote(book)) {
     sources.signal?.throwIfAborted();
     const former = known.get(entry.assetId);
-    const note = await fill(noteOf(entry, former?.note), folder, sources);
+    const file = await placeOf(folder, entry.path);
+    const note = await fill(noteOf(entry, former?.note), file, sources);
+    await sources.noted?.(note, file);
     if (former?.path === path && isDeepStrictEqual(note, former.note)) continue;
     try {
       await writeSidecar(stateFolder, { ...note, updatedAt: sources.now() });
@@ -195,12 +202,12 @@ function noteOf(entry: MediaEntry, former?: AssetSidecar | null): AssetSidecar {
 
 async function fill(
   note: AssetSidecar,
-  folder: string,
+  file: string,
   { probe, transcript, beats }: NoteSources,
 ): Promise<AssetSidecar> {
   let filled = note;
   if (!note.media) {
-    const media = await probe(await placeOf(folder, note.file)).catch(() => null);
+    const media = await probe(file).catch(() => null);
     if (media) filled = { ...filled, media };
   }
   if (!note.transcript) {

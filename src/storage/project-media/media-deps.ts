@@ -43,6 +43,8 @@ export type MediaDeps = MediaSources &
     looks: MediaLooks;
     /** Whether the work may end with `PutOff`, to be done again a moment later. */
     mayPutOff: boolean;
+    /** Whether a film or sound is broken; undefined while nobody knows. */
+    isBroken: (sig: string) => boolean | undefined;
     /** Whether a link may lead there: not to what the system keeps for itself. */
     linkable: (path: string) => boolean;
     /** The entries whose files were made since the book was stored: without it they go again. */

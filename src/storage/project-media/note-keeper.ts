@@ -1,6 +1,14 @@
 import { queueByKey } from "../../platform/queue.ts";
+import { isCutOff } from "../media/cut-off.ts";
+import { kindFor } from "../media/media-kinds.ts";
 import { manifestAt, type Project } from "../project/project-manifest.ts";
-import { type NotePatch, type NoteSources, patchSidecars, refreshSidecars } from "./asset-notes.ts";
+import {
+  type AssetSidecar,
+  type NotePatch,
+  type NoteSources,
+  patchSidecars,
+  refreshSidecars,
+} from "./asset-notes.ts";
 
 const DELAY_MS = 300;
 
@@ -8,6 +16,8 @@ type Needs = {
   /** Without sources nothing is refreshed. */
   sources?: NoteSources;
   find: (id: string) => Promise<Project | null>;
+  /** Hears that a medium of the project turned out to be broken. */
+  foundBroken: (id: string) => void;
   log: (line: string) => void;
   now: () => number;
 };
@@ -18,6 +28,10 @@ export class NoteKeeper {
   #inTurn = queueByKey();
   #timers = new Map<string, NodeJS.Timeout>();
   #refreshing = new Map<string, AbortController>();
+  /** The projects whose notes this process has read. */
+  #read = new Set<string>();
+  /** Whether a film or sound is broken, by its signature. */
+  #broken = new Map<string, boolean>();
 
   constructor(needs: Needs) {
     this.#needs = needs;
@@ -30,6 +44,13 @@ export class NoteKeeper {
     this.#cancel(id);
     const refresh = () => this.#refreshNow(id, sources);
     this.#timers.set(id, setTimeout(refresh, DELAY_MS).unref());
+  }
+
+  /** Whether a medium of a project is broken. While nobody knows, that is found out. */
+  isBroken(id: string, sig: string): boolean | undefined {
+    const isSoon = this.#read.has(id) || this.#timers.has(id);
+    if (!this.#broken.has(sig) && !isSoon) this.refreshSoon(id);
+    return this.#broken.get(sig);
   }
 
   /** Changes the notes that a project has of the media with a signature. */
@@ -69,7 +90,14 @@ export class NoteKeeper {
       const { signal } = stop;
       const { folder, stateFolder, manifest } = project;
       const { now } = this.#needs;
-      await refreshSidecars(folder, stateFolder, manifest, { ...sources, now, signal });
+      this.#read.add(id);
+      const noted = async (note: AssetSidecar, file: string) => {
+        if (this.#broken.has(note.sig) || !note.media) return;
+        const isBroken = await isBrokenFilm(note, file, sources);
+        this.#broken.set(note.sig, isBroken);
+        if (isBroken) this.#needs.foundBroken(id);
+      };
+      await refreshSidecars(folder, stateFolder, manifest, { ...sources, now, signal, noted });
     } finally {
       this.#refreshing.delete(id);
     }
@@ -82,4 +110,12 @@ export class NoteKeeper {
       this.#needs.log(`the asset notes of ${id} were not written: ${error.message}`);
     });
   }
+}
+
+async function isBrokenFilm({ media }: AssetSidecar, file: string, { probe }: NoteSources) {
+  const kind = kindFor(file);
+  if (kind !== "video" && kind !== "audio") return false;
+  // The disk may only have been slow when its note was written.
+  if (media?.container === null) return (await probe(file))?.container === null;
+  return isCutOff(file).catch(() => false);
 }
