@@ -46,7 +46,7 @@ test("an agent works on while its project is closed, and each turn leaves a copy
     await type("message", 'call generate_image {"prompt":"sea"}');
     await click("[value=send]");
     await press("Always allow");
-    await shows(".agent:last-child", "generate_image");
+    await shows(".agent:last-child", "job_1");
   }
 
   await using studio = new Studio(home, env);
@@ -55,5 +55,5 @@ test("an agent works on while its project is closed, and each turn leaves a copy
   await studio.until("document.querySelector('.agents [value=workbuddy]')?.selected");
   await type("message", 'call generate_image {"prompt":"sky"}');
   await click("[value=send]");
-  await shows(".agent:last-child", "generate_image"); // nobody was asked
+  await shows(".agent:last-child", "job_2"); // nobody was asked
 });

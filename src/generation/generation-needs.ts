@@ -2,6 +2,7 @@ import type { Picks } from "../agents/host/generation-settings.ts";
 import type { HelperResult, HelperRuns } from "../agents/host/helper-runs.ts";
 import type { AgentId } from "../core/answers/agents.ts";
 import type { KitNeeds } from "../kits/kit.ts";
+import type { DreaminaOperations } from "./dreamina/operations.ts";
 import type { MadeKind } from "./picks.ts";
 
 /** What generations have from the studio. */
@@ -21,7 +22,7 @@ export type GenerationNeeds = Pick<
   /** The creator's picks of who makes what. */
   models(): Picks;
   /** Takes the pick of a kind back. */
-  forget(kind: MadeKind): void;
+  forget(kind: MadeKind): unknown;
   ownGeneration: {
     /** Whether an agent could make media itself now; null for an unknown one. */
     agent: HelperRuns["ownGenerator"];
@@ -30,4 +31,6 @@ export type GenerationNeeds = Pick<
     /** Tells a conversation that it came to nothing. */
     failed(sessionId: string, about: { agentId: AgentId; what: string; error: string }): void;
   };
+  /** Missing in a studio without the service. */
+  dreamina?: DreaminaOperations;
 };

@@ -7,6 +7,7 @@ import { test } from "node:test";
 import sharp from "sharp";
 import { noteTurned } from "../../tests/turned-photo.ts";
 import { scratchFolder } from "../platform/files/scratch-folder.ts";
+import { mimeFor } from "../storage/media/media-kinds.ts";
 import { prepareImageUpload } from "./image-upload.ts";
 
 /** A picture that no format makes small, red at its top. */
@@ -37,7 +38,7 @@ test("a large picture goes out smaller, upright and as small as it can be seen t
   await noteTurned(photo);
   const copies: string[] = [];
   {
-    await using upload = await prepareImageUpload(photo, scratch);
+    await using upload = await prepareImageUpload(photo, "image/jpeg", scratch);
     const { width, height, format, orientation } = await sharp(upload.path).metadata();
     assert.deepEqual([width, height, format, orientation], [1024, 2048, "jpeg", undefined]);
     const right = { left: 1000, top: 1000, width: 1, height: 1 }; // its top, turned to the right
@@ -54,6 +55,7 @@ test("a large picture goes out smaller, upright and as small as it can be seen t
   for (const [alpha, type] of kinds) {
     await using upload = await prepareImageUpload(
       await noisy(join(temp.path, "drawn.png"), { alpha }),
+      "image/png",
       scratch,
     );
     assert.equal(upload.contentType, type);
@@ -73,7 +75,7 @@ test("what is small, no picture or damaged goes out as it is", async () => {
   for (const [name, bytes] of files) {
     const path = join(temp.path, name);
     await writeFile(path, bytes);
-    await using upload = await prepareImageUpload(path, assert.fail);
+    await using upload = await prepareImageUpload(path, mimeFor(path), assert.fail);
     assert.deepEqual([upload.path, upload.size], [path, bytes.length]);
   }
 });

@@ -25,10 +25,10 @@ type Encoded = { bytes: Buffer; extension: "png" | "jpg" };
 /** A large picture as a smaller one, that makers see no worse; anything else as it is. */
 export async function prepareImageUpload(
   path: string,
+  contentType: string,
   scratch: () => Promise<ScratchFolder>,
 ): Promise<PreparedUpload> {
   const { size } = await stat(path);
-  const contentType = mimeFor(path);
   const isSmall = size <= MAX_IMAGE_UPLOAD_BYTES || !COMPRESSIBLE_IMAGE_MIMES.has(contentType);
   const smaller = isSmall ? null : await encodeSmaller(path).catch(() => null);
   if (!smaller || smaller.bytes.length >= size) {

@@ -12,6 +12,8 @@ import { scoped } from "../core/log.ts";
 import { pageLocale } from "../core/navigation.ts";
 import { SITE_ORIGIN } from "../core/origins.ts";
 import { onShutdown } from "../core/shutdown.ts";
+import { generationReferences } from "../generation/generation-hooks.ts";
+import type { GenerationNeeds } from "../generation/generation-needs.ts";
 import { bodyTools } from "../kits/bodies/body-tool.ts";
 import { fileTools } from "../kits/files/file-tools.ts";
 import { footageTools } from "../kits/footage/footage-tools.ts";
@@ -62,7 +64,7 @@ export type ToolNeeds = {
 };
 
 /** What the tools have of the agents' host, which is made after them. */
-type HostCalls = {
+type HostCalls = Pick<GenerationNeeds, "models" | "forget" | "ownGeneration"> & {
   /** When the turn that a session is in began; null between turns. */
   turnOf(sessionId: string): number | null;
   imported(sessionId: string, media: unknown[]): void;
@@ -131,11 +133,14 @@ export async function startAgentTools(
     modelsFor: (feature) => missingModels(models, feature),
   });
   const tools = KITS.flatMap((kit) => kit(kitNeeds));
+  const hooks = generationReferences({ ...kitNeeds, ...host });
+  onShutdown("generations", hooks.end);
   const server = new LocalMcpServer({
     upstream,
     log,
     tools,
     landing,
+    hooks,
     jobs: localJobs([running.jobs.source(), matteJobs(models.lanes.models), gate.jobs]),
     modelGate: gate,
   });

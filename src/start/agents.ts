@@ -21,6 +21,7 @@ import { faultMessage, scoped } from "../core/log.ts";
 import { SITE_ORIGIN } from "../core/origins.ts";
 import { reportProblem } from "../core/reports.ts";
 import { onShutdown } from "../core/shutdown.ts";
+import { PICK_KEYS } from "../generation/picks.ts";
 import { send } from "../platform/browser/ipc.ts";
 import { defaultSession } from "../platform/browser/session.ts";
 import { allWindows } from "../platform/browser/windows.ts";
@@ -59,13 +60,20 @@ async function createAgentHost(needs: Needs): Promise<AgentHost> {
     fetch: site.rule.fetch,
     cookies: defaultSession.cookies,
   });
+  const decided = agentSettings();
+  const { confirmations, generationModels } = decided;
   const tools = await startAgentTools(needs, {
     turnOf: (sessionId) => host.turnOf(sessionId),
     imported: (sessionId, media) => host.helpers.imported(sessionId, media),
+    models: generationModels.get,
+    forget: (kind) => generationModels.set({ [PICK_KEYS[kind]]: null }),
+    ownGeneration: {
+      agent: (agentId) => host.helpers.ownGenerator(agentId),
+      delegate: (order) => host.helpers.delegate(order),
+      failed: (sessionId, about) => host.helperFailed(sessionId, about),
+    },
   });
 
-  const decided = agentSettings();
-  const { confirmations } = decided;
   const markWork = turnWork((sessionId) => host.ownerOf(sessionId));
   const infoOf = (sessionId: string) =>
     host.listLive().find((info) => info.sessionId === sessionId);

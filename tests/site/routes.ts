@@ -1,4 +1,5 @@
 import { readFile } from "node:fs/promises";
+import { answerGeneration, generations, priceOf } from "./generations.ts";
 import type { Site } from "./site.ts";
 import { answerFileTool, studioMedia } from "./studio-media.ts";
 
@@ -38,7 +39,7 @@ const account: Routes = {
 type RpcRequest = {
   id?: number | string;
   method: string;
-  params?: { protocolVersion?: string; name?: string; arguments?: object };
+  params?: { protocolVersion?: string; name?: string; arguments?: Record<string, unknown> };
 };
 
 /** The studio tools that the site answers, and the key with which agents work for an account. */
@@ -46,8 +47,12 @@ const agents: Routes = {
   "POST /api/studio/mcp": async (request, site) => {
     const { id, method, params } = (await request.json()) as RpcRequest;
     if (id === undefined) return new Response(null, { status: 202 });
-    const receipt = answerFileTool(site, params?.name, params?.arguments);
-    const text = receipt ? JSON.stringify(receipt) : `the site ran ${params?.name}`;
+    const { name, arguments: args } = params ?? {};
+    const receipt =
+      method === "tools/call"
+        ? (answerFileTool(site, name, args) ?? answerGeneration(site, name, args))
+        : null;
+    const text = receipt ? JSON.stringify(receipt) : `the site ran ${name}`;
     const isError = receipt !== null && "ok" in receipt && receipt.ok === false;
     const results: Record<string, object> = {
       initialize: {
@@ -58,6 +63,7 @@ const agents: Routes = {
       },
       "tools/list": { tools: [{ name: "list_models", inputSchema: { type: "object" } }] },
       "tools/call": { content: [{ type: "text", text }], ...(isError && { isError }) },
+      "tavren/quote": { quote: priceOf(name, args) },
     };
     const answer = { jsonrpc: "2.0", id, result: results[method] ?? {} };
     if (method !== "tools/call") return Response.json(answer);
@@ -98,6 +104,7 @@ export const routes: Routes = {
   ...agents,
   ...fonts,
   ...studioMedia,
+  ...generations,
   "GET /api/echo": echo,
   "POST /api/echo": echo,
 };

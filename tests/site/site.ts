@@ -22,6 +22,12 @@ const APP_HEADERS: [name: string, form: RegExp][] = [
 /** What the site tells of a generation. */
 export type GeneratedJob = { id: string; status: string; assetIds?: string[] };
 
+export type Generation = {
+  id: string;
+  name: string;
+  args: Record<string, unknown>;
+};
+
 export class Site implements AsyncDisposable {
   /** Every request so far, as "GET http://host/path". */
   readonly asked: string[] = [];
@@ -31,6 +37,8 @@ export class Site implements AsyncDisposable {
   requiredVersion: string | null = null;
   /** By their ids. */
   readonly jobs = new Map<string, GeneratedJob>();
+  /** What was started, as the studio asked for it. */
+  readonly generations: Generation[] = [];
   /** What was sent to the creator's account, by its key there. */
   readonly files = new Map<string, SentFile>();
   /** Tests may add their own, or take another's place. */

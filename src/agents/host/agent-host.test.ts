@@ -328,7 +328,7 @@ test("a helper makes media for another session and leaves nothing behind", async
   const result = await host.helpers.delegate({ ...order, prompt });
   assert.deepEqual([result.text, result.media], ["a picture done now", []]);
   const more = [null, "say second"];
-  const again = () => more.pop();
+  const again = async () => more.pop() ?? null;
   const last = await host.helpers.delegate({ ...order, prompt: "say first", again });
   assert.equal(last.text, "second");
   const asked = "say sorry\nfail no credits";

@@ -29,7 +29,7 @@ type Order = {
   prompt: string;
   signal: AbortSignal;
   /** May ask for more after the first turn. */
-  again?(result: HelperResult): string | null | undefined;
+  again?(result: HelperResult): Promise<string | null>;
 };
 
 type Needs = {
@@ -161,7 +161,7 @@ export class HelperRuns {
         return { text: run.text.trim(), media: run.media, cwd };
       };
       const result = await turn(prompt);
-      const more = again?.(result);
+      const more = await again?.(result);
       return more ? await turn(more) : result;
     } finally {
       this.#runs.delete(sessionId); // that its session closes is no failure

@@ -33,13 +33,24 @@ export async function landFiles(
   paths: string[],
 ): Promise<LandedFile[]> {
   const rows = await bringIn(ctx, paths);
+  const found = paths.map(
+    (made) => rows.find(({ path }) => path === made) ?? (paths.length === 1 ? rows[0] : {}) ?? {},
+  );
+  return whereLanded({ projectFolder }, ctx, found);
+}
+
+/** Where the files lie that are told of by `rows`, as `import_media` gives them. */
+export async function whereLanded(
+  { projectFolder }: Pick<Needs, "projectFolder">,
+  ctx: ToolContext,
+  rows: Record<string, unknown>[],
+): Promise<LandedFile[]> {
   const folder = await projectFolder(ctx.projectId).catch(() => null);
   const root = folder && (await realpath(folder).catch(() => folder));
-  return paths.map((made) => {
-    const row = rows.find(({ path }) => path === made) ?? (paths.length === 1 ? rows[0] : {});
-    const inProject = asText(row?.inProject);
-    const assetId = asText(row?.assetId);
-    const path = root && inProject ? join(root, inProject) : asText(row?.file);
+  return rows.map((row) => {
+    const inProject = asText(row.inProject);
+    const assetId = asText(row.assetId);
+    const path = root && inProject ? join(root, inProject) : asText(row.file);
     return {
       ...(path && existsSync(path) && { path }),
       ...(inProject && { inProject }),

@@ -1,0 +1,42 @@
+import { readdir, stat } from "node:fs/promises";
+import { basename, join } from "node:path";
+
+const MADE_FILES = {
+  image: /\.(png|jpe?g|webp)$/i,
+  video: /\.(mp4|mov|webm)$/i,
+};
+const MADE_MAX = 4;
+
+/**
+ * The newest files of a kind that came into a folder, or one right below it. All agents of a project
+ * work in the same folder: those that `said` names are meant, if it names any.
+ */
+export async function madeSince(
+  folder: string,
+  since: number,
+  { kind, said }: { kind: keyof typeof MADE_FILES; said: string },
+): Promise<string[]> {
+  const top = await entriesOf(folder);
+  const folders = top.filter((entry) => entry.isDirectory());
+  const below = await Promise.all(folders.map(({ name }) => entriesOf(join(folder, name))));
+  const files = await Promise.all(
+    [...top, ...below.flat()]
+      .filter((entry) => entry.isFile() && MADE_FILES[kind].test(entry.name))
+      .map(async ({ parentPath, name }) => {
+        const path = join(parentPath, name);
+        return { path, at: await stat(path).then(({ mtimeMs }) => mtimeMs, Number) };
+      }),
+  );
+  const made = files.filter(({ at }) => at >= since).sort((a, b) => b.at - a.at);
+  const named = made.filter(({ path }) => isNamedIn(said, basename(path)));
+  return (named.length > 0 ? named : made).slice(0, MADE_MAX).map(({ path }) => path);
+}
+
+async function entriesOf(folder: string) {
+  const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
+  return entries.filter(({ name }) => !name.startsWith("."));
+}
+
+/** "cat.png" isn't meant by "wildcat.png". */
+const isNamedIn = (text: string, name: string) =>
+  new RegExp(`(?<![\\w.-])${name.replace(/\W/g, "\\$&")}(?!\\w)`).test(text);
