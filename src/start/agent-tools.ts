@@ -14,6 +14,7 @@ import { SITE_ORIGIN } from "../core/origins.ts";
 import { onShutdown } from "../core/shutdown.ts";
 import { generationReferences } from "../generation/generation-hooks.ts";
 import type { GenerationNeeds } from "../generation/generation-needs.ts";
+import { beatTools } from "../kits/beats/beat-tool.ts";
 import { bodyTools } from "../kits/bodies/body-tool.ts";
 import { fileTools } from "../kits/files/file-tools.ts";
 import { footageTools } from "../kits/footage/footage-tools.ts";
@@ -23,6 +24,7 @@ import { bringInWith } from "../kits/media/landed-files.ts";
 import { modelGate } from "../kits/media/model-gate.ts";
 import { startJobRunner } from "../kits/media/running-jobs.ts";
 import { peopleTools } from "../kits/people/people-tool.ts";
+import { separationTools } from "../kits/separation/separation-tools.ts";
 import { soundTools } from "../kits/sound/sound-tools.ts";
 import { assetTools } from "../kits/vision/asset-tools.ts";
 import { qualityTools } from "../kits/vision/improve-video.ts";
@@ -45,9 +47,11 @@ const KITS: Kit[] = [
   assetTools,
   footageTools,
   fileTools,
+  separationTools,
   soundTools,
   visionTools,
   qualityTools,
+  beatTools,
   bodyTools,
   peopleTools,
 ];

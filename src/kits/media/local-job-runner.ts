@@ -76,7 +76,7 @@ export class LocalJobRunner {
     const { kind, key } = spec;
     const id = this.idOf({ projectId }, kind, key);
     const known = this.#jobs.get(id);
-    if (known && isGood(known)) return { id, done: known.done };
+    if (known && isGood(known, spec)) return { id, done: known.done };
 
     const work: Work = { id, spec, projectId, fraction: 0, stop: new AbortController() };
     const done = this.#run(work);
@@ -219,9 +219,9 @@ function statusOf({ receipt, error }: Work): "running" | "succeeded" | "cancelle
   return error.startsWith("cancelled") ? "cancelled" : "failed";
 }
 
-/** Whether a call may join a job, or have what it made. */
-function isGood({ receipt, error, spec }: Job): boolean {
-  return error === undefined && (receipt === undefined || (spec.reuse?.(receipt) ?? true));
+/** Whether a call that asks for the same may join a job, or have what it made. */
+function isGood({ receipt, error }: Job, { reuse }: LocalJobSpec): boolean {
+  return error === undefined && (receipt === undefined || (reuse?.(receipt) ?? true));
 }
 
 async function readLive({ progress }: LocalJobSpec): Promise<number | undefined> {

@@ -1,0 +1,53 @@
+import { asList, asRecord, asText } from "../../agents/runtimes/loosely.ts";
+import { editorCall } from "../../agents/tool-server/editor-call.ts";
+import type { EditorBridge } from "../../agents/tool-server/editor-upstream.ts";
+import type { ToolContext } from "../../agents/tool-server/tool-contract.ts";
+import { faultMessage } from "../../core/log.ts";
+import { type ClipFacts, clipFacts } from "../media/media-sources.ts";
+
+export type Placement = { backgroundClipIds: string[]; mutedClipId: string };
+
+/** A job outlives the call that began it, and half a placing would be worse than a late one. */
+const unhurried = { signal: null };
+
+/**
+ * Puts a sound under a clip, in the place of the clip's own. The clip may have moved since it was named;
+ * null when it has gone or plays something else now.
+ */
+export async function placeUnder(
+  editors: EditorBridge,
+  ctx: ToolContext,
+  named: ClipFacts,
+  assetId: string,
+): Promise<Placement | null> {
+  const clip = await clipFacts(editors, ctx, named.id).catch((error) => {
+    if (faultMessage(error).startsWith("unknown_clip")) return null;
+    throw error;
+  });
+  if (clip?.assetId !== named.assetId) return null;
+  const [startFrame, endFrame] = clip.frames;
+  const { source, speed } = clip;
+  const placed = {
+    assetId,
+    role: "music",
+    startFrame,
+    durationFrames: endFrame - startFrame,
+    ...(source && { source }),
+    ...(speed && { speed }),
+    volumeDb: 0,
+  };
+  const { data } = await editorCall(editors, ctx, "add_clips", { clips: [placed] }, unhurried);
+  const mutedClipId = clip.soundClipId;
+  const items = [{ clipId: mutedClipId, mute: true }];
+  await editorCall(editors, ctx, "set_clip_properties", { items }, unhurried);
+  return { backgroundClipIds: asList(asRecord(data).clipIds).map(asText), mutedClipId };
+}
+
+/** The clips that are on the timeline now. */
+export async function clipIdsNow(editors: EditorBridge, ctx: ToolContext): Promise<Set<string>> {
+  const { data } = await editorCall(editors, ctx, "get_state", {}, unhurried);
+  const tracks = asList(asRecord(data).tracks).map(asRecord);
+  return new Set(
+    tracks.flatMap(({ clips }) => asList(clips).map((clip) => String(asRecord(clip).id))),
+  );
+}
