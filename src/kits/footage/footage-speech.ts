@@ -2,7 +2,7 @@ import { copyFile, mkdir, readFile, stat, writeFile } from "node:fs/promises";
 import { availableParallelism } from "node:os";
 import { join } from "node:path";
 import { isRecord } from "../../core/payloads/fields.ts";
-import { soundSpan } from "../../models/runtime/sound/sound-range.ts";
+import { soundInPlace } from "../../models/runtime/sound/sound-range.ts";
 import { parse, readText } from "../../platform/files/read-files.ts";
 import type { ScratchFolder } from "../../platform/files/scratch-folder.ts";
 import { writeFileWhole } from "../../platform/files/write-file.ts";
@@ -49,6 +49,8 @@ type Needs = {
   threads?: number;
 };
 
+const faultOf = (code: number | null, said: string) =>
+  `listening to the file failed (${code}): ${said}`;
 const cancelled = () => new Error("cancelled: the call was stopped");
 
 /** Says what is spoken in films and recordings. Each is recognised once, and one at a time. */
@@ -121,7 +123,7 @@ export class FootageSpeech {
     await using scratch = await this.#needs.scratch();
     const cwd = scratch.path;
     const listen = (program: string, args: string[]) =>
-      run(program, args, { capture: "stdout", signal, cwd, task: "listening to the file" });
+      run(program, args, { capture: "stdout", signal, cwd, faultOf });
     const sound = ["-hide_banner", "-loglevel", "error", "-nostdin", "-y"];
 
     await listen(this.#needs.ffmpeg(), [...sound, ...(await extractArgs(source)), "audio.wav"]);
@@ -155,11 +157,8 @@ export class FootageSpeech {
 async function extractArgs(source: SpeechSource): Promise<string[]> {
   const { path, from, to } = source;
   const [begin, length] = isWhole(source) ? [0, ENDLESS_SEC] : [from, to - from];
-  const { input, cut, endSec } = await soundSpan(path, begin, length);
-  // What begins late has silence before it, but not the hours that may lie behind the stretch.
-  const inPlace = `atrim=end=${endSec + 1},aresample=async=1:first_pts=0,${cut}`;
-  const first = ["-map", "0:a:0", "-vn", "-sn", "-dn", "-af", inPlace];
-  return [...input, ...first, "-ac", "1", "-ar", "16000", ...WRITTEN];
+  const { input, filter } = await soundInPlace(path, begin, length);
+  return [...input, "-af", filter, "-ac", "1", "-ar", "16000", ...WRITTEN];
 }
 
 export function voiceArgs(threshold: number, threads: number): string[] {

@@ -1,4 +1,4 @@
-import { soundSpan } from "../../models/runtime/sound/sound-range.ts";
+import { soundInPlace } from "../../models/runtime/sound/sound-range.ts";
 import { run } from "../../storage/media/run-program.ts";
 import { parseCutSound, thinCurve } from "./cut-sound.ts";
 
@@ -18,12 +18,10 @@ export async function levels(
   leastQuietSec: number,
   signal?: AbortSignal,
 ) {
-  const { input, cut, endSec } = await soundSpan(path, from, to - from);
+  const { input, filter } = await soundInPlace(path, from, to - from);
   const measured = `ebur128=peak=true,silencedetect=noise=${quietDb}dB:d=${leastQuietSec}`;
-  // What begins late or pauses has silence there, but not the hours that may lie behind the stretch.
-  const inPlace = `atrim=end=${(endSec + 1).toFixed(3)},aresample=async=1:first_pts=0`;
-  const sound = ["-map", "0:a:0", "-vn", "-af", [inPlace, cut, measured].join()];
-  const args = ["-hide_banner", "-nostats", ...input, ...sound, "-f", "null", "-"];
+  const listened = ["-af", `${filter},${measured}`, "-f", "null", "-"];
+  const args = ["-hide_banner", "-nostats", ...input, ...listened];
   const read = parseCutSound(await run(ffmpeg, args, { signal }), from);
   const quiet = read.silences.map((one): Span => [one.from, one.to]);
   return {

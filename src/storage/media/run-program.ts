@@ -17,15 +17,17 @@ type Options = {
   cwd?: string;
   /** What it reads from its standard input. */
   input?: Uint8Array | undefined;
-  /** What it is to do, as its failure tells it. */
-  task?: string;
+  /** What its failure is told as, by its code and its last words. */
+  faultOf?(code: number | null, said: string): string;
 };
+
+const unread = (code: number | null, said: string) => `reading the file failed (${code}): ${said}`;
 
 /** Runs a program that reads media to its end, and gives what it printed. It ends with this process. */
 export async function run(
   program: string,
   args: string[],
-  { capture = "stderr", signal, cwd, input, task = "reading the file" }: Options = {},
+  { capture = "stderr", signal, cwd, input, faultOf = unread }: Options = {},
 ): Promise<string> {
   const stopped = new Error("cancelled: the call was stopped");
   if (signal?.aborted) throw stopped;
@@ -57,7 +59,7 @@ export async function run(
     if (signal?.aborted) throw stopped;
     if (code === 0) return capture === "stdout" ? out : complaints;
     const last = complaints.trim().slice(-COMPLAINT_LENGTH);
-    throw new Error(`${task} failed (${code}): ${last}`);
+    throw new Error(faultOf(code, last));
   } finally {
     signal?.removeEventListener("abort", stop);
   }

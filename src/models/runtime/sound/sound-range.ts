@@ -8,10 +8,7 @@ const FIRST_SEEK_SEC = 10;
 /** Without any offset, ffmpeg takes the beginning of some films' sound for that of the film. */
 const FROM_START = ["-itsoffset", "0.000001"];
 
-/**
- * Has ffmpeg print a span of a file's first sound as 32-bit floats. What begins late or pauses has
- * silence there, so that all that follows stays in step with the picture.
- */
+/** Has ffmpeg print a span of a file's first sound as 32-bit floats. */
 export async function soundRangeArgs(
   path: string,
   fromSec: number,
@@ -19,14 +16,31 @@ export async function soundRangeArgs(
   channels: number,
   sampleRate: number,
 ): Promise<string[]> {
+  const { input, filter } = await soundInPlace(path, fromSec, lengthSec, sampleRate);
+  return [
+    ...["-v", "error", ...input, "-ac", String(channels), "-af", filter],
+    ...["-ar", String(sampleRate), "-f", "f32le", "pipe:1"],
+  ];
+}
+
+/**
+ * How ffmpeg reads a span of a file's first sound. What begins late or pauses has silence there, so that
+ * all that follows stays in step with the picture.
+ */
+export async function soundInPlace(
+  path: string,
+  fromSec: number,
+  lengthSec: number,
+  sampleRate?: number,
+) {
   const { input, cut, endSec } = await soundSpan(path, fromSec, lengthSec);
   // Of a sound that begins hours later, ffmpeg would make all the silence before it.
   const near = `atrim=end=${plainDecimal(endSec + 1)}`;
-  return [
-    ...["-v", "error", ...input, "-map", "0:a:0", "-vn", "-sn", "-dn", "-ac", String(channels)],
-    ...["-af", `${near},aresample=${sampleRate}:async=1:first_pts=0,${cut}`],
-    ...["-ar", String(sampleRate), "-f", "f32le", "pipe:1"],
-  ];
+  const steady = [...(sampleRate ? [sampleRate] : []), "async=1", "first_pts=0"].join(":");
+  return {
+    input: [...input, "-map", "0:a:0", "-vn", "-sn", "-dn"],
+    filter: `${near},aresample=${steady},${cut}`,
+  };
 }
 
 /**
