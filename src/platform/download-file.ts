@@ -6,7 +6,8 @@ const SILENCE_MS = 60_000;
 
 /**
  * Fetches an address into a new file, which may hold so many bytes at most. It may take as long as
- * something comes; a redirect counts as a failure.
+ * something comes. Unless the `request` says otherwise, a redirect counts as a failure and no cookies
+ * are sent.
  */
 export async function downloadFile(
   fetch: (url: string, init: SessionRequest) => Promise<Response>,
@@ -16,21 +17,30 @@ export async function downloadFile(
     maxBytes: number;
     /** What is said of a file with more of them. */
     tooLarge: string;
+    /** What is said when nothing has come for so long. */
+    silent?: string;
     silenceMs?: number;
+    request?: Pick<SessionRequest, "headers" | "redirect" | "credentials" | "signal">;
+    /** Sees what is answered before any of it is kept, and may refuse it by failing. */
+    judge?(answer: Response): void;
+    onPiece?(piece: Uint8Array): void;
     onProgress?(bytes: number): void;
   },
 ): Promise<void> {
-  const { maxBytes, tooLarge, silenceMs = SILENCE_MS, onProgress } = options;
+  const { maxBytes, tooLarge, request = {}, judge, onPiece, onProgress } = options;
+  const { silent = "nothing came any more", silenceMs = SILENCE_MS } = options;
   const silence = new AbortController();
-  const timer = setTimeout(() => silence.abort(new Error("nothing came any more")), silenceMs);
+  const timer = setTimeout(() => silence.abort(new Error(silent)), silenceMs);
   try {
     const answer = await fetch(url, {
       credentials: "omit",
       cache: "no-store",
       redirect: "error",
       pastOwnSchemes: true,
-      signal: silence.signal,
+      ...request,
+      signal: AbortSignal.any([silence.signal, ...(request.signal ? [request.signal] : [])]),
     });
+    judge?.(answer);
     if (!answer.ok || !answer.body) throw new Error(`answered ${answer.status}`);
     if (Number(answer.headers.get("content-length")) > maxBytes) throw new Error(tooLarge);
     await using file = await open(target, "wx");
@@ -39,6 +49,7 @@ export async function downloadFile(
       timer.refresh();
       bytes += piece.length;
       if (bytes > maxBytes) throw new Error(tooLarge);
+      onPiece?.(piece);
       await file.writeFile(piece);
       onProgress?.(bytes);
     }

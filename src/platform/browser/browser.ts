@@ -132,7 +132,7 @@ export async function startBrowser(needs: {
     ended,
     async close() {
       root.call("Browser.close").catch(() => {});
-      await Promise.race([ended, wait(CLOSING_MS)]);
+      await Promise.race([ended, wait(CLOSING_MS, undefined, { ref: false })]);
       child.kill("SIGKILL");
       await ended;
     },

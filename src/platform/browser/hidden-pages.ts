@@ -3,7 +3,7 @@ import { type DebuggerConnection, noteGone } from "./debugger-pipe.ts";
 /** Lets a page that nobody sees work as if it stood in front of a user. */
 export async function workUnseen(
   connection: DebuggerConnection,
-  { width, height }: { width: number; height: number },
+  { width, height, scale = 1 }: { width: number; height: number; scale?: number },
 ) {
   connection.on("Page.javascriptDialogOpening", ({ type }) => {
     // It would wait for good, since nobody can answer.
@@ -11,7 +11,7 @@ export async function workUnseen(
     if (type !== "beforeunload")
       connection.call("Page.handleJavaScriptDialog", refused).catch(noteGone);
   });
-  const metrics = { width, height, deviceScaleFactor: 1, mobile: false };
+  const metrics = { width, height, deviceScaleFactor: scale, mobile: false };
   await Promise.all([
     connection.call("Emulation.setFocusEmulationEnabled", { enabled: true }),
     connection.call("Emulation.setDeviceMetricsOverride", metrics),

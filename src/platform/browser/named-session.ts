@@ -3,10 +3,12 @@ import { join } from "node:path";
 import { ownHostEnds } from "../addresses.ts";
 import { folder } from "../identity.ts";
 import { openProxy, type Proxy } from "../proxy/proxy.ts";
-import type { Guard } from "../proxy/proxy-guard.ts";
+import type { Guard, Outside } from "../proxy/proxy-guard.ts";
 import { systemResolve } from "../public-address.ts";
 import { SchemeServer } from "../schemes.ts";
-import type { Bounds, SessionFetch, SessionRequest } from "./session-fetch.ts";
+import { BrowserContext } from "./browser-context.ts";
+import type { SessionCookies } from "./session-cookies.ts";
+import type { SessionFetch, SessionRequest } from "./session-fetch.ts";
 
 let lastSocket = 0;
 
@@ -25,8 +27,11 @@ export class NamedSession {
   #socket: string;
   #fetch: Promise<SessionFetch> | undefined;
   #network: Promise<Proxy> | undefined;
+  #context: BrowserContext | undefined;
   /** By host and port. */
   #reached = new Map<string, string>();
+  /** The hosts and ports that `addressesOf` has refused last. */
+  #refused = new Set<string>();
 
   constructor(name: string) {
     this.#socket =
@@ -36,16 +41,30 @@ export class NamedSession {
     this.schemes = new SchemeServer({ socket: this.#socket });
   }
 
-  /** Asks within the same bounds as the session's pages, without cookies. */
-  fetch = async (url: string, init?: SessionRequest): Promise<Response> => {
-    const bounds: Bounds = {
-      mayRequest: (address) => this.mayRequest(address),
-      addressesOf: (to) => this.addressesOf(to),
-    };
+  /** Gives the session pages in the application's own browser. Its requests then go as theirs do. */
+  openContext(): BrowserContext {
+    this.#context ??= new BrowserContext(this);
+    return this.#context;
+  }
+
+  get cookies(): SessionCookies | undefined {
+    return this.#context?.cookies;
+  }
+
+  /** Asks within the same bounds as the session's pages, with the cookies of those in `openContext`. */
+  fetch = async (url: string, init: SessionRequest = {}): Promise<Response> => {
+    const context = init.credentials === "omit" ? undefined : this.#context;
+    const headers = new Headers(init.headers);
+    if (context && !headers.has("user-agent")) {
+      headers.set("user-agent", await context.userAgent());
+    }
     this.#fetch ??= import("./session-fetch.ts").then(({ createFetch }) =>
-      createFetch({ schemes: this.schemes, bounds }),
+      createFetch(this, {
+        mayRequest: (address) => this.mayRequest(address),
+        addressesOf: (to) => this.addressesOf(to),
+      }),
     );
-    return (await this.#fetch).fetch(url, init);
+    return (await this.#fetch).fetch(url, { ...init, headers });
   };
 
   /** The way of its pages to everything. */
@@ -62,9 +81,20 @@ export class NamedSession {
 
   /** At which address the outside was reached for this one, when it has been. */
   reachedAt(url: string): string | undefined {
-    const { hostname = "", port, protocol = "" } = URL.parse(url) ?? {};
-    const usual = /^(https|wss):$/.test(protocol) ? 443 : 80;
-    return this.#reached.get(`${hostname.replace(/^\[|\]$/g, "")} ${port || usual}`);
+    return this.#reached.get(placeOf(url));
+  }
+
+  /** Whether pages were refused the way to an address. To them it looks as if the site were down. */
+  hasRefused(url: string): boolean {
+    return this.#refused.has(placeOf(url));
+  }
+
+  async #permitted(to: Outside): Promise<string[]> {
+    const addresses = await this.addressesOf(to).catch(() => []);
+    const place = `${to.host} ${to.port}`;
+    if (addresses.length > 0) this.#refused.delete(place);
+    else this.#refused.add(place);
+    return addresses;
   }
 
   async close() {
@@ -83,7 +113,7 @@ export class NamedSession {
     const proxy = openProxy({
       ownHosts: ownHostEnds(),
       socketPath: this.#socket,
-      guard: (to) => this.addressesOf(to),
+      guard: (to) => this.#permitted(to),
       reached: ({ host, port }, address) => this.#reached.set(`${host} ${port}`, address),
     });
     return proxy.catch(async (error) => {
@@ -91,6 +121,13 @@ export class NamedSession {
       throw error;
     });
   }
+}
+
+/** A host and port, as the proxy calls them. */
+function placeOf(url: string): string {
+  const { hostname = "", port, protocol = "" } = URL.parse(url) ?? {};
+  const usual = /^(https|wss):$/.test(protocol) ? 443 : 80;
+  return `${hostname.replace(/^\[|\]$/g, "")} ${port || usual}`;
 }
 
 const sessions = new Map<string, NamedSession>();

@@ -1,14 +1,13 @@
 import { EventEmitter } from "node:events";
-import { fileURLToPath } from "node:url";
 import type { Protocol } from "devtools-protocol";
 import { fromBrowserText } from "../addresses.ts";
-import { bundle } from "../bundle.ts";
 import type { Word } from "../page-side/words.ts";
 import { BrowserGone, type DebuggerConnection, noteGone } from "./debugger-pipe.ts";
 import { workUnseen } from "./hidden-pages.ts";
 import { PageDebugger } from "./page-debugger.ts";
 import { type LoadFailure, type ProcessEnd, watchHealth } from "./page-health.ts";
 import { PageNavigation, type ReloadOptions } from "./page-navigation.ts";
+import { pageSide } from "./page-side.ts";
 import { refuseWindows } from "./refused-windows.ts";
 import { runScript } from "./run-script.ts";
 import { resume, type Session, type Target } from "./session.ts";
@@ -108,15 +107,6 @@ function guard(session: Session) {
     page?.rules.wantsWindow(url);
   });
   session.mayDownload = (frameId) => pages.all().some((page) => page.hasFrame(frameId));
-}
-
-const bundled = new Map<string, Promise<string>>();
-
-function pageSide(name: string): Promise<string> {
-  const file = fileURLToPath(new URL(`../page-side/${name}.ts`, import.meta.url));
-  const source = bundled.get(name) ?? bundle(file);
-  bundled.set(name, source);
-  return source;
 }
 
 async function scriptsFor({ bridge, hidden }: PageOptions): Promise<PageScript[]> {

@@ -7,10 +7,12 @@ type Cookie = Protocol.Network.Cookie;
 export type CookieChange = { name: string; domain: string; removed: boolean };
 type Listener = (change: CookieChange) => void;
 
+/** Where the browser keeps them: those of its own pages, or of another context's. */
+type Jar = { browser: { root: DebuggerConnection }; browserContextId?: string };
 type Needs = {
-  /** Starts the browser, which keeps the cookies, when it doesn't run. */
-  browser(): Promise<DebuggerConnection>;
-  runningBrowser(): Promise<DebuggerConnection | undefined>;
+  /** Starts the browser when it doesn't run. */
+  jar(): Promise<Jar>;
+  openJar(): Promise<Jar | undefined>;
 };
 
 const LOOK_EVERY_MS = 1000;
@@ -30,7 +32,7 @@ export class SessionCookies {
   /** What a request for an address sends, also after a redirect from where it began. */
   async get(url: string, begunAt = url): Promise<Cookie[]> {
     const { cookiesSent } = await loadRules();
-    return cookiesSent(await readAll(await this.#needs.browser()), { url, begunAt });
+    return cookiesSent(await readAll(await this.#needs.jar()), { url, begunAt });
   }
 
   /** Does what the `set-cookie` headers of an answer say, as far as it may. */
@@ -38,9 +40,10 @@ export class SessionCookies {
     const { cookieSet } = await loadRules();
     for (const header of headers) {
       try {
-        const browser = await this.#needs.browser();
-        const cookie = await cookieSet(header, { url, begunAt }, await readAll(browser));
-        if (cookie) await browser.call("Storage.setCookies", { cookies: [cookie] });
+        const jar = await this.#needs.jar();
+        const cookie = await cookieSet(header, { url, begunAt }, await readAll(jar));
+        if (!cookie) continue;
+        await jar.browser.root.call("Storage.setCookies", { cookies: [cookie], ...contextOf(jar) });
       } catch (error) {
         log.warn(`a cookie of ${new URL(url).host} was not kept: ${error}`);
       }
@@ -65,9 +68,9 @@ export class SessionCookies {
   async #look() {
     let cookies: Cookie[];
     try {
-      const browser = await this.#needs.runningBrowser();
-      if (!browser) return;
-      cookies = await readAll(browser);
+      const jar = await this.#needs.openJar();
+      if (!jar) return;
+      cookies = await readAll(jar);
     } catch {
       return; // it has just ended
     }
@@ -90,9 +93,11 @@ function loadRules() {
   return import("./cookie-rules.ts");
 }
 
-async function readAll(browser: DebuggerConnection): Promise<Cookie[]> {
-  return (await browser.call("Storage.getCookies")).cookies;
+async function readAll(jar: Jar): Promise<Cookie[]> {
+  return (await jar.browser.root.call("Storage.getCookies", contextOf(jar))).cookies;
 }
+
+const contextOf = ({ browserContextId }: Jar) => (browserContextId ? { browserContextId } : {});
 
 /** A cookie replaces an earlier one of the same place. */
 function placeOf({ domain, path, name, partitionKey }: Cookie): string {

@@ -23,13 +23,15 @@ const NEXT_ADDRESS_MS = 1000;
  * Makes requests to own addresses and to any site. They share the cookies of the session's pages,
  * unless `credentials` is "omit".
  */
-export function createFetch(needs: {
-  schemes: SchemeServer;
-  cookies?: SessionCookies;
-  bounds?: Bounds;
-  /** What the session's pages call themselves, once there is a browser. */
-  userAgent?: string;
-}) {
+export function createFetch(
+  needs: {
+    schemes: SchemeServer;
+    cookies?: SessionCookies | undefined;
+    /** What the session's pages call themselves, once there is a browser. */
+    userAgent?: string;
+  },
+  bounds?: Bounds,
+) {
   // Some answers take minutes: who won't wait for one has a signal.
   const outside = new Agent({
     headersTimeout: 0,
@@ -37,7 +39,7 @@ export function createFetch(needs: {
     connect: {
       timeout: 0,
       autoSelectFamilyAttemptTimeout: NEXT_ADDRESS_MS,
-      ...(needs.bounds && { lookup: lookupWithin(needs.bounds) }),
+      ...(bounds && { lookup: lookupWithin(bounds) }),
     },
   });
 
@@ -47,7 +49,7 @@ export function createFetch(needs: {
         return needs.schemes.request(fromBrowserText(url), init);
       }
       const cookies = init.credentials === "omit" ? undefined : needs.cookies;
-      const steps = stepsFrom(url, { cookies, bounds: needs.bounds });
+      const steps = stepsFrom(url, { cookies, bounds });
       const dispatcher = outside.compose(steps.take);
       const headers = new Headers(init.headers);
       if (needs.userAgent && !headers.has("user-agent")) headers.set("user-agent", needs.userAgent);

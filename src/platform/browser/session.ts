@@ -63,8 +63,8 @@ type Events = {
 export class Session extends EventEmitter<Events> {
   readonly schemes: SchemeServer;
   readonly cookies = new SessionCookies({
-    browser: async () => (await this.start()).browser.root,
-    runningBrowser: async () => (await this.#running)?.browser.root,
+    jar: () => this.start(),
+    openJar: async () => this.#running,
   });
   #fetch?: Promise<SessionFetch>;
   /** Whether pages of an origin may use something of the computer's. */
@@ -90,6 +90,8 @@ export class Session extends EventEmitter<Events> {
   #cookies: Protocol.Network.CookieParam[] = [];
   /** Targets that have a connection of this layer. */
   #known = new Set<string>();
+  /** Who looks after the parts of the browser that aren't this session's, by their contexts. */
+  #others = new Map<string, (target: Target) => void>();
   #permitted = new Set<string>();
   #reminding = false;
   #isClosing = false;
@@ -238,7 +240,9 @@ export class Session extends EventEmitter<Events> {
     target.debugger.ended.then(() => this.#known.delete(info.targetId));
     const opened = this.#awaited.get(info.url);
     this.#awaited.delete(info.url);
+    const other = this.#others.get(info.browserContextId ?? "");
     if (opened) opened.resolve(target);
+    else if (other) other(target);
     else if (info.type === "page") this.emit("page", target);
     else if (!this.allowsDevTools && info.url.startsWith("devtools://"))
       void this.closeTarget(info.targetId);
@@ -267,7 +271,7 @@ export class Session extends EventEmitter<Events> {
   async openHidden(): Promise<Target> {
     this.#carrier ??= this.#openCarrier();
     await this.#carrier;
-    return this.#createPage({ background: true });
+    return this.createPage({ background: true });
   }
 
   /**
@@ -319,7 +323,7 @@ export class Session extends EventEmitter<Events> {
 
   /** The page that it opens on stays empty: the one in front is slowed down while it is minimised. */
   #openCarrier(): Promise<Target> {
-    const carrier = this.#createPage({
+    const carrier = this.createPage({
       newWindow: true,
       background: true,
       windowState: "minimized",
@@ -334,11 +338,20 @@ export class Session extends EventEmitter<Events> {
     return carrier;
   }
 
-  async #createPage(how: Omit<Protocol.Target.CreateTargetRequest, "url">): Promise<Target> {
+  /** Opens a page on an empty document; one of another context comes by that one's proxy. */
+  async createPage(
+    how: Omit<Protocol.Target.CreateTargetRequest, "url">,
+    by?: Proxy,
+  ): Promise<Target> {
     const { browser, proxy } = await this.start();
-    const { address, opened, failed } = this.#expectPage(proxy);
+    const { address, opened, failed } = this.#expectPage(by ?? proxy);
     browser.root.call("Target.createTarget", { url: address, ...how }).catch(failed);
     return opened;
+  }
+
+  /** Leaves all that the browser starts in a context of its own to somebody else. */
+  leave(browserContextId: string, to: (target: Target) => void) {
+    this.#others.set(browserContextId, to);
   }
 
   #expectPage(proxy: Proxy) {

@@ -3,6 +3,7 @@ import type { Protocol } from "devtools-protocol";
 import { fromBrowserText, ownHostEnds, toBrowserText } from "../addresses.ts";
 import { type DebuggerConnection, noteGone } from "../browser/debugger-pipe.ts";
 import type { NamedSession } from "../browser/named-session.ts";
+import { ATTACHING, guardPart } from "../browser/page-guard.ts";
 import { LoadError } from "../browser/page-navigation.ts";
 import { logIn } from "../browser/proxy-login.ts";
 import { refuseWindow } from "../browser/refused-windows.ts";
@@ -164,7 +165,7 @@ export class PaintedPage extends EventEmitter<Events> {
     await this.#refuseAll();
     const color = background ?? { r: 0, g: 0, b: 0, a: 0 };
     await Promise.all([
-      this.#watch(page),
+      this.#guard(page),
       page.call("Page.enable"),
       page.call("Runtime.enable"),
       page.call("Log.enable"),
@@ -218,60 +219,23 @@ export class PaintedPage extends EventEmitter<Events> {
       };
       if (targetInfo.type === "page") {
         refuseWindow({ closeTarget }, target, () => {}).catch(noteGone);
-      } else this.#watch(target.debugger).catch(noteGone);
+      } else this.#guard(target.debugger).catch(noteGone);
     });
     root.call("Target.setAutoAttach", ATTACHING).catch(noteGone);
   }
 
-  /** Holds the page, or a frame or worker of it, to what its session may ask for. */
-  async #watch(part: DebuggerConnection) {
-    part.on("Fetch.requestPaused", (event) => {
-      this.#judge(part, event).catch(noteGone);
+  #guard(part: DebuggerConnection): Promise<void> {
+    return guardPart(part, {
+      session: this.#session,
+      proxy: this.#proxy,
+      connection: this.#program.connection,
+      // It stays where it was led to.
+      mayBecome: ({ request, redirectedRequestId, frameId, resourceType }) =>
+        resourceType !== "Document" ||
+        frameId !== this.#targetId ||
+        request.url === this.#loading ||
+        redirectedRequestId !== undefined,
+      close: () => void this.close(),
     });
-    part.on("Fetch.authRequired", ({ requestId, authChallenge }) => {
-      const { username, password } = this.#proxy;
-      const authChallengeResponse =
-        authChallenge.source === "Proxy"
-          ? ({ response: "ProvideCredentials", username, password } as const)
-          : ({ response: "Default" } as const);
-      part.call("Fetch.continueWithAuth", { requestId, authChallengeResponse }).catch(noteGone);
-    });
-    part.on("Network.responseReceived", ({ response }) => {
-      if (!response.fromDiskCache) this.#answered(response.url);
-    });
-    const sockets = new Map<string, string>();
-    part.on("Network.webSocketCreated", ({ requestId, url }) => sockets.set(requestId, url));
-    part.on("Network.webSocketClosed", ({ requestId }) => sockets.delete(requestId));
-    part.on("Network.webSocketHandshakeResponseReceived", ({ requestId }) => {
-      this.#answered(sockets.get(requestId) ?? "");
-    });
-    part.on("Target.attachedToTarget", ({ sessionId }) => {
-      this.#watch(this.#program.connection(sessionId)).catch(noteGone);
-    });
-    await Promise.allSettled([
-      part.call("Fetch.enable", { patterns: [{ urlPattern: "*" }], handleAuthRequests: true }),
-      part.call("Network.enable"),
-      part.call("Target.setAutoAttach", ATTACHING),
-    ]);
-    await part.call("Runtime.runIfWaitingForDebugger");
-  }
-
-  #answered(url: string) {
-    const address = this.#session.reachedAt(url);
-    if (address && !this.#session.mayAnswer(url, address)) void this.close();
-  }
-
-  async #judge(part: DebuggerConnection, event: Protocol.Fetch.RequestPausedEvent) {
-    const { requestId, request, resourceType, frameId, redirectedRequestId } = event;
-    const leaves = resourceType === "Document" && frameId === this.#targetId;
-    const isOwn = request.url === this.#loading || redirectedRequestId !== undefined;
-    const url = fromBrowserText(request.url);
-    const mayGo = await Promise.resolve(this.#session.mayRequest(url)).catch(() => false);
-    if (leaves && !isOwn) {
-      await part.call("Fetch.failRequest", { requestId, errorReason: "Aborted" });
-    } else if (mayGo) await part.call("Fetch.continueRequest", { requestId });
-    else await part.call("Fetch.failRequest", { requestId, errorReason: "BlockedByClient" });
   }
 }
-
-const ATTACHING = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true };

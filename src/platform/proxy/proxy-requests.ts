@@ -1,5 +1,11 @@
-import type { ClientRequestArgs, IncomingHttpHeaders, IncomingMessage } from "node:http";
+import type {
+  ClientRequestArgs,
+  IncomingHttpHeaders,
+  IncomingMessage,
+  ServerResponse,
+} from "node:http";
 import { constants, type ServerHttp2Stream } from "node:http2";
+import { pipeline } from "node:stream";
 import { Agent, request } from "../http.ts";
 import { leadsHome, MAX_HEAD_BYTES, reach, socketPath, unreachable } from "./proxy-ways.ts";
 
@@ -24,6 +30,27 @@ export function carry(url: URL, stream: ServerHttp2Stream, headers: IncomingHttp
   });
   stream.on("close", () => asked.destroy());
   stream.pipe(asked);
+}
+
+/** The same for a program that speaks to the proxy as it would to a site. */
+export function carryPlain(url: URL, from: IncomingMessage, to: ServerResponse) {
+  const asked = request({
+    method: from.method,
+    path: url.pathname + url.search,
+    headers: { ...endToEnd(from.headers), host: url.host },
+    maxHeaderSize: MAX_HEAD_BYTES,
+    createConnection: openTo(url),
+  });
+  asked.on("response", (answer) => {
+    to.writeHead(answer.statusCode ?? 502, endToEnd(answer.headers));
+    pipeline(answer, to, () => {}); // who is cut off sees it
+  });
+  asked.on("error", (error) => {
+    if (to.headersSent) to.destroy();
+    else to.writeHead(502).end(unreachable(url, error));
+  });
+  to.on("close", () => asked.destroy());
+  from.pipe(asked);
 }
 
 const openTo =

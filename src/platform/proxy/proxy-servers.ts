@@ -3,7 +3,7 @@ import type { Socket } from "node:net";
 import { setTimeout as wait } from "node:timers/promises";
 import { parentPort, workerData } from "node:worker_threads";
 import { createServer, STATUS_CODES } from "../http.ts";
-import { carry, say } from "./proxy-requests.ts";
+import { carry, carryPlain, say } from "./proxy-requests.ts";
 import type { ProxySettings } from "./proxy-settings.ts";
 import { joinPort, joinTunnel } from "./proxy-tunnels.ts";
 import {
@@ -73,9 +73,18 @@ async function askWho(stream: ServerHttp2Stream, address: string, headers: Incom
   say(stream, 307, "", { location: address });
 }
 
-/** Web sockets and encrypted sites, which need no more than their bytes carried. */
-export const tunnels = createServer({ maxHeaderSize: MAX_HEAD_BYTES }, (_request, response) => {
-  response.writeHead(400).end();
+/**
+ * Web sockets and encrypted sites, which need no more than their bytes carried. Programs other than the
+ * browser also send their plain requests here.
+ */
+export const tunnels = createServer({ maxHeaderSize: MAX_HEAD_BYTES }, (request, response) => {
+  const { url: address = "", headers } = request;
+  const url = URL.parse(address);
+  if (!isBrowser(headers["proxy-authorization"])) response.writeHead(407, CHALLENGE).end();
+  else if (url?.protocol !== "http:") response.writeHead(400).end();
+  else if (isOwnHost(url))
+    response.writeHead(404).end(); // those are the browser's alone
+  else carryPlain(url, request, response);
 });
 tunnels.on("connect", ({ url: target, headers }, client: Socket, head: Buffer) => {
   client.on("error", () => {}); // "close" follows

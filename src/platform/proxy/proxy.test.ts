@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { subscribe, unsubscribe } from "node:diagnostics_channel";
 import { once } from "node:events";
 import { mkdtempDisposable } from "node:fs/promises";
-import { createServer, type OutgoingHttpHeaders } from "node:http";
+import { createServer, type OutgoingHttpHeaders, request } from "node:http";
 import { connect as connectRequests, constants } from "node:http2";
 import { type AddressInfo, connect, createServer as createSocketServer } from "node:net";
 import { tmpdir } from "node:os";
@@ -186,6 +186,25 @@ test("plain requests to the outside lose what is the proxy's", async () => {
     assert.ok(got.includes(`\r\n${line}\r\n`), got);
   }
   assert.doesNotMatch(got, /proxy-|\r\nte:/i);
+});
+
+test("other programs are led to the outside, and to nothing of the studio's own", async () => {
+  await using place = await start();
+  const { proxy, asked } = place;
+  using far = await outside("HTTP/1.1 201 Made\r\nContent-Length: 2\r\n\r\nok");
+  const { username, password, port } = new URL(proxy.forPrograms);
+  const get = async (address: string, headers: OutgoingHttpHeaders) => {
+    const how = { host: "127.0.0.1", port, path: address, headers: { host: "x", ...headers } };
+    const [answer] = await once(request(how).end(), "response");
+    return [answer.statusCode, await text(answer)];
+  };
+  const known = authorization({ ...proxy, username, password });
+  assert.deepEqual(await get(`http://${far.host}/a?b`, known), [201, "ok"]);
+  assert.match(far.got[0] ?? "", new RegExp(`^GET /a\\?b HTTP/1.1\r\nhost: ${far.host}\r\n`));
+  assert.doesNotMatch(far.got[0] ?? "", /proxy-/);
+  assert.deepEqual(await get(`http://${far.host}/`, {}), [407, ""]);
+  assert.deepEqual(await get(`http://${OWN}/`, known), [404, ""]);
+  assert.deepEqual([asked, far.got.length], [[], 1]);
 });
 
 test("a page that gives up request after request keeps its connection", async () => {

@@ -3,7 +3,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import { Worker } from "node:worker_threads";
 import { logger } from "../log.ts";
 import { newSecret } from "../secret.ts";
-import { makeCertificate } from "./proxy-certificate.ts";
+import { type Certificate, makeCertificate } from "./proxy-certificate.ts";
 import { type Guard, type Outside, standGuard } from "./proxy-guard.ts";
 import type { Notice, Ports, ProxySettings } from "./proxy-settings.ts";
 
@@ -13,8 +13,11 @@ export type Proxy = AsyncDisposable & {
   ports: Ports;
   username: string;
   password: string;
-  /** What leads a browser here. */
+  /** What leads a browser here, or only some of its pages. */
   switches: string[];
+  context: { proxyServer: string; proxyBypassList: string };
+  /** What leads other programs here, by their variable "http_proxy" and its like. */
+  forPrograms: string;
   /**
    * An address on a host that shows a document to whoever asks: a new window begins there, and may
    * be loaded again by its user, before the browser knows the credentials.
@@ -28,6 +31,11 @@ export type Proxy = AsyncDisposable & {
 
 const log = logger("proxy");
 const BEFORE_RESTART_MS = 100;
+/** Also this computer's own ports. */
+const BYPASSED = "<-loopback>";
+
+/** A browser knows only one certificate, and may be led to several proxies. */
+let certificateOfAll: Certificate | undefined;
 
 /** Serves in a thread of its own, so that pages keep their connections while this one is busy. */
 export async function openProxy(to: {
@@ -44,7 +52,8 @@ export async function openProxy(to: {
 }): Promise<Proxy> {
   const { guard, reached, forgotten, ...ways } = to;
   const credentials = { username: "browser", password: newSecret() };
-  const { pin, ...certificate } = makeCertificate();
+  certificateOfAll ??= makeCertificate();
+  const { pin, ...certificate } = certificateOfAll;
   const notices: Notice[] = [];
   const bridged = new Set<string>();
   let thread: Worker;
@@ -83,14 +92,18 @@ export async function openProxy(to: {
   }
 
   const ports = await start();
+  const [requests, tunnels] = [ports.requests, ports.tunnels].map((port) => `127.0.0.1:${port}`);
+  const proxyServer = `http=https://${requests};https=http://${tunnels}`;
   return {
     ports,
     ...credentials,
     switches: [
-      `--proxy-server=http=https://127.0.0.1:${ports.requests};https=http://127.0.0.1:${ports.tunnels}`,
+      `--proxy-server=${proxyServer}`,
       `--ignore-certificate-errors-spki-list=${pin}`,
-      "--proxy-bypass-list=<-loopback>",
+      `--proxy-bypass-list=${BYPASSED}`,
     ],
+    context: { proxyServer, proxyBypassList: BYPASSED },
+    forPrograms: `http://${credentials.username}:${credentials.password}@${tunnels}`,
     admit(host, html) {
       const address = `http://${host}/.first-document?${newSecret()}`;
       tell({ address, html });

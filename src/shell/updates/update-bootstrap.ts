@@ -2,6 +2,7 @@ import type { KeyObject } from "node:crypto";
 import { z } from "zod";
 import { faultMessage } from "../../core/log.ts";
 import type { Settings } from "../../core/settings.ts";
+import { readBounded } from "../../platform/read-bounded.ts";
 import { isSignedBy, publicKeyFrom } from "../maker-signature.ts";
 import { UPDATE_BOOTSTRAP_PUBLIC_KEYS } from "./update-sources.ts";
 
@@ -59,18 +60,10 @@ export function defaultBootstrapKeys(): KeyObject[] {
 
 /** Reads no more of an answer than it may have. */
 export async function readBoundedJson(answer: Response, maxBytes: number): Promise<unknown> {
-  const declared = Number(answer.headers.get("content-length") || Number.NaN);
-  if (Number.isFinite(declared) && declared > maxBytes) {
-    throw new Error(`bootstrap response too large (${declared} bytes)`);
-  }
-  const pieces: Uint8Array[] = [];
-  let bytes = 0;
-  for await (const piece of answer.body ?? []) {
-    bytes += piece.length;
-    if (bytes > maxBytes) throw new Error("bootstrap response exceeded size limit");
-    pieces.push(piece);
-  }
-  return JSON.parse(Buffer.concat(pieces).toString());
+  const declared = Number(answer.headers.get("content-length"));
+  if (declared > maxBytes) throw new Error(`bootstrap response too large (${declared} bytes)`);
+  const read = await readBounded(answer, maxBytes, "bootstrap response exceeded size limit");
+  return JSON.parse(read.toString());
 }
 
 /**

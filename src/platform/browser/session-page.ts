@@ -1,0 +1,171 @@
+import { EventEmitter } from "node:events";
+import { fromBrowserText, toBrowserText } from "../addresses.ts";
+import { type DebuggerConnection, noteGone } from "./debugger-pipe.ts";
+import { workUnseen } from "./hidden-pages.ts";
+import type { NamedSession } from "./named-session.ts";
+import { guardPart, type PageAnswer } from "./page-guard.ts";
+import { LoadError } from "./page-navigation.ts";
+import { pageSide } from "./page-side.ts";
+import { runScript } from "./run-script.ts";
+import { defaultSession, type Target } from "./session.ts";
+
+/** How large a page takes its window to be, and how many points of a picture each of its own has. */
+export type Screen = { width: number; height: number; scale: number };
+
+type Events = {
+  /** Something that the page asked for was answered. */
+  answer: [answer: PageAnswer];
+  gone: [];
+};
+
+/**
+ * A page of the open web that nobody sees or hears, in the application's own browser. It shares cookies
+ * with the others of its session and reaches what that may, opens no windows and saves no files.
+ */
+export class SessionPage extends EventEmitter<Events> {
+  #page: DebuggerConnection;
+  #targetId: string;
+  #emptyDocument: string;
+  #session: NamedSession;
+  #url = "";
+  /** The document that was asked for last. */
+  #asked = "";
+  #isGone = false;
+
+  private constructor(session: NamedSession, { debugger: page, info }: Target) {
+    super();
+    this.#session = session;
+    this.#page = page;
+    this.#targetId = info.targetId;
+    this.#emptyDocument = info.url;
+  }
+
+  static async open(session: NamedSession, screen: Screen): Promise<SessionPage> {
+    const target = await session.openContext().openPage();
+    const page = new SessionPage(session, target);
+    try {
+      await page.#prepare(screen);
+    } catch (error) {
+      void page.close();
+      throw error;
+    }
+    return page;
+  }
+
+  get isGone(): boolean {
+    return this.#isGone;
+  }
+
+  /** Empty before the first load. */
+  getURL(): string {
+    return this.#url;
+  }
+
+  /** Settles when the document and all that belongs to it have been read. */
+  async load(url: string): Promise<void> {
+    const loaded = Promise.withResolvers<void>();
+    let hasBegun = false; // the document before it may still be loading
+    const stopListening = [
+      this.#page.on("Page.frameNavigated", ({ frame }) => {
+        hasBegun ||= !frame.parentId && frame.url !== this.#emptyDocument;
+      }),
+      this.#page.on("Page.loadEventFired", () => hasBegun && loaded.resolve()),
+    ];
+    this.#page.ended.then(() => loaded.reject(new LoadError("ERR_ABORTED", url)));
+    loaded.promise.catch(() => {});
+    try {
+      const answer = await this.#page.call("Page.navigate", { url: toBrowserText(url) });
+      const { errorText, loaderId } = answer;
+      if (errorText) throw new LoadError(this.#faultOf(errorText), url);
+      if (loaderId) await loaded.promise;
+    } finally {
+      for (const stop of stopListening) stop();
+    }
+  }
+
+  /** What the session's guard refuses looks to the browser like a site that is down. */
+  #faultOf(errorText: string): string {
+    const isRefused = this.#session.hasRefused(this.#asked);
+    return isRefused ? "ERR_BLOCKED_BY_CLIENT" : errorText.replace("net::", "");
+  }
+
+  /** Runs a script in the page, as if a user had done it, and gives its plain result. */
+  run(script: string): Promise<unknown> {
+    return runScript(this.#page, script);
+  }
+
+  /** What it calls itself to sites from its next load on. */
+  async setUserAgent(userAgent: string) {
+    await this.#page.call("Emulation.setUserAgentOverride", { userAgent });
+  }
+
+  async setScreen({ width, height, scale }: Screen) {
+    const metrics = { width, height, deviceScaleFactor: scale, mobile: false };
+    await this.#page.call("Emulation.setDeviceMetricsOverride", metrics);
+  }
+
+  /** What its window shows now, as a PNG. */
+  async capture(): Promise<Buffer> {
+    const how = { format: "png", optimizeForSpeed: true } as const;
+    const { data } = await this.#page.call("Page.captureScreenshot", how);
+    return Buffer.from(data, "base64");
+  }
+
+  async close() {
+    this.#end();
+    await defaultSession.closeTarget(this.#targetId);
+  }
+
+  #end() {
+    if (this.#isGone) return;
+    this.#isGone = true;
+    this.emit("gone");
+  }
+
+  async #prepare(screen: Screen) {
+    const page = this.#page;
+    page.ended.then(() => this.#end());
+    page.on("Inspector.targetCrashed", () => void this.close());
+    page.on("Page.frameNavigated", ({ frame }) => {
+      if (frame.parentId || frame.url === this.#emptyDocument) return;
+      this.#url = fromBrowserText(frame.unreachableUrl ?? frame.url);
+    });
+    page.on("Page.navigatedWithinDocument", ({ frameId, url }) => {
+      if (frameId === this.#targetId) this.#url = fromBrowserText(url);
+    });
+    page.on("Page.javascriptDialogOpening", ({ type }) => {
+      if (type !== "beforeunload") return;
+      page.call("Page.handleJavaScriptDialog", { accept: true }).catch(noteGone);
+    });
+    page.on("Page.screencastFrame", ({ sessionId }) => {
+      page.call("Page.screencastFrameAck", { sessionId }).catch(noteGone);
+    });
+    const { browser } = await defaultSession.start();
+    const source = `window.open = () => null;${await pageSide("silence")}`;
+    await Promise.all([
+      page.call("Page.enable"),
+      page.call("Inspector.enable"),
+      page.call("Emulation.setScrollbarsHidden", { hidden: true }),
+      workUnseen(page, screen),
+      // Without somebody who looks on, a page that nobody sees gives no pictures.
+      page.call("Page.startScreencast", {
+        format: "jpeg",
+        quality: 1,
+        maxWidth: 16,
+        maxHeight: 16,
+      }),
+      guardPart(page, {
+        session: this.#session,
+        proxy: await this.#session.network(),
+        connection: browser.connection,
+        mayBecome: ({ request, resourceType, frameId }) => {
+          if (resourceType === "Document" && frameId === this.#targetId) this.#asked = request.url;
+          return true;
+        },
+        answered: (answer) => this.emit("answer", answer),
+        scripts: source,
+        close: () => void this.close(),
+      }),
+    ]);
+  }
+}
