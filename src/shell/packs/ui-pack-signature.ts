@@ -1,7 +1,7 @@
-import { createHash, type KeyObject } from "node:crypto";
-import { createReadStream } from "node:fs";
+import type { KeyObject } from "node:crypto";
 import { stat } from "node:fs/promises";
 import { devEnv } from "../../core/dev-env.ts";
+import { digestOf } from "../../platform/files/digest.ts";
 import { isSignedBy, publicKeyFrom } from "../maker-signature.ts";
 import type { UiPackRef } from "../site-policy.ts";
 
@@ -34,9 +34,7 @@ export async function archiveMatches(path: string, { size, sha256 }: UiPackRef):
   try {
     const file = await stat(path);
     if (!file.isFile() || file.size !== size) return false;
-    const digest = createHash("sha256");
-    for await (const piece of createReadStream(path)) digest.update(piece);
-    return digest.digest("hex") === sha256;
+    return (await digestOf(path)) === sha256;
   } catch {
     return false;
   }

@@ -1,23 +1,16 @@
 import { spawn } from "node:child_process";
-import { createHash, type KeyObject } from "node:crypto";
+import type { KeyObject } from "node:crypto";
 import { EventEmitter } from "node:events";
-import {
-  createReadStream,
-  lstatSync,
-  realpathSync,
-  renameSync,
-  rmSync,
-  symlinkSync,
-} from "node:fs";
+import { lstatSync, realpathSync, renameSync, rmSync, symlinkSync } from "node:fs";
 import { access, mkdir, rename, rm } from "node:fs/promises";
 import { dirname, join, relative } from "node:path";
-import { pipeline } from "node:stream/promises";
 import { z } from "zod";
 import { faultMessage } from "../../core/log.ts";
 import { app } from "../../platform/app.ts";
 import type { SessionRequest } from "../../platform/browser/session-fetch.ts";
 import { isVirtual } from "../../platform/display.ts";
 import { downloadFile } from "../../platform/download-file.ts";
+import { digestOf } from "../../platform/files/digest.ts";
 import { application, folder } from "../../platform/identity.ts";
 import { pace } from "../../platform/pace.ts";
 import { run } from "../../platform/run.ts";
@@ -188,9 +181,8 @@ export class UpdateClient extends EventEmitter<UpdateEvents> {
         this.emit("download-progress", { percent, transferred, total, bytesPerSecond });
       },
     });
-    const digest = createHash("sha256");
-    await pipeline(createReadStream(target), digest);
-    if (digest.digest("hex") !== sha256) throw new Error("what arrived is not the signed update");
+    if ((await digestOf(target)) !== sha256)
+      throw new Error("what arrived is not the signed update");
   }
 
   /** One rename turns the link: whatever happens, it leads to a whole version. */
