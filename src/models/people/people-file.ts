@@ -1,8 +1,8 @@
 import { existsSync, readFileSync, rmSync, statSync } from "node:fs";
 import { mkdir } from "node:fs/promises";
-import { dirname, join, parse as partsOf } from "node:path";
+import { join } from "node:path";
 import { z } from "zod";
-import { cloneInto } from "../../platform/files/new-files.ts";
+import { keepDamaged } from "../../platform/files/keep-damaged.ts";
 import { parse, readText } from "../../platform/files/read-files.ts";
 import { writeFileWhole, writeFileWholeNow } from "../../platform/files/write-file.ts";
 
@@ -84,10 +84,7 @@ export async function changePeople<T>(
   const { file, isDamaged } = await readPeople(path);
   const result = await change(file);
   if (result === null) return result;
-  if (isDamaged) {
-    const { name, ext } = partsOf(path);
-    await cloneInto(path, join(dirname(path), `${name}.unreadable-${now()}${ext}`));
-  }
+  if (isDamaged) await keepDamaged(path, now());
   file.updatedAt = now();
   await writeFileWhole(path, `${JSON.stringify(file, null, 2)}\n`);
   return result;
