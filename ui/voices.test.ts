@@ -1,48 +1,18 @@
 import assert from "node:assert/strict";
-import { mkdir, readdir, readFile, writeFile } from "node:fs/promises";
+import { readdir } from "node:fs/promises";
 import { join } from "node:path";
 import { test } from "node:test";
 import { hands, makeProject } from "../tests/hands.ts";
 import { lateVoice, mediaFolder } from "../tests/made-media.ts";
 import { home } from "../tests/own-home.ts";
-import { ModelHost } from "../tests/site/model-host.ts";
 import { startSite } from "../tests/site/site.ts";
-import { writeBeatGraph, writeDenoiseGraphs, writeSeparationGraph } from "../tests/sound-graphs.ts";
+import { offerSoundModels } from "../tests/site/sound-models.ts";
 import { Studio } from "../tests/studio.ts";
-
-const SECRET = "0123456789abcdef".repeat(4);
 
 test("a creator cleans a voice, parts a recording and finds beats, and the models come by themselves", async () => {
   await using media = await mediaFolder();
   await using site = await startSite();
-  const host = new ModelHost(site, SECRET);
-  const offer = async (id: string, write: (folder: string) => Promise<unknown>) => {
-    const folder = media.path(id);
-    await mkdir(folder);
-    await write(folder);
-    const names = await readdir(folder);
-    const files = await Promise.all(
-      names.map(async (name) => [name, await readFile(join(folder, name))]),
-    );
-    return [id, host.offer(id, "1", Object.fromEntries(files))];
-  };
-  const known = await Promise.all([
-    offer("dfn3", (folder) => writeDenoiseGraphs(folder)),
-    offer("demucs", (folder) =>
-      writeSeparationGraph(join(folder, "htdemucs_ft_vocals.onnx"), [200]),
-    ),
-    offer("demucs6s", (folder) =>
-      writeSeparationGraph(join(folder, "htdemucs_6s.onnx"), [20, 40, 60, 80, 200, 2048]),
-    ),
-    offer("beatthis", (folder) => writeBeatGraph(join(folder, "final0.onnx"))),
-  ]);
-  const pins = join(home, "pins.json");
-  await writeFile(pins, JSON.stringify(Object.fromEntries(known)));
-  await using studio = new Studio(home, {
-    TAVREN_SITE_URL: site.origin,
-    TAVREN_MODEL_PINS: pins,
-    TAVREN_MODEL_SECRET: SECRET,
-  });
+  await using studio = new Studio(home, await offerSoundModels(site, media));
   const { type, click, press, shows } = hands(studio, ".voices");
   await makeProject(studio, "Interview");
 
