@@ -55,8 +55,9 @@ const stage = {
   },
 
   /** Gives what went wrong in the page meanwhile. A draw that takes too long still ends first. */
-  frame(t: number): Promise<string[]> {
-    const next = last.then(() => page.__tavrenRenderFrame?.(t, 1) ?? []);
+  frame(t: number, animationFrames: number): Promise<string[]> {
+    const draw = page.__tavrenRenderFrame ?? renderFrame;
+    const next = last.then(() => draw(t, animationFrames));
     last = next.catch(() => {});
     return next;
   },

@@ -1,38 +1,22 @@
-import { fileURLToPath } from "node:url";
 import { isDeepStrictEqual } from "node:util";
 import { scoped } from "../../core/log.ts";
 import type { CodeStageCaptureOpen } from "../../core/payloads/stages.ts";
-import { WORK_SCHEME } from "../../core/schemes.ts";
-import { guardedSession } from "../../platform/browser/guarded-session.ts";
-import { bundle } from "../../platform/bundle.ts";
-import { deadline } from "../../platform/deadline.ts";
-import { PaintedPage } from "../../platform/painting/painted-page.ts";
-import type { Rect } from "../../platform/painting/picture.ts";
 import { queueByKey } from "../../platform/queue.ts";
 import { type Making, OwnedSessions } from "../capture/owned-sessions.ts";
 import { normalizeCodeStageBitmapToRgba } from "../capture/pixels.ts";
 import type { WorkFolders } from "../work-folders/work-folders.ts";
-import { askDefaultSession } from "../work-folders/work-scheme.ts";
+import { type Complaints, DrawnPage } from "./drawn-page.ts";
 
-const LOAD_TIMEOUT_MS = 60_000;
-const READY_TIMEOUT_MS = 120_000;
-const READY_CHECK_TIMEOUT_MS = 10_000;
-const PAUSE = "new Promise((resolve) => setTimeout(resolve, 50))";
-const DRAW_TIMEOUT_MS = 60_000;
-const CAPTURE_TIMEOUT_MS = 20_000;
 const DEFAULT_MAX_SESSIONS = 16;
 const CACHE_CLEAR_INTERVAL_FRAMES = 600;
-const MAX_CONSOLE_ERRORS = 20;
 const BLACK = { r: 0, g: 0, b: 0, a: 1 };
 
 type Size = { width: number; height: number };
 type Stage = {
   id: string;
-  page: PaintedPage;
+  page: DrawnPage;
   output: Size;
-  drawn: boolean;
   frameCount: number;
-  consoleErrors: string[];
 };
 type Host = {
   resolveCaptureTarget(
@@ -47,12 +31,20 @@ type Deps = { host: Host; workFolders: WorkFolders; maxSessions?: number };
 
 const log = scoped("code-stage-render");
 
+const COMPLAINTS: Complaints = {
+  loading: "code stage page did not finish loading in time",
+  answering: "code stage page did not answer in time",
+  neverReady: "code stage page never set window.__ready and window.frameAt",
+  errors: (texts) => `code stage page reported errors before ready: ${texts.join("; ")}`,
+  drawing: "code stage frame draw timed out",
+  picturing: "code stage frame capture timed out",
+};
+
 /** Draws the pages that agents write for a film, frame by frame. */
 export class CodeStageRenderer {
   #deps: Deps;
   #sessions = new OwnedSessions<Stage>("code stage capture session was closed");
   #inTurn = queueByKey();
-  #script: Promise<string> | undefined;
 
   constructor(deps: Deps) {
     this.#deps = deps;
@@ -98,86 +90,48 @@ export class CodeStageRenderer {
 
     const size = { width: spec.width, height: spec.height };
     const background = transparent ? {} : { background: BLACK };
-    const page = await PaintedPage.open(renderSession(), { ...size, ...background, signal });
-    steps.defer(() => page.close());
-    const consoleErrors: string[] = [];
-    page.on("console-error", (text) => {
-      if (consoleErrors.length < MAX_CONSOLE_ERRORS) consoleErrors.push(text);
+    const page = await DrawnPage.open(url, {
+      session: "tavren-code-stage-render",
+      complaints: COMPLAINTS,
+      setUp: { context: { ...size, playing: false, ...spec.context }, isTransparent: transparent },
+      ...size,
+      ...background,
+      signal,
     });
-
-    const context = { ...size, playing: false, ...spec.context };
-    this.#script ??= bundle(fileURLToPath(new URL("../page-side/code-stage.ts", import.meta.url)));
-    const setUp = `${await this.#script}; __tavrenCodeStage.setUp(${JSON.stringify(context)}, ${transparent})`;
-    page.once("dom-ready", () => page.run(setUp).catch(() => {}));
-    const tooLong = "code stage page did not finish loading in time";
-    await deadline(page.load(url), LOAD_TIMEOUT_MS, tooLong);
-    await ask(page, setUp);
-    await untilReady(page, consoleErrors);
+    steps.defer(() => page.painted.close());
 
     const { outputWidth = size.width, outputHeight = size.height } = spec;
     const output = { width: outputWidth, height: outputHeight };
     await fit(page, size, output);
-    page.on("gone", () => {
+    page.painted.on("gone", () => {
       if (signal.aborted) return;
       log.warn(`code stage capture window ${id} render process gone`);
       void this.close(ownerId, id);
     });
-    return { id, page, output, drawn: false, frameCount: 0, consoleErrors };
+    return { id, page, output, frameCount: 0 };
   }
 
   async #renderFrame(stage: Stage, t: number): Promise<Uint8Array> {
-    const { page, output, consoleErrors } = stage;
-    consoleErrors.splice(0);
-    // Fonts, pictures and compiled scripts are there only when all has been drawn once.
-    if (!stage.drawn) await draw(page, t);
-    stage.drawn = true;
-    await draw(page, t);
-    if (consoleErrors.length) {
-      const texts = consoleErrors.slice(0, 3).join("; ");
+    const { page, output } = stage;
+    page.consoleErrors.splice(0);
+    const errors = await page.draw(t);
+    if (errors.length) throw new Error(`code stage frame error at t=${t}: ${errors.join("; ")}`);
+    if (page.consoleErrors.length) {
+      const texts = page.consoleErrors.slice(0, 3).join("; ");
       log.warn(`code stage console error at t=${t}: ${texts}`);
     }
-    const image = await deadline(
-      page.capture(),
-      CAPTURE_TIMEOUT_MS,
-      "code stage frame capture timed out",
-    );
+    const image = await page.picture((painted) => painted.capture());
     const rgba = await normalizeCodeStageBitmapToRgba(image, output.width, output.height);
     stage.frameCount++;
-    if (stage.frameCount % CACHE_CLEAR_INTERVAL_FRAMES === 0) page.clearCache().catch(() => {});
+    if (stage.frameCount % CACHE_CLEAR_INTERVAL_FRAMES === 0)
+      page.painted.clearCache().catch(() => {});
     return rgba;
   }
 }
 
-/** Its pages reach their own files and the public internet. */
-function renderSession() {
-  const session = guardedSession("tavren-code-stage-render", [WORK_SCHEME]);
-  session.schemes.handle(WORK_SCHEME, askDefaultSession);
-  return session;
-}
-
-function ask(page: PaintedPage, script: string): Promise<unknown> {
-  const late = "code stage page did not answer in time";
-  return deadline(page.run(script), READY_CHECK_TIMEOUT_MS, late);
-}
-
-async function untilReady(page: PaintedPage, consoleErrors: string[]) {
-  const until = Date.now() + READY_TIMEOUT_MS;
-  while (!(await ask(page, "__tavrenCodeStage.isReady()"))) {
-    const thrown = (await ask(page, "__tavrenCodeStage.errors()").catch(() => [])) as string[];
-    const texts = [...thrown, ...consoleErrors].slice(0, 5);
-    if (texts.length) {
-      throw new Error(`code stage page reported errors before ready: ${texts.join("; ")}`);
-    }
-    if (Date.now() > until) {
-      throw new Error("code stage page never set window.__ready and window.frameAt");
-    }
-    await ask(page, PAUSE); // the page's own frames go on only while it is asked something
-  }
-}
-
 /** Makes the page's stage fill the frames. */
-async function fit(page: PaintedPage, size: Size, output: Size) {
-  const found = (await ask(page, "__tavrenCodeStage.measure()")) as Rect | null;
+async function fit(page: DrawnPage, size: Size, output: Size) {
+  const found = await page.measure();
   const whole = { x: 0, y: 0, ...size };
   const stage = found ?? whole;
   if (isDeepStrictEqual([stage, output], [whole, size])) return;
@@ -191,14 +145,8 @@ async function fit(page: PaintedPage, size: Size, output: Size) {
     width: sideOf(stage.width * scale, output.width),
     height: sideOf(stage.height * scale, output.height),
   };
-  await page.show(stage, { layout, picture });
+  await page.painted.show(stage, { layout, picture });
 }
 
 const sideOf = (exact: number, wanted: number) =>
   Math.abs(exact - wanted) < 1 ? wanted : Math.round(exact);
-
-async function draw(page: PaintedPage, t: number) {
-  const drawing = page.run(`__tavrenCodeStage.frame(${t})`) as Promise<string[]>;
-  const errors = await deadline(drawing, DRAW_TIMEOUT_MS, "code stage frame draw timed out");
-  if (errors.length) throw new Error(`code stage frame error at t=${t}: ${errors.join("; ")}`);
-}
