@@ -23,6 +23,7 @@ import { localJobs } from "../kits/media/job-sources.ts";
 import { bringInWith } from "../kits/media/landed-files.ts";
 import { modelGate } from "../kits/media/model-gate.ts";
 import { startJobRunner } from "../kits/media/running-jobs.ts";
+import { pageTools } from "../kits/pages/page-tools.ts";
 import { peopleTools } from "../kits/people/people-tool.ts";
 import { separationTools } from "../kits/separation/separation-tools.ts";
 import { soundTools } from "../kits/sound/sound-tools.ts";
@@ -44,6 +45,7 @@ import type { StudioStorage } from "./storage.ts";
  * graphics, footage, files, separations, sound, vision, quality, beats, bodies, people.
  */
 const KITS: Kit[] = [
+  pageTools,
   assetTools,
   footageTools,
   fileTools,

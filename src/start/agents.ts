@@ -119,6 +119,7 @@ async function createAgentHost(needs: Needs): Promise<AgentHost> {
     ...decided,
     telemetry,
     projectFolder,
+    closeWorkFolders: (sessionId) => storage.workFolders.close(sessionId),
     threads: new ThreadFiles({
       root: own("threads"),
       async chatsFolder(projectId) {

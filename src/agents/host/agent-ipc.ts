@@ -34,7 +34,7 @@ type Needs = {
   };
   projectFolder(projectId: string): Promise<string | null>;
   /** Frees the work folders that a session had. */
-  closeWorkFolders?(sessionId: string): Promise<void>;
+  closeWorkFolders(sessionId: string): void;
 };
 
 /** Answers what pages ask of agents. */
@@ -102,7 +102,7 @@ function answerSessions({ host, tracker, closeWorkFolders, projectFolder }: Need
   handle(IPC.agentSetEffort, (_call, { sessionId, effort }) => host.setEffort(sessionId, effort));
   handle(IPC.agentClose, async (_call, { sessionId }) => {
     tracker.clearSession(sessionId);
-    await closeWorkFolders?.(sessionId);
+    closeWorkFolders(sessionId);
     await host.closeSession(sessionId);
   });
   handle(IPC.agentSessions, (_call, about) => host.listLive(about?.projectId));

@@ -97,13 +97,21 @@ test("a burst of changes is told once, by its page, and none that doesn't count"
   await using stages = await start();
   const page = stages.page();
   await stages.put("edit/page.html");
+  await stages.put("edit/takes/00011.png");
   assert.equal(await stages.host.watch(1, PROJECT, page), true);
   for (const path of ["a.css", "deep/page.html", "b.css"]) await stages.put(`edit/${path}`);
   assert.equal(await next(page), "1 edit/deep/page.html");
   for (const path of ["a.css", "b.css"]) await stages.put(`edit/${path}`);
   assert.equal(await next(page), "2 edit/b.css");
   await mkdir(join(stages.folders.workspace, "edit", "frames"));
-  for (const path of ["frames/1.png", ".hidden/a.css", "a.css.tmp", "a.css~", "frames/b.html"]) {
+  for (const path of [
+    "frames/1.png",
+    ".hidden/a.css",
+    "a.css.tmp",
+    "a.css~",
+    "frames/b.html",
+    "takes/00012.png",
+  ]) {
     await stages.put(`edit/${path}`);
   }
   await wait(QUIET_MS);

@@ -9,6 +9,8 @@ export const CODE_STAGE_EDIT_DIR = "edit";
 const PENDING_WORKSPACE_POLL_MS = 1000;
 const IGNORED_SEGMENTS = ["frames", "stills", ".download-cache", ".audio-cache", "node_modules"];
 const PARTIAL_FILE = /(\.(tmp|part|swp|swx|crdownload|download)|~)$/i;
+/** As a page's own film has its frames, whichever folder they are drawn into. */
+const FRAME_FILE = /^\d{5,}\.(jpg|png)$/;
 export const HTML_FILE = /\.html?$/i;
 
 type Needs = {
@@ -133,11 +135,12 @@ export class EditWatch {
 }
 
 /** A changed file's path as pages are told it; null when its change doesn't count. */
-export function normalizeCodeStageWatchPath(name: string): string | null {
-  const path = name.replaceAll("\\", "/").replace(/^\.\//, "").replace(/^\/+/, "");
+export function normalizeCodeStageWatchPath(changed: string): string | null {
+  const path = changed.replaceAll("\\", "/").replace(/^\.\//, "").replace(/^\/+/, "");
   const segments = path.split("/").filter(Boolean);
   const isIgnored = segments.some((one) => one.startsWith(".") || IGNORED_SEGMENTS.includes(one));
-  if (!segments.length || isIgnored || PARTIAL_FILE.test(segments.at(-1) ?? "")) return null;
+  const name = segments.at(-1) ?? "";
+  if (!name || isIgnored || PARTIAL_FILE.test(name) || FRAME_FILE.test(name)) return null;
   return segments.join("/");
 }
 

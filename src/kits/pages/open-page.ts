@@ -1,0 +1,78 @@
+import { messageOf } from "../../platform/because.ts";
+import type { PictureFile } from "../../platform/painting/frame-clock.ts";
+import { type Complaints, DrawnPage } from "../../render/stage/drawn-page.ts";
+
+const WINDOW = { width: 1080, height: 1920 };
+const WHITE = { r: 255, g: 255, b: 255, a: 1 };
+
+/** An agent's page whose stage can be pictured at any time. Nobody sees it. */
+export type OpenedPage = {
+  /** Of its stage. */
+  width: number;
+  height: number;
+  /** The stage at a time in seconds. One picture is asked for after the other. */
+  capture(t: number, as?: PictureFile): Promise<Buffer>;
+  close(): Promise<void>;
+};
+
+type Options = {
+  /** Whether nothing shows where the page paints nothing. */
+  transparent?: boolean;
+  /** Closes the page whenever it comes. */
+  signal?: AbortSignal;
+};
+
+const CLOSED = "the page was closed";
+const NO_ANSWER = "the page did not answer in time";
+const COMPLAINTS: Complaints = {
+  loading:
+    "the page did not finish loading in time: a script on it never returns, or a file or library it loads never answers",
+  answering: NO_ANSWER,
+  neverReady: "the page never set window.__ready (check its fonts, images and data paths)",
+  errors: (texts) => `the page reported errors before it was ready:\n${texts.join("\n")}`,
+  drawing: NO_ANSWER,
+  picturing: "the page could not be pictured in time",
+};
+
+/** Opens a page that draws itself by `frameAt`, and waits until it is ready to. */
+export async function openPage(
+  url: string,
+  { transparent = false, signal }: Options = {},
+): Promise<OpenedPage> {
+  const page = await DrawnPage.open(url, {
+    session: "tavren-agent-render",
+    complaints: COMPLAINTS,
+    ...WINDOW,
+    ...(!transparent && { background: WHITE }),
+    ...(signal && { signal }),
+  });
+  const { painted } = page;
+  const close = () => painted.close();
+  try {
+    const stage = await page.measure();
+    if (!stage) throw new Error("the page has no #stage with a size");
+    const { x, y, width, height } = stage;
+    const layout = { width: x + width, height: y + height };
+    await painted.show(stage, { layout, picture: { width, height } });
+    return {
+      width,
+      height,
+      close,
+      async capture(t, as = "png") {
+        try {
+          if (painted.isGone) throw new Error(CLOSED);
+          await page.draw(t, 2);
+          return await page.picture(() => painted.picture(as));
+        } catch (error) {
+          const message = painted.isGone ? CLOSED : messageOf(error);
+          await close();
+          const when = `frameAt(${t}s)`;
+          throw message.startsWith(when) ? error : new Error(`${when} failed: ${message}`);
+        }
+      },
+    };
+  } catch (error) {
+    await close();
+    throw error;
+  }
+}
