@@ -16,17 +16,15 @@ export function corner(title: string, html: string): HTMLElement {
 }
 
 /**
- * Runs what the creator sends off, by which button, and says under it how that went. `tell` says it
- * meanwhile. Who clicks twice means it once.
+ * Runs what the creator sends off, by which button, and says under it how that went, in words or with
+ * a link. `tell` says it meanwhile. Who clicks twice means it once.
  */
 export function onSubmit(
   section: HTMLElement,
   run: (text: string, button: string, tell: (how: string) => void) => unknown,
 ) {
   const said = section.appendChild(document.createElement("output"));
-  const tell = (how: string) => {
-    said.textContent = how;
-  };
+  const tell = (how: string | Node) => said.replaceChildren(how);
   const running = new Set<string>();
   const form = section.querySelector("form");
   form?.addEventListener("click", (event) => {
@@ -40,7 +38,8 @@ export function onSubmit(
     running.add(button);
     tell("");
     try {
-      tell(String((await run(field?.value ?? "", button, tell)) ?? "Done."));
+      const how = (await run(field?.value ?? "", button, tell)) ?? "Done.";
+      tell(how instanceof Node ? how : String(how));
     } catch (error) {
       tell(`That failed: ${(error as Error).message}`);
     }

@@ -1,5 +1,6 @@
 import type { PublicMediaEntry } from "../src/core/answers/media.ts";
 import { corner, onSubmit } from "./corner.ts";
+import { whyNot } from "./fetching.ts";
 import { mediaAddress } from "./media-address.ts";
 import { openFilm } from "./open-film.ts";
 
@@ -49,7 +50,7 @@ if (personMatte || subjectCutout) {
     if (source !== shown) return "Choose what to keep."; // another was picked meanwhile
     if (!matte) {
       return button === "people"
-        ? "The model for it isn't here yet. Try again when “Models” has it."
+        ? whyNot(["portrait"], "Nobody is seen here.")
         : "Nothing stands out here.";
     }
     for (const [at, opacity] of (matte as Uint8Array).entries()) {

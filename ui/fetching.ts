@@ -16,3 +16,21 @@ export function tellFetching(model: string, after: string, tell: (how: string) =
   });
   return () => stop?.();
 }
+
+/** Why work came to nothing: where its models are missing, that leads to them. */
+export async function whyNot(models: string[], otherwise: string): Promise<string | Node> {
+  const rows = (await modelStore?.list()) ?? [];
+  const isMissing = ({ id, state }: (typeof rows)[number]) =>
+    models.includes(id) && state !== "installed" && state !== "shipped";
+  if (!rows.some(isMissing)) return otherwise;
+  const way = Object.assign(document.createElement("button"), { textContent: "Models" });
+  way.addEventListener("click", () => {
+    const list = document.querySelector(".models details") as HTMLDetailsElement;
+    list.open = true;
+    list.scrollIntoView();
+    for (const id of models) list.querySelector<HTMLElement>(`[data-id="${id}"] button`)?.focus();
+  });
+  const text = document.createElement("span");
+  text.append("Its model isn't on this computer yet. You can fetch it here: ", way);
+  return text;
+}

@@ -1,12 +1,13 @@
 import { canonicalMatteJob } from "../src/core/canonical-matte-job.ts";
 import { corner, onSubmit } from "./corner.ts";
-import { tellFetching } from "./fetching.ts";
+import { tellFetching, whyNot } from "./fetching.ts";
 import { type Mask, OutlinedFilm } from "./outlined-film.ts";
 
 const { cancelScan, objectMatte, pickLocalMedia } = window.tavrenDesktop;
 const HINT = "Click a thing in the film.";
 const FOLLOWING = "Following it … The film plays as far as that has come.";
 const MEND_HINT = `Where its outline is wrong, click again, and with Shift on what doesn't belong to it.`;
+const LOST = "It can't be followed now. If the film has moved, pick it again.";
 const MOST_SEC = 24 * 60 * 60;
 const LOOK_AGAIN_MS = 200;
 const MOST_MARKS = 32;
@@ -82,15 +83,14 @@ if (objectMatte) {
     stopTelling();
     if (ticket !== mine) return;
     ticket = "";
-    said.textContent = how;
+    said.replaceChildren(how);
   }
 
-  async function trackedHow(job: Job, ticket: string): Promise<string> {
+  async function trackedHow(job: Job, ticket: string): Promise<string | Node> {
     try {
       const found = await objectMatte?.track(sig, job, ticket);
       const seen = found?.objects[0]?.present;
-      if (!found || seen === undefined)
-        return "It can't be followed now. If the film has moved, pick it again.";
+      if (!found || seen === undefined) return await whyNot(["edgetam"], LOST);
       const seconds = (frames: number) => (frames * found.step).toFixed(1);
       return `It is seen for ${seconds(seen)} of ${seconds(found.count)} s. ${MEND_HINT}`;
     } catch (error) {

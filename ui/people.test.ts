@@ -7,6 +7,7 @@ import { meeting, writeDrawnFilm } from "../tests/drawn-people.ts";
 import { writeFaceGraphs } from "../tests/face-graphs.ts";
 import { hands, makeProject } from "../tests/hands.ts";
 import { home } from "../tests/own-home.ts";
+import { until } from "../tests/processes.ts";
 import { ModelHost } from "../tests/site/model-host.ts";
 import { startSite } from "../tests/site/site.ts";
 import { Studio } from "../tests/studio.ts";
@@ -33,7 +34,7 @@ async function siteWithFaceModels() {
     TAVREN_MODEL_PINS: pins,
     TAVREN_MODEL_SECRET: SECRET,
   };
-  return { env, [Symbol.asyncDispose]: () => site[Symbol.asyncDispose]() };
+  return { host, env, [Symbol.asyncDispose]: () => site[Symbol.asyncDispose]() };
 }
 
 test("a creator finds the people of a film, names one and finds her again after a restart", async () => {
@@ -45,7 +46,13 @@ test("a creator finds the people of a film, names one and finds her again after 
     studio.choose(film);
     await hands(studio, ".media-panel").click("[name=add]");
     await studio.until(`Boolean(document.querySelector('li[title="media/meeting.webm"]'))`);
-    const { press, shows } = hands(studio, ".people");
+    const { click, press, shows } = hands(studio, ".people");
+    site.host.faults.push({ after: 10, comes: "silence" });
+    await press("Look for people");
+    await until(() => site.host.begun.length > 0);
+    await click("[value=stop]");
+    await shows("output", "Stopped.");
+    await studio.run("tavrenDesktop.modelStore.cancel('mediapipe')");
     await press("Look for people");
     await shows("output", "2 people. 1 of 1 files could be looked at.");
     await studio.until(`[...document.querySelectorAll(".people img")]

@@ -1,8 +1,11 @@
 import type { PanelPerson, PeoplePanel } from "../src/core/answers/analysis.ts";
 import { corner, isMeant, onSubmit } from "./corner.ts";
+import { whyNot } from "./fetching.ts";
 import { readTimeline } from "./timeline.ts";
 
-const { people } = window.tavrenDesktop;
+const { cancelScan, people } = window.tavrenDesktop;
+const TICKET = "ui-people";
+const MODELS = ["mediapipe", "faceid"];
 const LOOK_EVERY_MS = 500;
 /** The studio looks through no more at a time. */
 const MOST_FILES = 200;
@@ -14,12 +17,14 @@ if (people) {
   const section = corner(
     "People",
     `<form><button value="scan">Look for people</button>
+       <button value="stop" class="quiet">Stop</button>
        <button value="forget" class="quiet">Forget them</button></form><ul></ul>`,
   );
   section.className = "people";
   section.hidden = true;
   const list = section.querySelector("ul") as HTMLUListElement;
   let project = "";
+  let isStopped = false;
 
   document.addEventListener("project", (event) => {
     project = (event as CustomEvent<string>).detail;
@@ -29,6 +34,11 @@ if (people) {
   });
 
   onSubmit(section, async (_text, button, tell) => {
+    if (button === "stop") {
+      isStopped = true;
+      await cancelScan(TICKET);
+      return "Stopped.";
+    }
     const id = project;
     const sources = await sourcesOf(id);
     if (button === "forget") {
@@ -37,16 +47,20 @@ if (people) {
       await refresh();
       return "Nobody is known any more.";
     }
+    isStopped = false;
+    let isLooking = true;
     const watch = setInterval(async () => {
       const { scanning } = (await people.list(id, sources)) ?? {};
-      if (scanning) tell(`Looking, ${Math.round(100 * scanning.progress)} % …`);
+      if (scanning && isLooking) tell(`Looking, ${Math.round(100 * scanning.progress)} % …`);
     }, LOOK_EVERY_MS);
     try {
-      const found = await people.scan(id, sources);
+      const found = await people.scan(id, sources, TICKET);
+      if (!found)
+        return isStopped ? "Stopped." : whyNot(MODELS, "This computer can't do that now.");
       if (id === project) show(found);
-      if (!found) return "Stopped.";
       return `${found.people.length} people. ${found.scanned} of ${found.total} files could be looked at.`;
     } finally {
+      isLooking = false;
       clearInterval(watch);
     }
   });

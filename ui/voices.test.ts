@@ -42,3 +42,15 @@ test("a creator cleans a voice, parts a recording and finds beats, and the model
   await press("Find the beats");
   await shows("output", "20 beats, 120 a minute");
 });
+
+test("where a model can't be had, the page leads to the models", async () => {
+  await using studio = new Studio(join(home, "another creator"));
+  const { click, press, shows } = hands(studio, ".voices");
+  await using media = await mediaFolder();
+  studio.choose(await media.make("Hum.wav", "-f", "lavfi", "-i", "sine=d=1"));
+  await press("Pick a recording");
+  await shows("output", "Hum.wav is here.");
+  await press("Clean the voice");
+  await click("output button");
+  await studio.until("document.activeElement.parentElement.dataset.id === 'dfn3'");
+});

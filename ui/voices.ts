@@ -1,6 +1,7 @@
 import type { PublicMediaEntry } from "../src/core/answers/media.ts";
 import { STEMS } from "../src/core/stems.ts";
 import { corner, onSubmit } from "./corner.ts";
+import { tellFetching, whyNot } from "./fetching.ts";
 import { mediaAddress } from "./media-address.ts";
 import { openedProject } from "./projects.ts";
 
@@ -26,16 +27,28 @@ const sounds = section.querySelector("ul") as HTMLUListElement;
 let recording: PublicMediaEntry | undefined;
 
 type Tell = (how: string) => void;
-const jobs: Record<string, (source: PublicMediaEntry, tell: Tell) => Promise<string>> = {
-  clean,
-  part,
-  stems,
-  beats: find,
+/** Gives null where the studio can't do it. */
+type Job = (source: PublicMediaEntry, tell: Tell) => Promise<string | null>;
+const jobs: Record<string, { model: string; run: Job }> = {
+  clean: { model: "dfn3", run: clean },
+  part: { model: "demucs", run: part },
+  stems: { model: "demucs6s", run: stems },
+  beats: { model: "beatthis", run: find },
 };
 
 onSubmit(section, async (_text, button, tell) => {
   if (button === "pick") return pick();
-  return recording ? jobs[button]?.(recording, tell) : "Pick a recording first.";
+  const job = jobs[button];
+  if (!recording || !job) return "Pick a recording first.";
+  const stopTelling = tellFetching(job.model, "Working …", tell);
+  try {
+    const how = await job.run(recording, tell);
+    return how ?? (await whyNot([job.model], "This computer can't do that now."));
+  } catch (error) {
+    return whyNot([job.model], `That failed: ${(error as Error).message}`);
+  } finally {
+    stopTelling();
+  }
 });
 
 async function pick() {
@@ -94,7 +107,7 @@ const newTicket = () => crypto.randomUUID();
 const percent = (what: string, tell: Tell) => (fraction: number) =>
   tell(`${what}, ${Math.round(100 * fraction)} % …`);
 const refusal = (answer: "no-sound" | null | undefined) =>
-  answer === "no-sound" ? "It has no sound." : "This computer can't do that now.";
+  answer === "no-sound" ? "It has no sound." : null;
 
 function play(title: string, medium: PublicMediaEntry) {
   const item = document.createElement("li");

@@ -45,6 +45,7 @@ export const PeopleList = z.object({
 });
 export type PeopleList = z.infer<typeof PeopleList>;
 
+export const PeopleScan = PeopleList.extend({ ticket: ticket.optional() });
 export const PeopleForget = PeopleList;
 
 export const PeopleName = z.object({

@@ -176,7 +176,7 @@ export const PAYLOADS = {
   [IPC.stemsSeparate]: analysis.StemsSeparate,
   [IPC.beatsDetect]: analysis.BeatsDetect,
   [IPC.peopleList]: analysis.PeopleList,
-  [IPC.peopleScan]: analysis.PeopleList,
+  [IPC.peopleScan]: analysis.PeopleScan,
   [IPC.peopleName]: analysis.PeopleName,
   [IPC.peopleForget]: analysis.PeopleForget,
   [IPC.voiceSeparateCancel]: analysis.VoiceCleanCancel,

@@ -80,8 +80,8 @@ function registerPeopleIpc(people: People, pathForSig: Needs["pathForSig"]) {
     return panel(id, await people.list({ id }, sources), sources, asked.length);
   });
 
-  handle(IPC.peopleScan, ({ sender }, { projectId: id, sources: asked }) =>
-    whilePageAsks(sender, undefined, async (signal) => {
+  handle(IPC.peopleScan, ({ sender }, { projectId: id, sources: asked, ticket }) =>
+    whilePageAsks(sender, ticket, async (signal) => {
       if (!people.available) return null;
       const sources = await found(asked);
       return panel(id, await people.scan({ id }, sources, signal), sources, asked.length);
