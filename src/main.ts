@@ -7,6 +7,7 @@ import { createUpdater } from "./shell/updates/updater.ts";
 import { startAgents } from "./start/agents.ts";
 import { startAnalyses } from "./start/analyses.ts";
 import { openDesktop } from "./start/desktop.ts";
+import { startDreamina } from "./start/dreamina.ts";
 import { startModels } from "./start/models.ts";
 import { answerPages } from "./start/page-answers.ts";
 import { startPlatform } from "./start/platform.ts";
@@ -48,15 +49,17 @@ export async function main() {
     projectRemoved: async (id) => agents?.removeWorkspaces(id),
   });
   const analyses = startAnalyses({ storage, models });
+  const dreamina = startDreamina(storage);
   const agents = await startAgents({
     site,
     storage,
     models,
     analyses,
+    dreamina,
     projectTurns,
     releaseOwned,
   });
-  await openDesktop({ site, storage, account, updater, models, agents, releaseOwned });
+  await openDesktop({ site, storage, account, updater, models, dreamina, agents, releaseOwned });
 
   /** Frees everything that is held for one page. */
   function releaseOwned(pageId: number) {

@@ -91,9 +91,9 @@ export class Conversation {
     line.textContent = `${SIGNS[status]} ${title}`;
   }
 
-  #showCard({ approvalId, kind, toolCall, options, quote }: ApprovalCard) {
+  #showCard({ approvalId, kind, toolCall, options, quote, dreamina }: ApprovalCard) {
     const card = this.#add("card", `The agent wants to ${QUESTIONS[kind]}: ${toolCall.title}`);
-    const credits = Object(quote).credits;
+    const credits = Object(quote).credits ?? Object(dreamina).credits;
     if (credits) card.append(` (${credits} credits)`);
     const row = document.createElement("div");
     for (const { id, label } of options) {

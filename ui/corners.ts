@@ -3,6 +3,7 @@ import "./clips.ts";
 import "./media-panel.ts";
 import "./documents.ts";
 import "./agents.ts";
+import "./account.ts";
 import "./media.ts";
 import "./fonts.ts";
 import "./looks.ts";

@@ -5,6 +5,8 @@ import type {
   ToolContext,
 } from "../agents/tool-server/tool-contract.ts";
 import type { AgentId } from "../core/answers/agents.ts";
+import type { ConnectedFlights } from "./connected-account-job.ts";
+import { dreaminaGeneration } from "./dreamina/dreamina-generation.ts";
 import type { GenerationNeeds } from "./generation-needs.ts";
 import { listedModels } from "./listed-models.ts";
 import { ownGeneration } from "./own-generation.ts";
@@ -22,7 +24,7 @@ import { missingReference, uploadReferences } from "./reference-uploads.ts";
 import { shapeRefusal } from "./shape-refusal.ts";
 import { SourceCuts } from "./source-cuts.ts";
 import { type SourceAsk, type SourceVideo, sourceAskOf, sourceVideo } from "./source-video.ts";
-import { buildTavrenOffer, connectedRefusal, type FailureMarks } from "./tavren-offer.ts";
+import { connectedRefusal, type FailureMarks } from "./tavren-offer.ts";
 
 type Args = Record<string, unknown>;
 
@@ -34,6 +36,7 @@ export function generationReferences(
   needs: GenerationNeeds,
 ): GenerationHooks & { end(): Promise<void> } {
   const failures: FailureMarks = new Map();
+  const flights: ConnectedFlights = new Map();
   const cuts = new SourceCuts(needs);
   /** The film that a call has changed stays what it was when the call came. */
   const sources = new WeakMap<ToolContext, SourceAsk & { found: SourceVideo | Receipt }>();
@@ -94,10 +97,9 @@ export function generationReferences(
         return ownGeneration({ ...needs, failures }, { tool, kind, agentId, args, ctx });
       }
       if (account) {
-        return buildTavrenOffer(
-          { failures, forget: needs.forget },
-          { ctx, what: account.what, agentName: "Jimeng", reason: "not_connected", args },
-        );
+        const call = { tool, ...account, args, ctx };
+        const made = await dreaminaGeneration({ ...needs, failures, flights }, call);
+        if (made) return made;
       }
       const hosted = forTavren(args);
       return (

@@ -1,4 +1,3 @@
-import { stat } from "node:fs/promises";
 import { asText } from "../agents/runtimes/loosely.ts";
 import type { GenerationCheck, ToolContext } from "../agents/tool-server/tool-contract.ts";
 import type { AgentId } from "../core/answers/agents.ts";
@@ -8,7 +7,7 @@ import type { LocalJobSpec } from "../kits/media/local-job-runner.ts";
 import type { GenerationNeeds } from "./generation-needs.ts";
 import { madeSince } from "./made-files.ts";
 import { type OwnGenerator, ownGenerator } from "./picks.ts";
-import { locate, referenceFields, referencesIn } from "./references.ts";
+import { locate, referenceFields, referencesIn, versionOf } from "./references.ts";
 import { checkMadeShape, ratioValue, sameShape } from "./shapes.ts";
 import {
   askAgainForTavren,
@@ -208,12 +207,6 @@ async function referencedFiles(
     }
   }
   return [...files];
-}
-
-/** Another one after the file has changed. */
-async function versionOf(path: string): Promise<string> {
-  const found = await stat(path).catch(() => null);
-  return found ? `${path} ${found.size} ${found.mtimeMs}` : path;
 }
 
 function delegatedPrompt(kind: "image" | "video", args: Args, references: string[]): string {

@@ -57,6 +57,6 @@ export class SharedRuns {
   }
 }
 
-function reasonOf({ reason }: AbortSignal): Error {
+export function reasonOf({ reason }: AbortSignal): Error {
   return reason instanceof Error ? reason : new Error("aborted");
 }

@@ -15,9 +15,14 @@ export function appToolsDir(): string {
     : join(folder("application"), "vendor", `${platform}-${process.arch}`);
 }
 
-/** The programs' folder, when the application has a script runtime of its own in it. */
+/** The application's own script runtime. */
+export function appNode(): string | null {
+  return tool("node");
+}
+
+/** The programs' folder, when that is in it. */
 export function appToolsBin(): string | null {
-  return tool("node") && binDir();
+  return appNode() && binDir();
 }
 
 export function mediaEngineDir(): string | null {

@@ -70,7 +70,7 @@ export type ToolNeeds = {
 };
 
 /** What the tools have of the agents' host, which is made after them. */
-type HostCalls = Pick<GenerationNeeds, "models" | "forget" | "ownGeneration"> & {
+type HostCalls = Pick<GenerationNeeds, "dreamina" | "models" | "forget" | "ownGeneration"> & {
   /** When the turn that a session is in began; null between turns. */
   turnOf(sessionId: string): number | null;
   imported(sessionId: string, media: unknown[]): void;

@@ -25,13 +25,16 @@ import { PICK_KEYS } from "../generation/picks.ts";
 import { send } from "../platform/browser/ipc.ts";
 import { defaultSession } from "../platform/browser/session.ts";
 import { allWindows } from "../platform/browser/windows.ts";
+import { startAgentAccount } from "./agent-account.ts";
 import { startAgentTools, type ToolNeeds } from "./agent-tools.ts";
+import type { Dreamina } from "./dreamina.ts";
 
 const LIST_CACHE_MS = 3000;
 
 const log = scoped("agents");
 
 type Needs = ToolNeeds & {
+  dreamina: Dreamina;
   /** Hears of every turn. */
   projectTurns: ProjectTurns;
 };
@@ -62,9 +65,15 @@ async function createAgentHost(needs: Needs): Promise<AgentHost> {
   });
   const decided = agentSettings();
   const { confirmations, generationModels } = decided;
+  const account = startAgentAccount({
+    dreamina: needs.dreamina,
+    settings: decided,
+    skillChanged: () => {},
+  });
   const tools = await startAgentTools(needs, {
     turnOf: (sessionId) => host.turnOf(sessionId),
     imported: (sessionId, media) => host.helpers.imported(sessionId, media),
+    dreamina: account.operations,
     models: generationModels.get,
     forget: (kind) => generationModels.set({ [PICK_KEYS[kind]]: null }),
     ownGeneration: {
@@ -84,7 +93,7 @@ async function createAgentHost(needs: Needs): Promise<AgentHost> {
   });
   void sweepWorkspaces(workspaces, () => projects.known());
   const host = new AgentHost({
-    registry: agentPrograms(token.get),
+    registry: agentPrograms({ token: token.get, frontBin: account.frontBin }),
     store: new AgentSessionStore(own("sessions.json")),
     signIns: agentSignIns(own("sign-in.json")),
     modelLists: agentModelLists(own("models.json")),
@@ -96,6 +105,7 @@ async function createAgentHost(needs: Needs): Promise<AgentHost> {
     projectFolder,
     projectDataFolder: storage.projectDataFolder,
     confirmations,
+    jimengCli: () => account.isInstalled(),
     listCacheMs: LIST_CACHE_MS,
     onAgentsChanged: () => tellAll(IPC.agentsChanged),
     onProjectRemoved(projectId) {
@@ -128,6 +138,7 @@ async function createAgentHost(needs: Needs): Promise<AgentHost> {
       },
     }),
   });
+  void account.serve(tools.server, (sessionId) => host.turnRunning(sessionId));
   const call = tools.server.call.bind(tools.server);
   registerDirectGenerationIpc(directGenerations({ call, confirmations, mcpName: TAVREN_MCP_NAME }));
   onShutdown("agents", async () => {

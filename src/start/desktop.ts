@@ -24,6 +24,7 @@ import { startupFailed } from "../shell/startup-failed.ts";
 import { startAppRule } from "../shell/update-rule.ts";
 import type { Updater } from "../shell/updates/updater.ts";
 import { ALL_MEDIA_KINDS, extensionsFor, kindFor } from "../storage/media/media-kinds.ts";
+import type { Dreamina } from "./dreamina.ts";
 import { startMaintenance } from "./maintenance.ts";
 import type { Models } from "./models.ts";
 import type { Site } from "./site.ts";
@@ -35,6 +36,7 @@ type Needs = {
   account: { ask(): Promise<void> };
   updater: Updater;
   models: Models;
+  dreamina: Dreamina;
   agents: AgentHost | null;
   /** Frees all that is held for a page. */
   releaseOwned(pageId: number): void;
@@ -42,7 +44,7 @@ type Needs = {
 
 /** Opens the studio for its creator: menu, main window, and what was opened with the application. */
 export async function openDesktop(needs: Needs) {
-  const { site, storage, account, updater, models, agents, releaseOwned } = needs;
+  const { site, storage, account, updater, models, dreamina, agents, releaseOwned } = needs;
   let isQuitting = false;
   const windowDeps: WindowDeps = {
     workToLose,
@@ -76,6 +78,7 @@ export async function openDesktop(needs: Needs) {
   painted.then(() => {
     if (isQuitting) return;
     void account.ask();
+    void dreamina.begin();
     agents?.agents.listAgents().catch(() => {});
     startMaintenance({ storage, models }, () => isQuitting);
   });

@@ -4,8 +4,10 @@
  */
 import { spawn } from "node:child_process";
 import { randomUUID } from "node:crypto";
+import { once } from "node:events";
 import { existsSync, readFileSync } from "node:fs";
 import { createInterface } from "node:readline";
+import { text } from "node:stream/consumers";
 import { setTimeout as wait } from "node:timers/promises";
 import schema from "@agentclientprotocol/sdk/schema/v1/schema.json" with { type: "json" };
 import { z } from "zod";
@@ -195,6 +197,14 @@ const orders: Record<string, (about: string, id: string, session: Session) => un
     const content = [{ type: "content", content: { type: "text", text } }];
     update(id, { sessionUpdate: "tool_call_update", toolCallId, status: "completed", content });
     update(id, says("agent_message_chunk", text));
+  },
+  /** Runs a command in the session's folder and says what it printed, and how it ended. */
+  async shell(command, id, { opening }) {
+    const { cwd } = opening as { cwd: string };
+    const child = spawn("sh", ["-c", command], { cwd, stdio: ["ignore", "pipe", "inherit"] });
+    const ended = once(child, "exit");
+    const printed = await text(child.stdout);
+    update(id, says("agent_message_chunk", `${printed.trim()} exit ${(await ended)[0]}`));
   },
   run: (command) => void spawn("sh", ["-c", command], { stdio: "ignore" }),
   wait: (_, __, { stopped }) => stopped?.promise.then(() => "cancelled"),

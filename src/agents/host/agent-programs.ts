@@ -3,6 +3,7 @@ import { SITE_ORIGIN } from "../../core/origins.ts";
 import { application } from "../../platform/identity.ts";
 import { appToolsBin } from "../../shell/app-tools.ts";
 import { AcpAdapter } from "../runtimes/acp-adapter.ts";
+import type { AgentPaths } from "../runtimes/agent-env.ts";
 import { agentPaths } from "../runtimes/agent-paths.ts";
 import type { AgentToken } from "../runtimes/agent-token.ts";
 import { claudeSpec } from "../runtimes/claude-spec.ts";
@@ -16,13 +17,18 @@ import { AgentRegistry } from "./agent-registry.ts";
 
 const log = scoped("agents");
 
-/** The agents that a creator can choose from. `token` is for the product's own. */
-export function agentPrograms(token: () => Promise<AgentToken | null>): AgentRegistry {
+type Needs = Pick<AgentPaths, "frontBin"> & {
+  /** For the product's own agent. */
+  token(): Promise<AgentToken | null>;
+};
+
+/** The agents that a creator can choose from. */
+export function agentPrograms({ token, ...more }: Needs): AgentRegistry {
   const toolsBin = appToolsBin() ?? undefined;
   if (!toolsBin) {
     log.warn("the app has no runtime or ffmpeg of its own: agents use what the computer has");
   }
-  const paths = agentPaths({ toolsBin, log });
+  const paths = agentPaths({ ...more, toolsBin, log });
   const launcher = workerLauncher();
   const clientInfo = { name: "tavren-desktop", version: application.version };
   const adapter = (spec: AgentSpec, cwd?: string) =>

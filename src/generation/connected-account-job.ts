@@ -1,0 +1,104 @@
+import { asText } from "../agents/runtimes/loosely.ts";
+import type { GenerationCheck, Receipt } from "../agents/tool-server/tool-contract.ts";
+import { faultMessage } from "../core/log.ts";
+import { isStillThere } from "../kits/media/landed-files.ts";
+import type { StartedJob } from "../kits/media/local-job-runner.ts";
+import {
+  type ConnectedJob,
+  ConnectedMismatch,
+  type ConnectedNeeds,
+  ConnectedTold,
+  ConnectedWork,
+} from "./connected-work.ts";
+import type { GenerationNeeds } from "./generation-needs.ts";
+import { connectedRefusal } from "./tavren-offer.ts";
+
+type Needs = ConnectedNeeds & Pick<GenerationNeeds, "jobs"> & { flights: ConnectedFlights };
+
+/** A job until it ends. All calls that ask for the same share it. */
+type Flight = Pick<ConnectedWork<never, never, never, never>, "gate" | "accepted" | "verdict"> & {
+  job: StartedJob;
+  isDeclined: boolean;
+};
+export type ConnectedFlights = Map<string, Flight>;
+
+/** Makes media on an outside account of the creator's, once they have agreed to its credits. */
+export async function runConnectedAccountJob<W extends { webUrl: string }, T, P, A>(
+  needs: Needs,
+  job: ConnectedJob<W, T, P, A>,
+): Promise<GenerationCheck> {
+  const { maker, tool, args, what, note } = job;
+  const given = asText(args.idempotencyKey).trim() || args;
+  const key = JSON.stringify([maker.id, maker.modelId, given, ...job.versions]);
+  const refusal = (error: unknown) => {
+    const isMismatch = error instanceof ConnectedMismatch;
+    const usual = isMismatch ? maker.mismatchCode : maker.failureCode;
+    const code = error instanceof ConnectedTold ? error.code : usual;
+    return connectedRefusal(code, faultMessage(error));
+  };
+  const reply = async (started: StartedJob): Promise<Receipt> => {
+    const making = `${maker.label} is making the ${what} on the creator's own account; Tavren charges nothing for it.`;
+    const next = note ? `${making} ${note}` : making;
+    const now = new AbortController().signal;
+    return { answer: await needs.jobs.reply(started, { waitSec: 0 }, now, tool, next) };
+  };
+
+  try {
+    const found = await flightFor(needs, job, key);
+    if (!("gate" in found)) return await reply(found);
+    const flight = found;
+    const gate = await flight.gate.promise;
+    if (gate === "accepted") return await reply(flight.job);
+    const approve = {
+      ...(maker.region && { region: maker.region }),
+      what,
+      model: maker.modelName,
+      credits: gate.credits,
+      async proceed() {
+        flight.verdict.resolve(true);
+        return flight.accepted.promise.then(() => reply(flight.job)).catch(refusal);
+      },
+      declined() {
+        flight.isDeclined = true;
+        flight.verdict.resolve(false);
+      },
+    };
+    return { approve };
+  } catch (error) {
+    return refusal(error);
+  }
+}
+
+/** The job of a call: a new one, or the one that makes or has made the same. */
+async function flightFor<W extends { webUrl: string }, T, P, A>(
+  needs: Needs,
+  job: ConnectedJob<W, T, P, A>,
+  key: string,
+): Promise<Flight | StartedJob> {
+  const { flights, jobs } = needs;
+  const { ctx, tool } = job;
+  const place = [ctx.projectId, tool, key].join("\n");
+  for (;;) {
+    const known = flights.get(place);
+    if (!known) break;
+    if (!known.isDeclined) return known;
+    await known.job.done.catch(() => {});
+    if (flights.get(place) === known) flights.delete(place);
+  }
+  const work = new ConnectedWork(needs, job);
+  const started = jobs.start(ctx, {
+    kind: tool,
+    key,
+    reuse: () => isStillThere(work.landed),
+    run: (report, stop) => work.run(report, stop),
+  });
+  if (!work.hasStarted) return started;
+  const { gate, accepted, verdict } = work;
+  const flight: Flight = { job: started, isDeclined: false, gate, accepted, verdict };
+  flights.set(place, flight);
+  const forget = () => {
+    if (flights.get(place) === flight) flights.delete(place);
+  };
+  started.done.then(forget, forget);
+  return flight;
+}

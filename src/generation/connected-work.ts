@@ -1,0 +1,232 @@
+import { join } from "node:path";
+import { asList, asRecord, asText } from "../agents/runtimes/loosely.ts";
+import { editorCall } from "../agents/tool-server/editor-call.ts";
+import type { ToolContext } from "../agents/tool-server/tool-contract.ts";
+import { isRecord } from "../core/payloads/fields.ts";
+import { type LandedFile, whereLanded } from "../kits/media/landed-files.ts";
+import type { JobReceipt } from "../kits/media/local-job-runner.ts";
+import { withinPatience } from "../platform/within-patience.ts";
+import type { GenerationNeeds } from "./generation-needs.ts";
+import type { MadeKind } from "./picks.ts";
+import { checkMadeShape } from "./shapes.ts";
+import { askAgainForTavren, connectedFailureKey, type FailureMarks } from "./tavren-offer.ts";
+
+type Args = Record<string, unknown>;
+
+/** A failure whose words are meant for the agent. */
+export class ConnectedTold extends Error {
+  readonly code: string;
+
+  constructor(code: string, message: string) {
+    super(message);
+    this.code = code;
+  }
+}
+/** What was made has another shape than the one asked for. */
+export class ConnectedMismatch extends Error {}
+export class ConnectedDeclined extends Error {}
+
+/** An account of the creator's own, at which media are made. */
+export type ConnectedMaker<Workspace extends { webUrl: string }, Take, Pending, Accepted> = {
+  id: string;
+  /** What it is called. */
+  label: string;
+  region?: string;
+  modelId: string;
+  modelName: string;
+  /** What a project's workspace is called there. */
+  workspaceNoun: string;
+  openWorkspace(projectId: string): Promise<Workspace>;
+  /** Has a take priced. */
+  submit(workspace: Workspace, take: Take): Promise<{ pending: Pending; credits: number }>;
+  /** Spends its credits and starts it. */
+  approve(pending: Pending): Promise<Accepted>;
+  /** Waits for a take and downloads it. */
+  finish(
+    accepted: Accepted,
+    into: { dir: string; signal: AbortSignal; report(fraction: number): void },
+  ): Promise<{ path: string }[]>;
+  /** What a finished job tells of the workspace. */
+  workspaceReceipt(workspace: Workspace): Record<string, unknown>;
+  /** Turns a failure into what the agent is told. After `hasBegun` credits may have been spent. */
+  explain(error: unknown, about: { webUrl?: string | undefined; hasBegun: boolean }): Error;
+  mismatchCode: string;
+  failureCode: string;
+};
+
+export type ConnectedJob<Workspace extends { webUrl: string }, Take, Pending, Accepted> = {
+  maker: ConnectedMaker<Workspace, Take, Pending, Accepted>;
+  what: MadeKind;
+  tool: string;
+  args: Args;
+  ctx: ToolContext;
+  /** `n` is the spoken line that a take is for. */
+  takes: (Take & { n?: number })[];
+  /** Another one after a file that the call refers to has changed. */
+  versions: string[];
+  /** The shape that was asked for. */
+  ratio?: string | undefined;
+  /** What the agent should know of the result. */
+  note?: string | undefined;
+};
+
+export type ConnectedNeeds = Pick<
+  GenerationNeeds,
+  "editors" | "scratch" | "bringIn" | "projectFolder"
+> & {
+  failures: FailureMarks;
+  /** Whether the creator is asked before credits are spent. */
+  spending(): Promise<"allow" | "ask">;
+};
+
+/** The work of one job, which calls can follow and decide on. */
+export class ConnectedWork<W extends { webUrl: string }, T, P, A> {
+  hasStarted = false;
+  /** What was made, as it lies in the project. */
+  landed: LandedFile[] = [];
+  /** Whether a card is needed. Fails when it comes to nothing before. */
+  readonly gate = Promise.withResolvers<"accepted" | { credits: number }>();
+  /** Settles when all is being made. */
+  readonly accepted = Promise.withResolvers<void>();
+  /** Whether the creator allows the credits. */
+  readonly verdict = Promise.withResolvers<boolean>();
+  #needs: ConnectedNeeds;
+  #job: ConnectedJob<W, T, P, A>;
+  #workspace: W | undefined;
+  #hasBegun = false;
+
+  constructor(needs: ConnectedNeeds, job: ConnectedJob<W, T, P, A>) {
+    this.#needs = needs;
+    this.#job = job;
+    for (const { promise } of [this.gate, this.accepted]) promise.catch(() => {}); // perhaps nobody waits
+  }
+
+  async run(report: (fraction: number) => void, stop: AbortSignal): Promise<JobReceipt> {
+    this.hasStarted = true;
+    try {
+      const accepted = await this.#start(stop).catch((error) => {
+        const told = this.#explained(error, stop);
+        this.accepted.reject(told);
+        this.gate.reject(told);
+        throw told;
+      });
+      return await this.#finish(accepted, report, stop);
+    } catch (error) {
+      throw this.#explained(error, stop);
+    }
+  }
+
+  #explained(error: unknown, stop: AbortSignal): unknown {
+    const isSaid =
+      error instanceof ConnectedTold ||
+      error instanceof ConnectedMismatch ||
+      error instanceof ConnectedDeclined;
+    if (isSaid || stop.aborted) return error;
+    const about = { webUrl: this.#workspace?.webUrl, hasBegun: this.#hasBegun };
+    return this.#job.maker.explain(error, about);
+  }
+
+  async #start(stop: AbortSignal): Promise<A[]> {
+    const { maker, takes, ctx } = this.#job;
+    const workspace = await maker.openWorkspace(ctx.projectId);
+    this.#workspace = workspace;
+    const priced: { pending: P; credits: number }[] = [];
+    for (const take of takes) {
+      stop.throwIfAborted();
+      priced.push(await maker.submit(workspace, take));
+    }
+    const credits = priced.reduce((sum, take) => sum + take.credits, 0);
+    if ((await this.#needs.spending()) !== "allow") {
+      this.gate.resolve({ credits });
+      const isAllowed = await withinPatience(this.verdict.promise, { signal: stop });
+      stop.throwIfAborted();
+      if (!isAllowed) {
+        throw new ConnectedDeclined(
+          `The creator did not allow the ${credits} ${maker.label} credits.`,
+        );
+      }
+    }
+    const accepted: A[] = [];
+    for (const { pending } of priced) {
+      stop.throwIfAborted();
+      this.#hasBegun = true;
+      accepted.push(await maker.approve(pending));
+    }
+    this.accepted.resolve();
+    this.gate.resolve("accepted");
+    return accepted;
+  }
+
+  async #finish(accepted: A[], report: (fraction: number) => void, signal: AbortSignal) {
+    const { maker, takes, ctx, what, note } = this.#job;
+    const { scratch, bringIn, projectFolder, failures } = this.#needs;
+    await using folder = await scratch("dreamina", "take");
+    const media: Args[] = [];
+    const lines: Args[] = [];
+    for (const [index, take] of accepted.entries()) {
+      const files = await maker.finish(take, {
+        dir: join(folder.path, String(index)),
+        signal,
+        report: (fraction) => report((index + fraction) / accepted.length),
+      });
+      const paths = files.map(({ path }) => path);
+      const rows = await bringIn(ctx, paths);
+      if (rows.length === 0) {
+        throw new Error(
+          `${maker.label} made the ${what}, but it did not become media of this project; it is on the creator's ${maker.label} ${maker.workspaceNoun}: ${this.#workspace?.webUrl}`,
+        );
+      }
+      media.push(...rows);
+      const n = takes[index]?.n;
+      if (n !== undefined) lines.push(...rows.map((row) => lineOf(n, row)));
+    }
+    this.landed = await whereLanded({ projectFolder }, ctx, media);
+    this.#checkShape(media);
+    const placedClipIds = await this.#place(media, signal);
+    failures.delete(connectedFailureKey(ctx, what));
+    return {
+      maker: maker.id,
+      model: maker.modelName,
+      media,
+      ...(lines.length > 0 && { lines }),
+      ...(placedClipIds.length > 0 && { placedClipIds }),
+      ...(note && { note }),
+      ...(this.#workspace && maker.workspaceReceipt(this.#workspace)),
+    };
+  }
+
+  #checkShape(media: Args[]) {
+    const { maker, ctx, what, tool, ratio } = this.#job;
+    const wrong = ratio === undefined ? null : checkMadeShape(media, ratio);
+    if (!wrong || ratio === undefined) return;
+    const { made, width, height } = wrong;
+    const mark = { at: Date.now(), reason: "mismatch", asked: ratio, made } as const;
+    this.#needs.failures.set(connectedFailureKey(ctx, what), mark);
+    const ids = media.map(({ assetId }) => asText(assetId)).filter(Boolean);
+    const named = ids.length > 0 ? ` (${ids.join(", ")})` : "";
+    throw new ConnectedMismatch(
+      `${maker.label} (${maker.modelName}) made the ${what} in ${made} (${width}×${height}), not the ${ratio} that was asked for. It stays in the project as it was made${named}; do not crop, scale or pad it to fit. ${askAgainForTavren(tool, { hasBegun: true })}`,
+    );
+  }
+
+  /** Puts a single result where the call wants it. What fails here can still be done by hand. */
+  async #place([first]: Args[], signal: AbortSignal): Promise<string[]> {
+    const { args, ctx, takes } = this.#job;
+    const assetId = asText(first?.assetId);
+    if (!isRecord(args.place) || !assetId || takes.length !== 1) return [];
+    const clips = [{ ...args.place, assetId }];
+    const { editors } = this.#needs;
+    const placed = await editorCall(editors, ctx, "add_clips", { clips }, { signal }).catch(
+      () => null,
+    );
+    return asList(asRecord(placed?.data).clipIds).filter((id) => typeof id === "string");
+  }
+}
+
+function lineOf(n: number, { assetId, durationSec }: Args) {
+  return {
+    n,
+    ...(typeof assetId === "string" && { assetId }),
+    ...(typeof durationSec === "number" && { durationSec }),
+  };
+}

@@ -1,0 +1,122 @@
+import { mkdir } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import { asRecord, asText } from "../../agents/runtimes/loosely.ts";
+import type { DreaminaRegion } from "../../core/answers/dreamina.ts";
+import { faultMessage } from "../../core/log.ts";
+import { isRecord } from "../../core/payloads/fields.ts";
+import { keepDamaged } from "../../platform/files/keep-damaged.ts";
+import { parse, readText } from "../../platform/files/read-files.ts";
+import { writeFileWhole } from "../../platform/files/write-file.ts";
+import { queueByKey } from "../../platform/queue.ts";
+import type { DreaminaConnection } from "./connection.ts";
+import { DreaminaSignInRequired } from "./faults.ts";
+import type { DreaminaCanvas } from "./operations.ts";
+
+type Needs = {
+  root: string;
+  connection: DreaminaConnection;
+  projectTitle(projectId: string): Promise<string>;
+  newId(): string;
+  log(line: string): void;
+};
+
+/** Each project has a canvas of its own on the service, and agents a state of the program with it. */
+export function createCanvases({ root, connection, projectTitle, newId, log }: Needs) {
+  const inTurn = queueByKey();
+  const begun = new Map<string, Promise<DreaminaCanvas>>();
+  /** By folder. After another sign-in it may be another's canvas. */
+  const prepared = new Map<string, { epoch: number; done: Promise<void> }>();
+  const fileOf = (region: DreaminaRegion) => join(root, region, "canvases.json");
+
+  async function stored(region: DreaminaRegion): Promise<Record<string, unknown>> {
+    return asRecord(parse(await readText(fileOf(region))));
+  }
+
+  function keep(region: DreaminaRegion, key: string, canvas: DreaminaCanvas) {
+    const file = fileOf(region);
+    return inTurn(file, async () => {
+      const text = await readText(file);
+      const rows = parse(text);
+      if (text !== null && !isRecord(rows)) await keepDamaged(file);
+      await mkdir(dirname(file), { recursive: true });
+      await writeFileWhole(file, JSON.stringify({ ...asRecord(rows), [key]: canvas }, null, 2));
+    });
+  }
+
+  async function makeCanvas(region: DreaminaRegion, key: string, projectId: string) {
+    const known = canvasIn(await inTurn(fileOf(region), () => stored(region)), key);
+    const title = known?.name || (await projectTitle(projectId));
+    const name = title.replace(/^[-\s]+/, "").trim() || "Tavren"; // it must not read as a flag
+    const canvasId = known?.canvasId ?? newId();
+    const command = ["canvas", "create", name, "--project-id", canvasId];
+    try {
+      const project = asRecord((await connection.ask(region, command)).project);
+      const webUrl = asText(project.webUrl);
+      if (!webUrl) throw new Error("dreamina-canvas canvas create failed: exit 0");
+      const canvas = { canvasId, webUrl, name: asText(project.name) || name };
+      await keep(region, key, canvas);
+      return canvas;
+    } catch (error) {
+      if (!known || error instanceof DreaminaSignInRequired) throw error;
+      return known;
+    }
+  }
+
+  async function canvasFor(projectId: string): Promise<DreaminaCanvas> {
+    const region = await connection.connectedRegion();
+    const key = `${await connection.userIdFor(region)}:${projectId}`;
+    // Two at once would make two canvases.
+    const place = `${region}:${key}`;
+    const canvas = begun.get(place) ?? makeCanvas(region, key, projectId);
+    begun.set(place, canvas);
+    return canvas.finally(() => begun.delete(place));
+  }
+  /** Makes the project's canvas the current one of the program's state in a folder. */
+  async function bind(region: DreaminaRegion, projectId: string, stateDir: string) {
+    const marker = join(dirname(stateDir), "canvas-bound");
+    const userId = await connection.userIdFor(region);
+    const bound = await readText(marker);
+    if (bound !== null && !isAnothers(await stored(region), bound, userId)) return;
+    const { canvasId } = await canvasFor(projectId);
+    await connection.ask(region, ["canvas", "use", canvasId], { stateDir });
+    await writeFileWhole(marker, canvasId);
+    log(`the project's Jimeng canvas is current for agents in ${projectId}`);
+  }
+
+  /** The folder of the program's state for agents in a project. */
+  async function stateFor(region: DreaminaRegion, projectId: string): Promise<string> {
+    const folder = projectId.replace(/[^A-Za-z0-9_-]/g, "_");
+    const stateDir = join(root, region, "projects", folder, "state");
+    const prepare = async () => {
+      await mkdir(stateDir, { recursive: true });
+      await bind(region, projectId, stateDir).catch((error) => {
+        const what = `the project's Jimeng canvas was not made current for agents in ${projectId}`;
+        log(`${what}: ${faultMessage(error)}`);
+      });
+    };
+    const { epoch } = connection;
+    const known = prepared.get(stateDir);
+    const done = known?.epoch === epoch ? known.done : prepare();
+    prepared.set(stateDir, { epoch, done });
+    await done.catch((error) => {
+      prepared.delete(stateDir);
+      throw error;
+    });
+    return stateDir;
+  }
+
+  return { canvasFor, stateFor };
+}
+
+function canvasIn(rows: Record<string, unknown>, key: string): DreaminaCanvas | null {
+  const { canvasId, webUrl, name } = asRecord(rows[key]);
+  const canvas = { canvasId: asText(canvasId), webUrl: asText(webUrl), name: asText(name) };
+  return canvas.canvasId && canvas.webUrl ? canvas : null;
+}
+
+/** Whether a canvas belongs to somebody else who has signed in here. */
+function isAnothers(rows: Record<string, unknown>, canvasId: string, userId: string): boolean {
+  return Object.entries(rows).some(
+    ([key, row]) => asRecord(row).canvasId === canvasId && !key.startsWith(`${userId}:`),
+  );
+}

@@ -1,0 +1,223 @@
+import assert from "node:assert/strict";
+import { execFileSync } from "node:child_process";
+import { copyFile, mkdir, readdir, rm, writeFile } from "node:fs/promises";
+import { basename, join } from "node:path";
+import test from "node:test";
+import { dreaminaAccount } from "../../../tests/dreamina/account.ts";
+import { until } from "../../../tests/processes.ts";
+import type { ToolContext } from "../../agents/tool-server/tool-contract.ts";
+import { LocalJobRunner } from "../../kits/media/local-job-runner.ts";
+import { scratchFolder } from "../../platform/files/scratch-folder.ts";
+import type { ConnectedFlights } from "../connected-account-job.ts";
+import type { GenerationNeeds } from "../generation-needs.ts";
+import type { FailureMarks } from "../tavren-offer.ts";
+import { dreaminaGeneration } from "./dreamina-generation.ts";
+import { dreaminaGenerator } from "./generator.ts";
+
+type Receipt = { ok: boolean; error?: string; fix?: string; jobId: string; status?: string };
+const PICKS = { generate_image: "seedream-4", generate_speech: "speaker", generate_audio: "band" };
+const KINDS = {
+  generate_image: "image",
+  generate_speech: "speech",
+  generate_audio: "music",
+} as const;
+
+/** A creator who is signed in, and a project into which agents have media made. */
+async function studioWithAccount() {
+  const account = await dreaminaAccount();
+  account.global.signIn();
+  const { service } = account.open();
+  await service.connect("global");
+  const project = join(account.folder, "project");
+  const scratch = join(account.folder, "scratch");
+  await mkdir(project);
+  const jobs = new LocalJobRunner();
+  const spending = { now: "ask" as "ask" | "allow" };
+  const needs = {
+    jobs,
+    projectFolder: async () => project,
+    scratch: (kit, name) => scratchFolder(`tavren-${kit}`, name, scratch),
+    models: () => ({}),
+    forget: () => {},
+    editors: { ask: async () => null },
+    async bringIn(_ctx, paths) {
+      return Promise.all(
+        paths.map(async (path, index) => {
+          const name = `${(await readdir(project)).length}${index}-${basename(path)}`;
+          await copyFile(path, join(project, name));
+          const ask = [
+            "-v",
+            "error",
+            "-show_entries",
+            "stream=width,height",
+            "-of",
+            "csv=p=0",
+            path,
+          ];
+          const [width, height] = execFileSync("ffprobe", ask, { encoding: "utf8" })
+            .split(",")
+            .map(Number);
+          return { path, inProject: name, assetId: name, ...(height && { width, height }) };
+        }),
+      );
+    },
+    dreamina: {
+      ...service,
+      ...dreaminaGenerator(service.run, { intervalMs: 50 }),
+      canvas: service.canvasFor,
+      spending: async () => spending.now,
+    },
+  } as Partial<GenerationNeeds> as GenerationNeeds;
+  const failures: FailureMarks = new Map();
+  const flights: ConnectedFlights = new Map();
+
+  /** What the call comes to at once. */
+  async function ask(tool: keyof typeof PICKS, args: object, more: Partial<ToolContext> = {}) {
+    const ctx: ToolContext = {
+      sessionId: "s1",
+      projectId: "p1",
+      mode: "edit",
+      workspace: project,
+      ...more,
+    };
+    const call = {
+      tool,
+      what: KINDS[tool],
+      pick: PICKS[tool],
+      args: args as Record<string, unknown>,
+      ctx,
+    };
+    const found = await dreaminaGeneration({ ...needs, failures, flights }, call);
+    assert.ok(found);
+    const card = "approve" in found ? found.approve : undefined;
+    const offer = "offer" in found ? found.offer : undefined;
+    return { card, offer, answer: ("answer" in found ? found.answer : {}) as Receipt };
+  }
+  const row = async (id: string) => {
+    const ctx = { sessionId: "s1", projectId: "p1", mode: "edit" } as const;
+    await jobs.source().settled(id, ctx, new AbortController().signal);
+    return jobs.source().read(id, ctx);
+  };
+  return { ...account, service, project, scratch, jobs, spending, failures, flights, ask, row };
+}
+
+test("a picture is made once the creator allows its credits", async () => {
+  const studio = await studioWithAccount();
+  await using _ = studio;
+  const { global, project, scratch } = studio;
+  await writeFile(join(project, "ref.png"), "one");
+  const args = { prompt: "a {{cat}}", size: "1:1", referenceImages: ["ref.png"] };
+
+  const refused = await studio.ask("generate_image", args);
+  assert.partialDeepStrictEqual(refused.card, {
+    region: "global",
+    what: "image",
+    model: "Seedream 4",
+    credits: 4,
+  });
+  const [again, elsewhere] = await Promise.all([
+    studio.ask("generate_image", args),
+    studio.ask("generate_image", args, { sessionId: "s2" }),
+  ]);
+  assert.deepEqual([again.card?.credits, elsewhere.card?.credits], [4, 4]);
+  const saved = () => studio.log.filter((line) => line.startsWith("node create")).length;
+  assert.equal(saved(), 1); // all wait for the same
+  refused.card?.declined();
+  const told = (await again.card?.proceed())?.answer;
+  assert.equal((told as Receipt).fix, "The creator did not allow the 4 Dreamina credits.");
+  assert.equal(global.credits, 100);
+
+  const { card } = await studio.ask("generate_image", args);
+  assert.equal(saved(), 2);
+  const running = (await card?.proceed())?.answer as Receipt;
+  assert.equal(running.status, "running");
+  const made = await studio.row(running.jobId);
+  assert.partialDeepStrictEqual(made, {
+    status: "succeeded",
+    maker: "dreamina",
+    media: [{ width: 240, height: 240 }],
+  });
+  assert.equal(global.credits, 96);
+  assert.deepEqual(await readdir(scratch), []);
+
+  const same = await studio.ask("generate_image", args);
+  assert.partialDeepStrictEqual(same.answer, { status: "done", jobId: running.jobId });
+  await writeFile(join(project, "ref.png"), "another one");
+  const changed = await studio.ask("generate_image", args);
+  assert.equal(changed.card?.credits, 4);
+  changed.card?.declined();
+  await until(() => studio.flights.size === 0);
+});
+
+test("what comes in another shape, or not at all, has the product offered instead", async () => {
+  const studio = await studioWithAccount();
+  await using _ = studio;
+  const { global, spending, failures, jobs } = studio;
+  spending.now = "allow";
+  const args = { prompt: "a cat", size: "1:1" };
+  global.pace({ shape: "9:16" });
+  const { answer } = await studio.ask("generate_image", args);
+  const { error } = (await studio.row(answer.jobId)) as { error?: string };
+  assert.match(
+    error ?? "",
+    /^Dreamina \(Seedream 4\) made the image in 9:16 \(180×320\), not the 1:1 .* instead\. Tavren charged nothing\.$/,
+  );
+  const { offer } = await studio.ask("generate_image", args);
+  assert.partialDeepStrictEqual(offer, {
+    reason: "mismatch",
+    asked: "1:1",
+    made: "9:16",
+    agentName: "Dreamina",
+  });
+  offer?.answered(false);
+  assert.equal(failures.size, 0);
+
+  global.pace({ makingMs: 600_000 });
+  const stopped = await studio.ask("generate_image", { ...args, prompt: "a dog" });
+  await jobs.cancelAll();
+  assert.equal((await studio.row(stopped.answer.jobId)).status, "cancelled");
+  assert.equal(failures.size, 0);
+
+  global.oddly({ "node run": { exitCode: 3, error: { message: "too busy." } } });
+  const failed = await studio.ask("generate_image", { ...args, prompt: "a cow" });
+  assert.match(
+    failed.answer.fix ?? "",
+    /^Dreamina could not start the image: too busy\. Call generate_image/,
+  );
+  const sameKind = await studio.ask("generate_image", { prompt: "a hen" });
+  assert.equal(sameKind.offer?.reason, "failed");
+
+  global.signIn(null); // outside the studio
+  const signedOut = await studio.ask("generate_speech", { text: "Hello", voiceId: 3 });
+  assert.equal(signedOut.offer?.reason, "not_connected");
+});
+
+test("a text is spoken line by line, and music has the length that the account makes", async () => {
+  const studio = await studioWithAccount();
+  await using _ = studio;
+  studio.spending.now = "allow";
+  const lines = [{ text: "One" }, { text: "Two", voiceId: "7", emotion: "glad" }];
+  const unknown = await studio.ask("generate_speech", { lines, voiceId: 999 });
+  assert.match(
+    unknown.answer.fix ?? "",
+    /^"999" is not a voice of speaker on .* \(line 0\)\. .*Voice 40 \(40\), and 90 more\./,
+  );
+  const spoken = await studio.ask("generate_speech", { lines, voiceId: 3, speed: 2 });
+  assert.partialDeepStrictEqual(await studio.row(spoken.answer.jobId), {
+    status: "succeeded",
+    lines: [{ n: 0 }, { n: 1 }],
+    note: "Dreamina speaks the text as written in the chosen voice; it does not take speed, emotion, so those were left out.",
+  });
+  const music = await studio.ask("generate_audio", { prompt: "a march", durationSec: 4 });
+  assert.partialDeepStrictEqual(await studio.row(music.answer.jobId), {
+    status: "succeeded",
+    note: "band on the creator's Dreamina account makes music 10–120 s long, so it makes 10 s, not 4 s.",
+  });
+  const missing = await studio.ask("generate_image", { referenceImages: ["/nowhere.png"] });
+  assert.equal(missing.answer.error, "reference_not_found");
+  const insecure = await studio.ask("generate_image", {
+    referenceImages: ["http://a.example/b.png"],
+  });
+  assert.equal(insecure.answer.error, "reference_not_usable");
+  await rm(studio.scratch, { recursive: true, force: true });
+});
