@@ -16,6 +16,7 @@ import {
   separationModelAvailable,
   subjectModelAvailable,
 } from "./runtime/model-files.ts";
+import { runtimeAvailable } from "./runtime/runtime-available.ts";
 
 /** The model packages that each feature needs. */
 export const FEATURE_MODELS = {
@@ -119,8 +120,9 @@ const RULES: Record<Exclude<Feature, "speech">, Rule> = {
   },
 };
 
-/** The features that a lane could have, by what it is told. */
+/** The features that a lane could have, by what it is told. Without the runtime no model can run. */
 export function configuredFeatures(config: ModelHostConfig): Set<Feature> {
+  if (!runtimeAvailable()) return new Set();
   return featuresWhere(({ needs }) => needs.every((key) => config[key]));
 }
 

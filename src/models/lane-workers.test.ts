@@ -107,6 +107,12 @@ test("requests that come as the worker leaves idle are answered by the next one"
   delete process.env.LANE_IDLE_MS;
 });
 
+test("what ends every worker as if it were idle is asked only once more", async () => {
+  await using lane = startWorkers("ending");
+  await assert.rejects(lane.ask("crash", { code: 0 }), /the model process ended \(0\)/);
+  assert.deepEqual(lane.exits, ["idle", "idle"]);
+});
+
 test("a worker that is replaced finishes what it has in hand", async () => {
   await using lane = startWorkers("renewed");
   const stop = new AbortController();

@@ -75,19 +75,18 @@ export class LaneWorkers {
     return worker.process;
   }
 
-  /** Asks again when the worker was just leaving. */
+  /** Asks once more when the worker was just leaving. */
   async request(
     request: { kind: string; [field: string]: unknown },
     options: AskOptions = {},
   ): Promise<unknown> {
-    for (;;) {
-      try {
-        return await this.#ask(request, options);
-      } catch (error) {
-        if (!(error instanceof EndedIdle)) throw error;
-        options.signal?.throwIfAborted();
-      }
+    try {
+      return await this.#ask(request, options);
+    } catch (error) {
+      if (!(error instanceof EndedIdle)) throw error;
+      options.signal?.throwIfAborted();
     }
+    return this.#ask(request, options);
   }
 
   /** What comes from now on goes to a new worker; this one finishes what it has in hand. */

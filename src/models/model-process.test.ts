@@ -43,6 +43,23 @@ test("a model that is missing comes while its lane works, and its removal is not
   assert.equal(await lane.needs("person"), true);
 });
 
+test("where the runtime can't run, no model is offered or fetched", async (t) => {
+  const { arch } = process;
+  t.after(() => Object.defineProperty(process, "arch", { value: arch }));
+  Object.defineProperty(process, "arch", { value: "mips" });
+  const fetched: string[][] = [];
+  const supply = {
+    offered: () => true,
+    ensure: async (ids: string[]) => void fetched.push(ids),
+    start: (ids: string[]) => void fetched.push(ids),
+    onInstalled() {},
+  };
+  await using lane = startLane({ personModel: "person.onnx", denoiseDir: "dfn3" }, { supply });
+  assert.deepEqual([lane.personAvailable, lane.modelsFor("denoise")], [false, []]);
+  assert.deepEqual([lane.wants("person"), await lane.needs("denoise")], [false, false]);
+  assert.deepEqual(fetched, []);
+});
+
 test("what a lane can't do is said before it is asked", async () => {
   await using lane = startLane();
   assert.equal(await lane.matte(new Uint8Array(4), 1, 1), null);

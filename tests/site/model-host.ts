@@ -11,6 +11,8 @@ export type Fault =
   | "wrong bytes"
   /** All of the file comes, whatever was asked for. */
   | "no ranges"
+  /** A part comes, but not the one that was asked for. */
+  | "another part"
   /** Only this status comes. */
   | number;
 
@@ -60,7 +62,8 @@ export class ModelHost {
       return new Response("the encoding must be identity, and said once", { status: 400 });
     }
     if (typeof fault === "number") return new Response("not now", { status: fault });
-    const first = fault === "no ranges" ? 0 : Number(asked ?? 0);
+    const place = fault === "another part" ? Number(asked) + 1000 : Number(asked ?? 0);
+    const first = fault === "no ranges" ? 0 : place;
     if (first >= file.length) return new Response(null, { status: 416 });
     const bytes = fault === "wrong bytes" ? file.slice(first).fill(0) : file.subarray(first);
     const isPart = asked !== undefined && fault !== "no ranges";

@@ -85,7 +85,10 @@ async function receive(
 ) {
   let have = begun;
   let answer = await ask(file.addresses, have, transfer);
-  if (have > 0 && answer.status === 416) {
+  const isFrom = (place: number) =>
+    answer.headers.get("content-range")?.startsWith(`bytes ${place}-`);
+  const isElsewhere = answer.status === 206 && !isFrom(have);
+  if (have > 0 && (answer.status === 416 || isElsewhere)) {
     await answer.body?.cancel();
     await rm(part, { force: true });
     have = 0;
@@ -98,9 +101,7 @@ async function receive(
     const isPassing = status === 408 || status === 429 || status >= 500;
     throw new DownloadFault("unavailable", `the server answered ${status}`, isPassing);
   }
-  const isRest =
-    answer.status === 206 && answer.headers.get("content-range")?.startsWith(`bytes ${have}-`);
-  if (!isRest) have = 0;
+  if (answer.status !== 206) have = 0;
   const hash = createHash("sha256");
   if (have > 0) await feed(hash, part, have);
 

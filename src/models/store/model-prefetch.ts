@@ -4,6 +4,7 @@ import { devEnv } from "../../core/dev-env.ts";
 import { scoped } from "../../core/log.ts";
 import { settings } from "../../core/settings.ts";
 import { online } from "../../platform/online.ts";
+import { runtimeAvailable } from "../runtime/runtime-available.ts";
 import { PREFETCH_ORDER } from "./model-pins.ts";
 import type { ModelStore } from "./model-store.ts";
 
@@ -195,7 +196,7 @@ export function createModelPrefetch(store: ModelStore, readyToFetch: () => boole
   const hasDelay = delay !== null && Number(delay) >= 0 && Number.isFinite(Number(delay));
   return new ModelPrefetch({
     store,
-    order: PREFETCH_ORDER,
+    order: runtimeAvailable() ? PREFETCH_ORDER : [],
     online: online,
     enabled: () => store.downloads && settings().get().models?.prefetch !== false,
     setEnabled(prefetch) {

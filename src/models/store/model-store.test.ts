@@ -14,6 +14,7 @@ const ways: [what: string, ...faults: Fault[]][] = [
   ["breaks off twice", { after: PART, comes: "break" }, { after: PART, comes: "break" }],
   ["falls silent", { after: PART, comes: "silence" }],
   ["can't be resumed", { after: PART, comes: "silence" }, "no ranges"],
+  ["goes on elsewhere", { after: PART, comes: "silence" }, "another part"],
   ["has wrong bytes once", "wrong bytes"],
   ["is refused for a moment", 503, 429],
 ];
