@@ -1,6 +1,5 @@
 import { rename, rm } from "node:fs/promises";
 import { checkUnchanged, stateOf } from "../runtime/films/file-state.ts";
-import { framePipe } from "../runtime/films/frame-pipe.ts";
 import { checkEnd, framesEvery } from "../runtime/films/frames.ts";
 import { sharedColours } from "../runtime/films/implied-matrix.ts";
 import { probeVideo } from "../runtime/films/probe-video.ts";
@@ -52,25 +51,6 @@ export async function sourceFrames(
   checkEnd(path, taken, count);
   checkUnchanged(path, state);
   if (taken === 0) throw new Error("no frame of the video could be read");
-}
-
-/** Has ffmpeg make a file of all the frames that `draw` writes. */
-export async function encodeFrames(
-  ffmpeg: string,
-  args: string[],
-  draw: (write: (frame: Uint8Array) => Promise<void>) => Promise<void>,
-  signal: AbortSignal,
-) {
-  const encoder = framePipe(ffmpeg, args);
-  const stop = () => void encoder.kill();
-  signal.addEventListener("abort", stop);
-  try {
-    await draw(encoder.write);
-    await encoder.finish();
-  } finally {
-    signal.removeEventListener("abort", stop);
-    await encoder.kill();
-  }
 }
 
 /** Lets a file get its name when it is whole. */

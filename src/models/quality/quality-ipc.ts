@@ -1,4 +1,3 @@
-import { rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { PublicMediaEntry } from "../../core/answers/media.ts";
@@ -7,9 +6,8 @@ import { IPC } from "../../core/ipc-table.ts";
 import { stopPageWork, whilePageWorks } from "../../core/page-asks.ts";
 import type { VideoImprove } from "../../core/payloads/analysis.ts";
 import { send } from "../../platform/browser/ipc.ts";
-import { beingWritten } from "../../platform/files/being-written.ts";
+import { folderBeside } from "../../platform/files/folder-beside.ts";
 import { makeFolders, makeUnderFreeName, moveToNew } from "../../platform/files/new-files.ts";
-import { placeBeside } from "../../platform/files/unfinished.ts";
 import { pace } from "../../platform/pace.ts";
 import { GENERATED_DIR, makeFolder } from "../../storage/project/project-layout.ts";
 import type { ModelProcess } from "../model-process.ts";
@@ -60,24 +58,16 @@ async function improve(
   const folder = await folderFor(await projectFolder(projectId));
   const size = Math.min(MAX_UPSCALE_SIZE, 2 * Math.min(source.width, source.height));
   const name = qualityName(label, mode, { size, ...settings });
-  // Its name is one that the next start removes when this process is killed.
-  const workFolder = placeBeside(join(folder, "improving-"));
-  beingWritten.add(workFolder);
-  try {
-    await makeFolders(workFolder);
-    const stretch = { from: Math.max(0, from), to: Math.min(to, source.duration) };
-    const job = { path: film.path, out: join(workFolder, name), op: OP_OF[mode], ...stretch };
-    const made = await lane.improveVideo({ ...job, ...settings }, progress, signal);
-    const path = await makeUnderFreeName(folder, name, async (free) => {
-      await moveToNew(made.out, free);
-      return free;
-    });
-    const media = await register(path);
-    return media && { media, durationSec: made.durationSec, sound: made.sound };
-  } finally {
-    await rm(workFolder, { recursive: true, force: true }).catch(() => {});
-    beingWritten.delete(workFolder);
-  }
+  await using work = await folderBeside(folder, "improving-");
+  const stretch = { from: Math.max(0, from), to: Math.min(to, source.duration) };
+  const job = { path: film.path, out: join(work.path, name), op: OP_OF[mode], ...stretch };
+  const made = await lane.improveVideo({ ...job, ...settings }, progress, signal);
+  const path = await makeUnderFreeName(folder, name, async (free) => {
+    await moveToNew(made.out, free);
+    return free;
+  });
+  const media = await register(path);
+  return media && { media, durationSec: made.durationSec, sound: made.sound };
 }
 
 async function folderFor(project: string | null): Promise<string> {

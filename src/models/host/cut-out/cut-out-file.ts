@@ -1,8 +1,9 @@
 import { writeFile } from "node:fs/promises";
+import { encodeFrames } from "../../runtime/films/frame-pipe.ts";
 import { colourProfile, readStill } from "../../runtime/films/still-picture.ts";
 import { wholeOutput } from "../../runtime/program-output.ts";
 import { thousandths } from "../../runtime/rounded.ts";
-import { encodeFrames, planNewFilm, sourceFrames, writeBeside } from "../new-film.ts";
+import { planNewFilm, sourceFrames, writeBeside } from "../new-film.ts";
 import { MATTE_SIZE } from "../objects/masks.ts";
 import { encoderArgs } from "./encoder-args.ts";
 import { keepMost, share, upsampleMask, withAlpha } from "./masks.ts";

@@ -1,10 +1,11 @@
+import { encodeFrames } from "../../runtime/films/frame-pipe.ts";
 import {
   normalizePortrait,
   type PortraitReading,
   portraitWantsFace,
 } from "../../runtime/portrait/look.ts";
 import { thousandths } from "../../runtime/rounded.ts";
-import { encodeFrames, planNewFilm, sourceFrames, writeBeside } from "../new-film.ts";
+import { planNewFilm, sourceFrames, writeBeside } from "../new-film.ts";
 import { FrameDrawers } from "./frame-drawers.ts";
 import { portraitEncodeArgs, unreadableSounds } from "./portrait-coding.ts";
 

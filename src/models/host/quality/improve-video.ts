@@ -1,6 +1,7 @@
 import { AnsweringThread } from "../../../platform/answering-thread.ts";
 import { checkUnchanged, stateOf } from "../../runtime/films/file-state.ts";
 import { entriesOf } from "../../runtime/films/film-entry.ts";
+import { encodeFrames } from "../../runtime/films/frame-pipe.ts";
 import { checkEnd } from "../../runtime/films/frames.ts";
 import { probeStream } from "../../runtime/films/probe-stream.ts";
 import { even, framesIn } from "../../runtime/films/video-rate.ts";
@@ -16,7 +17,7 @@ import { GROWTH, type QualityModels } from "../../runtime/quality/quality-models
 import { upscalePlan } from "../../runtime/quality/upscale-plan.ts";
 import { thousandths } from "../../runtime/rounded.ts";
 import { sharedFloats } from "../../runtime/shared-floats.ts";
-import { encodeFrames, writeBeside } from "../new-film.ts";
+import { writeBeside } from "../new-film.ts";
 import { decodeArgs, improvementEncodeArgs, pointShapeOf } from "./coding.ts";
 import { denoise } from "./denoise.ts";
 import { FrameStream } from "./frame-stream.ts";

@@ -28,6 +28,25 @@ export function framePipe(ffmpeg: string, args: string[]): FramePipe {
   };
 }
 
+/** Has ffmpeg make a file of all the frames that `draw` writes. */
+export async function encodeFrames(
+  ffmpeg: string,
+  args: string[],
+  draw: (write: (frame: Uint8Array) => Promise<void>) => Promise<void>,
+  signal: AbortSignal,
+) {
+  const encoder = framePipe(ffmpeg, args);
+  const stop = () => void encoder.kill();
+  signal.addEventListener("abort", stop);
+  try {
+    await draw(encoder.write);
+    await encoder.finish();
+  } finally {
+    signal.removeEventListener("abort", stop);
+    await encoder.kill();
+  }
+}
+
 /** A full disk is told to the creator by its code, which ffmpeg only has in words. */
 function throwCoded(error: unknown): never {
   if (!messageOf(error).includes("No space left on device")) throw error;
