@@ -13,6 +13,7 @@ import { answerPages } from "./start/page-answers.ts";
 import { startPlatform } from "./start/platform.ts";
 import { startRendering } from "./start/rendering.ts";
 import { startSite } from "./start/site.ts";
+import { startSkills } from "./start/skills.ts";
 import { startStorage } from "./start/storage.ts";
 
 /**
@@ -23,7 +24,8 @@ import { startStorage } from "./start/storage.ts";
 export async function main() {
   await startPlatform();
   const site = startSite();
-  const storage = startStorage();
+  const skills = startSkills(site);
+  const storage = startStorage({ skills });
   const account = watchAccount({
     siteFetch: site.rule.fetch,
     cookies: defaultSession.cookies,
@@ -52,6 +54,7 @@ export async function main() {
   const dreamina = startDreamina(storage);
   const agents = await startAgents({
     site,
+    skills,
     storage,
     models,
     analyses,

@@ -51,6 +51,7 @@ const TOOLS: Answers = {
 const QUESTIONS: Answers = {
   "tavren/media": findMedia,
   "tavren/lut": takeLut,
+  "tavren/edit-style": async (projectId) => ({ editStyle: await readState(projectId) }),
 };
 
 /** Answers an agent that asks for tools or uses one. */

@@ -2,6 +2,7 @@ import type { AgentListing, AgentMode, HostEvent } from "../src/core/answers/age
 import { answerTool } from "./agent-tools.ts";
 import { Conversation } from "./conversation.ts";
 import { corner } from "./corner.ts";
+import { offerPicks } from "./picks.ts";
 import { refresh, saveEdits } from "./projects.ts";
 
 const { agents } = window.tavrenDesktop;
@@ -22,6 +23,7 @@ function showAgents(studio: NonNullable<typeof agents>) {
          placeholder="What shall we make?" required></textarea>
        <button value="send">Send</button>
        <button value="stop" class="quiet" formnovalidate hidden>Stop</button>
+       <details class="picks"></details>
      </form>
      <output></output>`,
   );
@@ -33,6 +35,8 @@ function showAgents(studio: NonNullable<typeof agents>) {
   const mode = part<HTMLSelectElement>("[name=mode]");
   const message = part<HTMLTextAreaElement>("textarea");
   const said = part("output");
+
+  const picks = offerPicks(part(".picks"), () => ({ projectId, agent: chosen()?.id }));
 
   let listed: AgentListing[] = [];
   let wanted = "";
@@ -231,7 +235,9 @@ function showAgents(studio: NonNullable<typeof agents>) {
         return;
       }
       const text = message.value;
-      await studio.prompt(sessionId || (await openSession()), text);
+      const picked = picks.picked();
+      const skills = picked.length > 0 ? picked : undefined;
+      await studio.prompt(sessionId || (await openSession()), text, undefined, skills);
       if (message.value === text) message.value = "";
     });
   });

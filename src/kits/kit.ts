@@ -11,6 +11,9 @@ import type { ScratchFolder } from "../platform/files/scratch-folder.ts";
 import type { Logger } from "../platform/log.ts";
 import type { WorkFolders } from "../render/work-folders/work-folders.ts";
 import type { Fetch } from "../shell/update-rule.ts";
+import type { AccountSkills } from "../skills/account-skills.ts";
+import type { ExternalSkills } from "../skills/external-skills.ts";
+import type { SkillStore } from "../skills/skill-store.ts";
 import type { Beats } from "../storage/media/beats.ts";
 import type { BringIn } from "./media/landed-files.ts";
 import type { LocalJobRunner } from "./media/local-job-runner.ts";
@@ -40,6 +43,13 @@ export type KitNeeds = {
   bringIn: BringIn;
   /** Notes what a session has brought in, for who started that session. */
   imported(sessionId: string, media: unknown[]): void;
+  skills: {
+    store: Pick<SkillStore, "read" | "files">;
+    account: Pick<AccountSkills, "list" | "read">;
+    externalSkills?: Pick<ExternalSkills, "listForProject" | "readSkill">;
+    /** Keeps what the account's skills were when they were last read. Null while nobody is signed in. */
+    keptDir(): Promise<string | null>;
+  };
   workFolders: WorkFolders;
   ffmpeg(): string;
   ffprobe(): string;

@@ -1,5 +1,8 @@
 import { join } from "node:path";
+import type { SkillTaint } from "../agents/host/skill-taint.ts";
+import { wrapSkillTaintTracking } from "../agents/host/skill-taint-tracking.ts";
 import { agentsFolder } from "../agents/runtimes/agent-paths.ts";
+import { accountSegment } from "../agents/runtimes/workspaces.ts";
 import { checkpointsBeforeTurns } from "../agents/tool-server/checkpoints-before-turns.ts";
 import { EditorToolHosts } from "../agents/tool-server/editor-tool-hosts.ts";
 import { createEditorUpstream } from "../agents/tool-server/editor-upstream.ts";
@@ -26,6 +29,7 @@ import { startJobRunner } from "../kits/media/running-jobs.ts";
 import { pageTools } from "../kits/pages/page-tools.ts";
 import { peopleTools } from "../kits/people/people-tool.ts";
 import { separationTools } from "../kits/separation/separation-tools.ts";
+import { skillTools } from "../kits/skills/skill-tools.ts";
 import { soundTools } from "../kits/sound/sound-tools.ts";
 import { assetTools } from "../kits/vision/asset-tools.ts";
 import { qualityTools } from "../kits/vision/improve-video.ts";
@@ -35,9 +39,11 @@ import { FEATURE_MODELS, type Feature } from "../models/features.ts";
 import { scratchFolder } from "../platform/files/scratch-folder.ts";
 import { ffmpegPath, ffprobePath, speechProgramPaths } from "../shell/app-tools.ts";
 import { getMainWindow, pageBridge } from "../shell/main-window.ts";
+import { V3_TOOL_IDS } from "../studio/tool-table.ts";
 import type { Analyses } from "./analyses.ts";
 import type { Models } from "./models.ts";
 import type { Site } from "./site.ts";
+import type { Skills } from "./skills.ts";
 import type { StudioStorage } from "./storage.ts";
 
 /**
@@ -46,6 +52,7 @@ import type { StudioStorage } from "./storage.ts";
  */
 const KITS: Kit[] = [
   pageTools,
+  skillTools,
   assetTools,
   footageTools,
   fileTools,
@@ -62,6 +69,7 @@ const log = scoped("agents");
 
 export type ToolNeeds = {
   site: Site;
+  skills: Skills;
   storage: StudioStorage;
   models: Models;
   analyses: Analyses;
@@ -74,11 +82,14 @@ type HostCalls = Pick<GenerationNeeds, "dreamina" | "models" | "forget" | "ownGe
   /** When the turn that a session is in began; null between turns. */
   turnOf(sessionId: string): number | null;
   imported(sessionId: string, media: unknown[]): void;
+  /** The signed-in account's; null while there is none. */
+  userId(): Promise<string | null>;
+  skillTaint: SkillTaint;
 };
 
 /** Starts the server at which agents call the studio's tools, with all that answers them. */
 export async function startAgentTools(
-  { site, storage, models, analyses, releaseOwned }: ToolNeeds,
+  { site, skills, storage, models, analyses, releaseOwned }: ToolNeeds,
   host: HostCalls,
 ) {
   const { projects } = storage;
@@ -126,6 +137,13 @@ export async function startAgentTools(
     pathForSig: storage.pathForSig,
     bringIn: bringInWith(() => tools.find(({ name }) => name === "import_media")),
     imported: host.imported,
+    skills: {
+      ...skills,
+      async keptDir() {
+        const userId = await host.userId();
+        return userId && join(own("account-skills"), accountSegment(userId));
+      },
+    },
     workFolders: storage.workFolders,
     ffmpeg: ffmpegPath,
     ffprobe: ffprobePath,
@@ -141,6 +159,8 @@ export async function startAgentTools(
   const tools = KITS.flatMap((kit) => kit(kitNeeds));
   const hooks = generationReferences({ ...kitNeeds, ...host });
   onShutdown("generations", hooks.end);
+  for (const tool of tools) wrapSkillTaintTracking(tool, host.skillTaint);
+  for (const id of [...V3_TOOL_IDS, ...tools.map(({ name }) => name)]) skills.appToolIds.add(id);
   const server = new LocalMcpServer({
     upstream,
     log,

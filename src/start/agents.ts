@@ -26,6 +26,7 @@ import { send } from "../platform/browser/ipc.ts";
 import { defaultSession } from "../platform/browser/session.ts";
 import { allWindows } from "../platform/browser/windows.ts";
 import { startAgentAccount } from "./agent-account.ts";
+import { startAgentSkills } from "./agent-skills.ts";
 import { startAgentTools, type ToolNeeds } from "./agent-tools.ts";
 import type { Dreamina } from "./dreamina.ts";
 
@@ -63,16 +64,30 @@ async function createAgentHost(needs: Needs): Promise<AgentHost> {
     fetch: site.rule.fetch,
     cookies: defaultSession.cookies,
   });
+  const userId = async () => readAgentToken((await token.get())?.token ?? "")?.userId ?? null;
   const decided = agentSettings();
   const { confirmations, generationModels } = decided;
+  const agentSkills = startAgentSkills({
+    skills: needs.skills,
+    settings: decided.skillSettings,
+    workspaces: () => workspaces.current(),
+    known: () => projects.known(),
+    live: () =>
+      host
+        .listLive()
+        .map(({ sessionId, projectId }) => ({ workspace: host.workspaceOf(sessionId), projectId })),
+  });
+  const { skills, themes, skillTaint } = agentSkills;
   const account = startAgentAccount({
     dreamina: needs.dreamina,
     settings: decided,
-    skillChanged: () => {},
+    skillChanged: agentSkills.refresh,
   });
   const tools = await startAgentTools(needs, {
     turnOf: (sessionId) => host.turnOf(sessionId),
     imported: (sessionId, media) => host.helpers.imported(sessionId, media),
+    userId,
+    skillTaint,
     dreamina: account.operations,
     models: generationModels.get,
     forget: (kind) => generationModels.set({ [PICK_KEYS[kind]]: null }),
@@ -89,11 +104,16 @@ async function createAgentHost(needs: Needs): Promise<AgentHost> {
   const tracker = createAgentTelemetryTracker(telemetry, infoOf);
   const workspaces = new ProjectWorkspaces({
     root: own("workspaces"),
-    account: async () => readAgentToken((await token.get())?.token ?? "")?.userId ?? null,
+    account: userId,
+    removing: agentSkills.removing,
   });
   void sweepWorkspaces(workspaces, () => projects.known());
   const host = new AgentHost({
-    registry: agentPrograms({ token: token.get, frontBin: account.frontBin }),
+    registry: agentPrograms({
+      token: token.get,
+      frontBin: account.frontBin,
+      codexHiddenSkills: agentSkills.codexHiddenSkills,
+    }),
     store: new AgentSessionStore(own("sessions.json")),
     signIns: agentSignIns(own("sign-in.json")),
     modelLists: agentModelLists(own("models.json")),
@@ -102,6 +122,9 @@ async function createAgentHost(needs: Needs): Promise<AgentHost> {
     workspaceRoot: own("workspaces"),
     connectDir: own("connect"),
     workspaces,
+    skills,
+    themes,
+    skillTaint,
     projectFolder,
     projectDataFolder: storage.projectDataFolder,
     confirmations,

@@ -8,17 +8,21 @@ import { installWorkProtocol } from "../render/work-folders/work-scheme.ts";
 import { installMediaProtocol } from "../shell/media-scheme.ts";
 import { mimeFor } from "../storage/media/media-kinds.ts";
 import { createStorage, pathForSig } from "../storage/storage.ts";
+import type { Skills } from "./skills.ts";
 
 export type StudioStorage = ReturnType<typeof startStorage>;
 
 /** Opens what the creator keeps on this computer, and the schemes by which pages reach its files. */
-export function startStorage() {
+export function startStorage({ skills }: { skills: Skills }) {
   const storage = createStorage();
   const { projects, registry } = storage;
   onShutdown("media registry", () => registry.flush());
   installMediaProtocol(registry, { isAllowedRequester: isUiOrigin, uiOrigin: UI_ORIGIN });
   const workFolders = new WorkFolders();
-  installWorkProtocol(workFolders, { mimeFor });
+  installWorkProtocol(workFolders, {
+    mimeFor,
+    skillFile: (path) => skills.store.read(path),
+  });
 
   return {
     ...storage,

@@ -3,6 +3,7 @@ import { once } from "node:events";
 import { createServer, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { json } from "node:stream/consumers";
+import type { AgentSpec } from "../../src/agents/runtimes/records.ts";
 
 /** What the model does next: it says something, or calls a tool. */
 export type Step = string | { tool: string; input: object };
@@ -36,7 +37,10 @@ export async function startRelay() {
       const results = input
         .filter(({ type }) => type === "function_call_output")
         .map(({ output }) => JSON.stringify(output));
-      if (tools) toolResults.splice(0, Infinity, ...results);
+      if (tools) {
+        toolResults.splice(0, Infinity, ...results);
+        lastRead = JSON.stringify(input);
+      }
       answerCodex(response, (tools && steps.shift()) || "Done.");
       return;
     }
@@ -74,6 +78,20 @@ export async function startRelay() {
       server.closeAllConnections();
       server.close();
       await once(server, "close");
+    },
+  };
+}
+
+/** Codex knows its service by its settings. */
+export function withRelay(codex: AgentSpec, url: string): AgentSpec {
+  const service = { name: "stand-in", base_url: url, wire_api: "responses" };
+  const asked = { model: "gpt-5", model_provider: "relay", model_providers: { relay: service } };
+  return {
+    ...codex,
+    async env(...given) {
+      const env = await codex.env(...given);
+      const config = { ...JSON.parse(env.CODEX_CONFIG ?? ""), ...asked };
+      return { ...env, CODEX_CONFIG: JSON.stringify(config) };
     },
   };
 }

@@ -25,6 +25,10 @@ const account: Routes = {
     const cookie = "session_token=ada; Path=/; HttpOnly; SameSite=Lax";
     return redirect("/auth/signed-in", { "set-cookie": cookie });
   },
+  "GET /auth/renew": () => {
+    const cookie = "session_token=ada; Path=/; HttpOnly; SameSite=Lax; Max-Age=86400";
+    return redirect("/auth/signed-in", { "set-cookie": cookie });
+  },
   "GET /auth/signed-in": () => page("Signed in"),
   "GET /auth/elsewhere": (_request, { elsewhere }) => redirect(`${elsewhere}/sign-in?ticket=1`),
 
@@ -109,7 +113,7 @@ export const routes: Routes = {
   "POST /api/echo": echo,
 };
 
-function userOf(headers: Headers): string | undefined {
+export function userOf(headers: Headers): string | undefined {
   return /(?:^|; )session_token=(\w+)/.exec(headers.get("cookie") ?? "")?.[1];
 }
 

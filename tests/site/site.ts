@@ -9,6 +9,7 @@ import type { AddressInfo } from "node:net";
 import { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
 import { page, type Routes, routes } from "./routes.ts";
+import { offerSkills, sampleSkills } from "./skills.ts";
 import type { SentFile } from "./studio-media.ts";
 
 /** Where development builds look for the site. */
@@ -129,6 +130,7 @@ export async function startSite(port = 0): Promise<Site> {
 
 if (import.meta.main) {
   const site = await startSite(USUAL_PORT);
+  offerSkills(site, await sampleSkills());
   if (process.argv[2] === "refuse") site.requiredVersion = "999.0";
   console.log(`The site is at ${site.origin}`);
 }

@@ -4,6 +4,7 @@ import { modelSetting, spendSetting } from "./generation-settings.ts";
 
 /** What the creator has decided about agents for good. */
 export function agentSettings() {
+  const listeners = new Set<() => void>();
   const skillSettings = () => ({ fromTerminal: false, ...settings().get().agentSkills });
   return {
     confirmations: spendSetting({
@@ -19,8 +20,10 @@ export function agentSettings() {
       get: skillSettings,
       set(next: { fromTerminal?: boolean }) {
         settings().update({ agentSkills: { ...skillSettings(), ...next } });
+        for (const listener of listeners) listener();
         return skillSettings();
       },
+      onChange: (listener: () => void) => void listeners.add(listener),
     },
   };
 }

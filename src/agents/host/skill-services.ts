@@ -1,3 +1,4 @@
+import type { SkillDelivery } from "../../core/skill-names.ts";
 import type { AgentId } from "../runtimes/records.ts";
 
 /** What the host needs of the skills and themes that agents can follow. */
@@ -7,6 +8,7 @@ export type InstalledSkill = {
   description: string;
   /** Its "SKILL.md". */
   file: string;
+  delivery: SkillDelivery;
   externalId?: string;
   /** One of the product's own. */
   tavren?: true;
@@ -26,10 +28,19 @@ export type SkillsService = {
   noteFor(skill: InstalledSkill): string;
 };
 
+/** A way to make a theme: a skill by its name, or a file to read. */
+export type ThemeMethod = { key: string; skill: string } | { key: string; file: string };
+
 export type PlacedTheme = {
   name: string;
-  methods: ({ key: string; skill: string } | { key: string; file: string })[];
-  [more: string]: unknown;
+  /** The theme's text lies in there, too. */
+  file: string;
+  text: string;
+  methods: ThemeMethod[];
+  /** Where the theme's other files lie. */
+  folder?: { dir: string; files: string[] };
+  /** What it has its colours for, and those that the creator picked. */
+  colours?: { roles: string[]; picked: string[] | null };
 };
 
 export type ThemesService = {

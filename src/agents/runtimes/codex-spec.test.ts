@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { mkdir, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import test from "node:test";
+import { withRelay } from "../../../tests/agent-programs/relay.ts";
 import { studioHome } from "../../../tests/agent-programs/studio-home.ts";
 import { codexSpec } from "./codex-spec.ts";
 
@@ -38,14 +39,7 @@ test("the real Codex uses the studio's programs and tools", async () => {
   await writeFile(signIn, '{"OPENAI_API_KEY":"stand-in"}');
 
   const spec = codexSpec({ ...studio.paths, toolsBin });
-  const service = { name: "stand-in", base_url: relay.url, wire_api: "responses" };
-  const asked = { model: "gpt-5", model_provider: "relay", model_providers: { relay: service } };
-  const env = async () => {
-    const given = await spec.env();
-    const config = { ...JSON.parse(given.CODEX_CONFIG ?? ""), ...asked };
-    return { ...given, CODEX_CONFIG: JSON.stringify(config) };
-  };
-  const use = await studio.start({ ...spec, env }).open("edit");
+  const use = await studio.start(withRelay(spec, relay.url)).open("edit");
   assert.match(await use({ tool: "exec_command", input: { cmd: "ffmpeg" } }), /the studio's own/);
   assert.match(await use({ tool: "mcp__tavren_desktop__look", input: {} }), /two clips/);
 });

@@ -9,6 +9,7 @@ import type { ModelAnswers } from "./models.ts";
 import type { PanelAnswers } from "./panel.ts";
 import type { ProjectAnswers } from "./projects.ts";
 import type { ScanAnswers } from "./scans.ts";
+import type { SkillAnswers } from "./skills.ts";
 import type { StageAnswers } from "./stages.ts";
 import type { SystemAnswers } from "./system.ts";
 
@@ -23,6 +24,7 @@ type Answers = AgentAnswers &
   PanelAnswers &
   ProjectAnswers &
   ScanAnswers &
+  SkillAnswers &
   StageAnswers &
   SystemAnswers;
 
