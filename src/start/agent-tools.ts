@@ -21,6 +21,7 @@ import { beatTools } from "../kits/beats/beat-tool.ts";
 import { bodyTools } from "../kits/bodies/body-tool.ts";
 import { fileTools } from "../kits/files/file-tools.ts";
 import { footageTools } from "../kits/footage/footage-tools.ts";
+import { graphicTools } from "../kits/graphics/graphic-tools.ts";
 import type { Kit, KitNeeds } from "../kits/kit.ts";
 import { localJobs } from "../kits/media/job-sources.ts";
 import { bringInWith } from "../kits/media/landed-files.ts";
@@ -54,6 +55,7 @@ const KITS: Kit[] = [
   pageTools,
   skillTools,
   assetTools,
+  graphicTools,
   footageTools,
   fileTools,
   separationTools,
@@ -133,6 +135,7 @@ export async function startAgentTools(
     projectFolder: storage.projectFolder,
     projectDataFolder: storage.projectDataFolder,
     folderlessMedia: (projectId) => join(own("media"), safeName(projectId)),
+    folderlessGraphics: (projectId) => join(own("graphics"), safeName(projectId)),
     registerMedia: storage.registerMedia,
     pathForSig: storage.pathForSig,
     bringIn: bringInWith(() => tools.find(({ name }) => name === "import_media")),

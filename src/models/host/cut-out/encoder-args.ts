@@ -20,12 +20,12 @@ export const bitrateOf = ({ width, height, fps }: Film) =>
 
 export const shaped = ({ pointShape }: Film) => (pointShape ? `,setsar=${pointShape}` : "");
 
-const ALPHA_ENCODE = [
+export const ALPHA_ENCODE = [
   ...["-c:v", "libvpx-vp9", "-pix_fmt", "yuva420p", "-b:v", "0", "-crf", "24"],
   ...["-deadline", "good", "-cpu-used", "4", "-row-mt", "1", "-auto-alt-ref", "0"],
 ];
 export const MP4 = ["-movflags", "+faststart", "-f", "mp4"];
-export const colourTags = ({ primaries = "bt709", transfer = "bt709" }: Film) => [
+export const colourTags = ({ primaries = "bt709", transfer = "bt709" }: Partial<Film>) => [
   ...["-colorspace", "bt709", "-color_primaries", primaries, "-color_trc", transfer],
 ];
 

@@ -1,0 +1,233 @@
+import { hash, randomBytes } from "node:crypto";
+import { rename, rm, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { asList, asRecord, asText } from "../../agents/runtimes/loosely.ts";
+import { editorCall } from "../../agents/tool-server/editor-call.ts";
+import { receiptContent } from "../../agents/tool-server/receipts.ts";
+import type { ToolContext } from "../../agents/tool-server/tool-contract.ts";
+import { even } from "../../models/runtime/films/video-rate.ts";
+import { folderBeside } from "../../platform/files/folder-beside.ts";
+import { makeFolders, moveToNew } from "../../platform/files/new-files.ts";
+import { removeUnfinished } from "../../platform/files/unfinished.ts";
+import { buildCodeStageUrl } from "../../render/stage/code-stage-url.ts";
+import { makeFolder, RENDERS_DIR } from "../../storage/project/project-layout.ts";
+import type { KitNeeds } from "../kit.ts";
+import type { JobReceipt } from "../media/local-job-runner.ts";
+import { isMiss, projectAssets } from "../media/media-sources.ts";
+import {
+  type Box,
+  type Graphic,
+  isAbsent,
+  readBox,
+  readDuration,
+  USUAL_LABEL,
+} from "./graphic-arguments.ts";
+import { inspected, inspectionMoments } from "./inspected.ts";
+import { renderTransparent } from "./render-transparent.ts";
+
+export const NAME = "render_graphic";
+const ID = "gfx_";
+const PAGE = "index.html";
+
+type Canvas = { width: number; height: number; fps: number };
+type Baked = Graphic & {
+  box: Box;
+  frames: number;
+  /** Null for a clip that stays where it is. */
+  startFrame: number | null;
+  width: number;
+  height: number;
+  fps: number;
+};
+
+/** Makes a film of a graphic's page and puts it on the timeline, as a job. */
+export async function bakeGraphic(
+  needs: KitNeeds,
+  graphic: Graphic,
+  args: Record<string, unknown>,
+  ctx: ToolContext,
+  signal: AbortSignal,
+) {
+  const { jobs } = needs;
+  const { clipId, trackId } = graphic;
+  if (!isAbsent(args.on) && !clipId && !Number.isInteger(args.startFrame)) {
+    throw new Error(
+      "`bake: true` requires `startFrame` (or `clipId`) and `durationFrames`; omit `bake` to anchor to spoken words with `on`",
+    );
+  }
+  const { data } = await editorCall(needs.editors, ctx, "get_state", {}, { signal });
+  const baked = askedFilm(graphic, args, canvasIn(data));
+  const { html, frames, box, startFrame, label } = baked;
+  const key = hash(
+    "sha256",
+    JSON.stringify([html, frames, box, clipId || null, startFrame, trackId || null, label]),
+  );
+  if (args.cancel === true) return receiptContent(jobs.cancel(ctx, NAME, key));
+
+  const standing = await standingGraphics(needs, ctx, data);
+  const job = jobs.start(ctx, {
+    kind: NAME,
+    key,
+    reuse: (receipt) => standing.has(`${receipt.clipId} ${receipt.assetId}`),
+    run: (report, stop) => bake(needs, baked, ctx, report, stop),
+  });
+  // Unlike others, this job is of no use to an agent that was stopped.
+  const giveUp = () => void jobs.cancel(ctx, NAME, key);
+  signal.addEventListener("abort", giveUp);
+  if (signal.aborted) giveUp();
+  const receipt = await jobs
+    .reply(job, args, signal, NAME, `Rendering ${frames} frames.`)
+    .finally(() => signal.removeEventListener("abort", giveUp));
+  if (receipt.status !== "done") return receiptContent(receipt);
+  const { pictures, images } = await inspected(needs, ctx, receipt.pictures as number[], signal);
+  return receiptContent({ ...receipt, pictures }, images);
+}
+
+function askedFilm(graphic: Graphic, args: Record<string, unknown>, canvas: Canvas): Baked {
+  const box = readBox(args.box);
+  const frames = readDuration(args.durationFrames);
+  const { startFrame } = args;
+  if (!graphic.clipId && !Number.isInteger(startFrame)) {
+    throw new Error("`startFrame` is needed for a new graphic");
+  }
+  return {
+    ...graphic,
+    label: graphic.label || USUAL_LABEL,
+    box,
+    frames,
+    startFrame: graphic.clipId ? null : (startFrame as number),
+    width: even(box.w * canvas.width),
+    height: even(box.h * canvas.height),
+    fps: canvas.fps,
+  };
+}
+
+function canvasIn(state: unknown): Canvas {
+  const { width, height, fps } = asRecord(asRecord(state).canvas) as Canvas;
+  if ([width, height, fps].every((value) => Number.isFinite(value) && value > 0)) {
+    return { width, height, fps };
+  }
+  throw new Error("could not read the project's canvas");
+}
+
+const clipsIn = (state: unknown) =>
+  asList(asRecord(state).tracks).flatMap((track) => asList(asRecord(track).clips).map(asRecord));
+
+/** The baked graphics that are on the timeline, with their films still there. */
+async function standingGraphics(needs: KitNeeds, ctx: ToolContext, state: unknown) {
+  const placed = clipsIn(state).filter(({ assetId }) => asText(assetId).startsWith(ID));
+  if (placed.length === 0) return new Set<string>();
+  const ids = [...new Set(placed.map(({ assetId }) => asText(assetId)))];
+  const found = (await projectAssets(needs, ctx, ids)).filter((one) => !isMiss(one));
+  const there = new Set(found.map(({ assetId }) => assetId));
+  return new Set(
+    placed
+      .filter(({ assetId }) => there.has(asText(assetId)))
+      .map(({ id, assetId }) => `${id} ${assetId}`),
+  );
+}
+
+async function bake(
+  needs: KitNeeds,
+  baked: Baked,
+  ctx: ToolContext,
+  report: (fraction: number) => void,
+  stop: AbortSignal,
+): Promise<JobReceipt> {
+  const { width, height, fps, frames, label, box } = baked;
+  const id = ID + randomBytes(6).toString("hex");
+  const { film, stage } = await makeFilm(needs, id, baked, ctx, report, stop);
+  const [medium] = await needs.registerMedia([film]);
+  if (!medium) {
+    await rm(film, { force: true });
+    throw new Error("the rendered graphic could not be registered");
+  }
+  const about = { kind: "video", localSig: medium.contentSig, label, width, height };
+  const asset = { id, ...about, durationSec: frames / fps, hasAudio: false };
+  const { editors } = needs;
+  const limits = { signal: null };
+  await editorCall(editors, ctx, "register_media", { assets: [asset] }, limits);
+  const { clipId, start } = await place(needs, id, baked, ctx);
+  const isOther = stage.width !== width || stage.height !== height;
+  const note = "#stage was not the box size; the picture was scaled to fit";
+  return {
+    mode: "baked",
+    clipId,
+    assetId: id,
+    frames: { start, duration: frames },
+    box,
+    renderedPx: { width, height, ...(isOther && { pageStage: stage, note }) },
+    pictures: inspectionMoments(start, frames),
+  };
+}
+
+/** The film gets its place when it is whole: a half one would soon be a medium of the project. */
+async function makeFilm(
+  needs: KitNeeds,
+  id: string,
+  { html, frames, fps, width, height }: Baked,
+  { projectId, sessionId }: ToolContext,
+  report: (fraction: number) => void,
+  signal: AbortSignal,
+) {
+  const folder = await graphicsFolder(needs, projectId);
+  await using work = await folderBeside(folder, id);
+  const page = join(work.path, id);
+  const out = join(work.path, `${id}.webm`);
+  await makeFolders(page);
+  await writeFile(join(page, PAGE), html);
+  const folderKey = `${sessionId}:graphic:${id}`;
+  const token = needs.workFolders.open(folderKey, page);
+  try {
+    const url = buildCodeStageUrl(token, PAGE, { liveHost: false });
+    const film = { frames, fps, width, height, out };
+    const making = { ffmpeg: needs.ffmpeg(), report, signal };
+    const stage = await renderTransparent(url, film, making);
+    signal.throwIfAborted();
+    await rename(page, join(folder, id));
+    const place = join(folder, `${id}.webm`);
+    await moveToNew(out, place);
+    return { film: place, stage };
+  } finally {
+    needs.workFolders.close(folderKey);
+  }
+}
+
+async function graphicsFolder(needs: KitNeeds, projectId: string): Promise<string> {
+  const project = await needs.projectFolder(projectId).catch(() => null);
+  if (project) return makeFolder(project, RENDERS_DIR);
+  const folder = needs.folderlessGraphics(projectId);
+  await makeFolders(folder);
+  await removeUnfinished(folder, performance.timeOrigin, false);
+  return folder;
+}
+
+/** Puts the film where the graphic is to be, or in the place of the one that it replaces. */
+async function place(
+  { editors }: KitNeeds,
+  assetId: string,
+  { clipId, trackId, startFrame, frames, box }: Baked,
+  ctx: ToolContext,
+) {
+  const limits = { signal: null };
+  if (clipId) {
+    await editorCall(editors, ctx, "swap_clip_media", { clipId, assetId }, limits);
+    const { data } = await editorCall(editors, ctx, "get_state", {}, limits);
+    const clip = clipsIn(data).find(({ id }) => id === clipId);
+    const [start] = asList(clip?.frames);
+    return { clipId, start: typeof start === "number" ? start : 0 };
+  }
+  const clip = {
+    id: `${assetId}_clip`,
+    assetId,
+    role: "broll",
+    ...(trackId && { trackId }),
+    startFrame,
+    durationFrames: frames,
+    box,
+    fit: "contain",
+    mute: true,
+  };
+  await editorCall(editors, ctx, "add_clips", { clips: [clip] }, limits);
+  return { clipId: clip.id, start: startFrame ?? 0 };
+}
