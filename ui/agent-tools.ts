@@ -1,6 +1,13 @@
 import { V3_TOOLS, v3ToolCanMutate } from "../src/studio/tool-table.ts";
-import { addClips, readClips, setClipProperties } from "./clip-tools.ts";
+import {
+  addClips,
+  readClips,
+  setClipProperties,
+  setKeyframes,
+  swapClipMedia,
+} from "./clip-tools.ts";
 import { findMedia, registerMedia, takeLut } from "./media-tools.ts";
+import { selectObjects } from "./select-objects.ts";
 import { changesStored, changeTimeline, readTimeline } from "./timeline.ts";
 
 type Request = { id?: string | number | null; method: string; params?: unknown };
@@ -45,6 +52,9 @@ const TOOLS: Answers = {
   register_media: registerMedia,
   add_clips: addClips,
   set_clip_properties: setClipProperties,
+  set_keyframes: setKeyframes,
+  swap_clip_media: swapClipMedia,
+  select_objects: selectObjects,
 };
 
 /** What the tools of this computer ask besides. */

@@ -2,6 +2,7 @@ import { type Asset, CANVAS, type Clip, changeClips, readTimeline } from "./time
 
 type Placed = Partial<Clip> & { mute?: boolean };
 type Changed = Partial<Clip> & { clipId?: string };
+type Keyframes = { clipId?: string; property?: string; keyframes?: unknown; follow?: unknown };
 
 /** The lanes, from the lowest to the one on top. */
 const LANES = ["sfx", "music", "narration", "primary", "broll"];
@@ -33,7 +34,13 @@ export async function readClips(projectId: string) {
 /** Only what isn't as usual is told. */
 function toldClip({ trackId: _, role: _role, startFrame, durationFrames, speed, ...clip }: Clip) {
   const frames = [startFrame, startFrame + durationFrames];
-  return { ...clip, frames, ...(speed !== 1 && { speed }) };
+  const { assetId, point } = clip.follow ?? {};
+  return {
+    ...clip,
+    frames,
+    ...(speed !== 1 && { speed }),
+    ...(clip.follow && { follow: { assetId, point } }), // not the whole way that it goes
+  };
 }
 
 function toldAsset({ assetId: id, contentSig: _, ...asset }: Asset) {
@@ -113,4 +120,42 @@ function retimed(clip: Clip, { source, speed }: Changed): Clip {
   if (!source && !speed) return clip;
   const [from, to] = clip.source;
   return { ...clip, durationFrames: framesOf(to - from, clip.speed) };
+}
+
+/** Has a property change while a clip plays, or no longer. */
+export async function setKeyframes(
+  projectId: string,
+  { clipId, property = "placement", keyframes, follow }: Keyframes,
+) {
+  const value = property === "follow" ? follow : keyframes;
+  await changeClip(projectId, clipId, (clip) => ({ ...clip, [property]: value }));
+  return { clipId };
+}
+
+/** Lets a clip play another medium, at its place and as long as before. */
+export async function swapClipMedia(
+  projectId: string,
+  { clipId, assetId }: { clipId?: string; assetId?: string },
+) {
+  await changeClip(projectId, clipId, (clip, assets) => {
+    const asset = assets.find((one) => one.assetId === assetId);
+    if (!asset) throw new Error(`unknown_asset: the project has no ${assetId}`);
+    const label = asset.label ?? asset.assetId;
+    const locator = { localSig: asset.contentSig };
+    return { ...clip, assetId: asset.assetId, label, locator };
+  });
+  return { clipId, assetId };
+}
+
+export function changeClip(
+  projectId: string,
+  clipId: string | undefined,
+  change: (clip: Clip, assets: Asset[]) => Clip,
+) {
+  return changeClips(projectId, (clips, assets) => {
+    const at = clips.findIndex(({ id }) => id === clipId);
+    const clip = clips[at];
+    if (!clip) throw new Error(`unknown_clip: the timeline has no ${clipId}`);
+    return clips.with(at, change(clip, assets));
+  });
 }

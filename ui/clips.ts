@@ -37,10 +37,15 @@ async function show(id: string) {
 }
 
 /** A clip, as long as it is and where it lies. */
-function block({ label, startFrame, durationFrames, mute, audio }: Clip, end: number) {
-  const isMute = Boolean(mute || audio?.mute);
+function block(clip: Clip, end: number) {
+  const { label, startFrame, durationFrames, mute, audio, follow, objects } = clip;
+  const notes = [
+    (mute || audio?.mute) && "muted",
+    follow && `follows ${follow.point}`,
+    objects && "cut out",
+  ].filter(Boolean);
   const element = document.createElement("span");
-  element.textContent = isMute ? `${label} (muted)` : label;
+  element.textContent = notes.length > 0 ? `${label} (${notes.join(", ")})` : label;
   element.style.left = `${(startFrame / end) * 100}%`;
   element.style.width = `${(durationFrames / end) * 100}%`;
   return element;

@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { execFileSync } from "node:child_process";
-import { readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { readdirSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { after, test } from "node:test";
@@ -8,25 +8,13 @@ import { TOKENS, writeFrameSearchGraphs } from "../tests/frame-search-graphs.ts"
 import { hands } from "../tests/hands.ts";
 import { home } from "../tests/own-home.ts";
 import { programsFor, until } from "../tests/processes.ts";
-import { ModelHost } from "../tests/site/model-host.ts";
-import { startSite } from "../tests/site/site.ts";
+import { siteWithModels } from "../tests/site/model-site.ts";
 import { Studio } from "../tests/studio.ts";
 
-const SECRET = "0123456789abcdef".repeat(4);
-const site = await startSite();
-const { clipImage, clipText, clipConfig } = await writeFrameSearchGraphs(join(home, "b16"));
-const siglip2 = new ModelHost(site, SECRET).offer("siglip2", "1", {
-  "b16/image.onnx": readFileSync(clipImage),
-  "b16/text.onnx": readFileSync(clipText),
-  "b16/config.json": readFileSync(clipConfig),
-});
-const pins = join(home, "pins.json");
-writeFileSync(pins, JSON.stringify({ siglip2 }));
-const studio = new Studio(home, {
-  TAVREN_SITE_URL: site.origin,
-  TAVREN_MODEL_PINS: pins,
-  TAVREN_MODEL_SECRET: SECRET,
-});
+const models = join(home, "models");
+await writeFrameSearchGraphs(join(models, "b16"));
+const site = await siteWithModels({ siglip2: models });
+const studio = new Studio(home, site.env);
 after(async () => {
   await studio[Symbol.asyncDispose]();
   await site[Symbol.asyncDispose]();

@@ -1,33 +1,11 @@
-import { readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { test } from "node:test";
-import { OBJECT_FILES } from "../src/models/runtime/model-files.ts";
 import { hands } from "../tests/hands.ts";
 import { filmHidingThing, placeOfThing, pointOnThing } from "../tests/hiding-thing.ts";
 import { writeObjectGraphs } from "../tests/object-graphs.ts";
 import { home } from "../tests/own-home.ts";
-import { ModelHost } from "../tests/site/model-host.ts";
-import { startSite } from "../tests/site/site.ts";
+import { siteWithModels } from "../tests/site/model-site.ts";
 import { Studio } from "../tests/studio.ts";
-
-const SECRET = "0123456789abcdef".repeat(4);
-
-/** A site that has the object model, and what a studio has to know of it. */
-async function siteWithObjectModel() {
-  const site = await startSite();
-  const folder = await writeObjectGraphs(join(home, "graphs"));
-  const read = async (name: string) => [name, await readFile(join(folder, name))] as const;
-  const files = Object.fromEntries(await Promise.all(Object.values(OBJECT_FILES).map(read)));
-  const pins = join(home, "pins.json");
-  const edgetam = new ModelHost(site, SECRET).offer("edgetam", "3", files);
-  await writeFile(pins, JSON.stringify({ edgetam }));
-  const env = {
-    TAVREN_SITE_URL: site.origin,
-    TAVREN_MODEL_PINS: pins,
-    TAVREN_MODEL_SECRET: SECRET,
-  };
-  return { env, [Symbol.asyncDispose]: () => site[Symbol.asyncDispose]() };
-}
 
 /** Whether the outline in the page goes around the thing as it is at a time. */
 function isOutlined(t: number): string {
@@ -45,7 +23,8 @@ function isOutlined(t: number): string {
 }
 
 test("a creator clicks a thing and sees it outlined while it is still followed", async () => {
-  await using site = await siteWithObjectModel();
+  const edgetam = await writeObjectGraphs(join(home, "graphs"));
+  await using site = await siteWithModels({ edgetam });
   await using studio = new Studio(home, site.env);
   studio.choose(filmHidingThing(join(home, "film.mp4"), { frames: 40 }));
   const { click, shows } = hands(studio, ".objects");

@@ -1,6 +1,6 @@
-import { canonicalMatteJob } from "../src/core/canonical-matte-job.ts";
 import { corner, onSubmit } from "./corner.ts";
 import { tellFetching, whyNot } from "./fetching.ts";
+import { type MatteJob, matteKey } from "./matte-key.ts";
 import { type Mask, OutlinedFilm } from "./outlined-film.ts";
 
 const { cancelScan, objectMatte, pickLocalMedia } = window.tavrenDesktop;
@@ -13,8 +13,7 @@ const LOOK_AGAIN_MS = 200;
 const MOST_MARKS = 32;
 const MARKED_ENOUGH = `It has ${MOST_MARKS} marks, and takes no more. Forget the thing to mark it anew.`;
 
-type Job = Parameters<NonNullable<typeof objectMatte>["track"]>[1];
-type Prompt = Job["objects"][number]["prompts"][number];
+type Prompt = MatteJob["objects"][number]["prompts"][number];
 
 /** A thing that is clicked in a film is followed, and outlined as far as that has come. */
 if (objectMatte) {
@@ -72,7 +71,7 @@ if (objectMatte) {
     ticket = mine;
     const job = { from: 0, to: Math.min(film.duration, MOST_SEC), objects: [{ prompts }] };
     said.textContent = FOLLOWING;
-    const itsKey = await keyOf(sig, job);
+    const itsKey = await matteKey(sig, job);
     if (ticket !== mine) return;
     key = itsKey;
     film.lookAgain();
@@ -86,7 +85,7 @@ if (objectMatte) {
     said.replaceChildren(how);
   }
 
-  async function trackedHow(job: Job, ticket: string): Promise<string | Node> {
+  async function trackedHow(job: MatteJob, ticket: string): Promise<string | Node> {
     try {
       const found = await objectMatte?.track(sig, job, ticket);
       const seen = found?.objects[0]?.present;
@@ -112,11 +111,4 @@ if (objectMatte) {
     }
     return null;
   }
-}
-
-/** The key that the masks will have: the studio tells it only when all are there. */
-async function keyOf(sig: string, job: Job): Promise<string> {
-  const text = new TextEncoder().encode(canonicalMatteJob(sig, job));
-  const digest = new Uint8Array(await crypto.subtle.digest("SHA-256", text));
-  return Array.from(digest.subarray(0, 16), (byte) => byte.toString(16).padStart(2, "0")).join("");
 }

@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { readdir, readFile, writeFile } from "node:fs/promises";
+import { readdir } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { test } from "node:test";
 import { hands, makeProject } from "../tests/hands.ts";
@@ -7,35 +7,18 @@ import { mediaFolder } from "../tests/made-media.ts";
 import { home } from "../tests/own-home.ts";
 import { processesFor, until } from "../tests/processes.ts";
 import { writeQualityGraphs } from "../tests/quality-graphs.ts";
-import { ModelHost } from "../tests/site/model-host.ts";
-import { startSite } from "../tests/site/site.ts";
+import { siteWithModels } from "../tests/site/model-site.ts";
 import { Studio } from "../tests/studio.ts";
-
-const SECRET = "0123456789abcdef".repeat(4);
 
 test("a creator slows, enlarges and cleans a film, plays the results, and loses none", async () => {
   await using media = await mediaFolder();
-  await using site = await startSite();
-  const host = new ModelHost(site, SECRET);
   const models = await writeQualityGraphs(media.path("models"));
-  const packages = [
-    ["fastdvdnet", "2", models.videoDenoiseDir],
-    ["realesrgan", "1", dirname(models.upscaleModel)],
-    ["rife", "2", dirname(models.framesModel)],
-  ] as const;
-  const offers = packages.map(async ([id, rev, folder]) => {
-    const read = async (name: string) => [name, await readFile(join(folder, name))];
-    const files = await Promise.all((await readdir(folder)).map(read));
-    return [id, host.offer(id, rev, Object.fromEntries(files))];
+  await using site = await siteWithModels({
+    fastdvdnet: models.videoDenoiseDir,
+    realesrgan: dirname(models.upscaleModel),
+    rife: dirname(models.framesModel),
   });
-  const pins = join(home, "pins.json");
-  await writeFile(pins, JSON.stringify(Object.fromEntries(await Promise.all(offers))));
-  const env = {
-    TAVREN_SITE_URL: site.origin,
-    TAVREN_MODEL_PINS: pins,
-    TAVREN_MODEL_SECRET: SECRET,
-  };
-  await using studio = new Studio(home, env);
+  await using studio = new Studio(home, site.env);
   const { type, click, shows } = hands(studio, ".quality");
   await makeProject(studio, "Beach");
   const projects = join(home, "Videos", "Tavren");
@@ -107,7 +90,7 @@ test("a creator slows, enlarges and cleans a film, plays the results, and loses 
   await studio[Symbol.asyncDispose]();
   const generated = join(projects, title, "generated");
   assert.equal((await readdir(generated)).length, films.length + 1);
-  await using again = new Studio(home, env);
+  await using again = new Studio(home, site.env);
   await again.until("document.querySelectorAll('section').length > 0");
   await until(async () => (await readdir(generated)).length === films.length);
 });
