@@ -47,7 +47,7 @@ test("a creator connects their own account, and finds it connected at the next s
   assert.deepEqual(programsFor(home), []);
 });
 
-test("agents use the account in their shell, each on its project's canvas", async () => {
+test("agents use the account with their tools and in their shell, each on its project's canvas", async () => {
   await using site = await startSite();
   const { service, env } = standIns(site);
   service.signIn();
@@ -79,6 +79,16 @@ test("agents use the account in their shell, each on its project's canvas", asyn
   await press("Allow");
   await shows(".agent:last-child", "exit 0");
   assert.equal(service.credits, 96);
+
+  await write('call generate_image {"prompt":"a cat","size":"9:16"}');
+  await shows(".card:last-of-type", "(4 credits)");
+  await press("Allow");
+  await studio.until(`${said}.includes("jobId")`);
+  const { jobId } = JSON.parse(String(await studio.run(said)));
+  await studio.until("document.querySelector('.agents [value=send]').checkVisibility()");
+  await write(`call wait_jobs {"ids":["${jobId}"]}`);
+  await shows(".agent:last-child", '"width":180,"height":320,"inProject":"generated/made.png"');
+  assert.equal(service.credits, 92);
   studio.process.kill("SIGTERM");
   await studio.ended;
   assert.deepEqual(agentsRunning(), []);
