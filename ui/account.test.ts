@@ -64,8 +64,8 @@ test("agents use the account with their tools and in their shell, each on its pr
     await makeProject(studio, title);
     await studio.until("document.querySelector('.agents [value=workbuddy]')");
     await type("agent", "workbuddy");
-    await write("shell dreamina-canvas canvas show");
-    await shows(".agent:last-child", "exit 0");
+    await write("shell dreamina-canvas canvas show && ls -d .*/skills/*");
+    await shows(".agent:last-child", "/skills/dreamina-canvas-cli exit 0");
   }
   const said = "document.querySelector('.agents .agent:last-child').textContent";
   const quay = await studio.run(said);

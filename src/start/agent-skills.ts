@@ -7,10 +7,11 @@ import { ifExists } from "../agents/runtimes/runtime-choice.ts";
 import { workspaceSegment } from "../agents/runtimes/workspaces.ts";
 import { faultText, scoped } from "../core/log.ts";
 import { SESSION_PACKAGES } from "../core/skill-names.ts";
+import { withJimengSkill } from "../generation/dreamina/jimeng-skill.ts";
 import { pickedSkillNote, skillsCodexHides } from "../skills/installed-skills.ts";
 import { broadcastSkillsChanged } from "../skills/skills-ipc.ts";
 import { themeBlock } from "../skills/theme-text.ts";
-import { WorkspaceSkills } from "../skills/workspace-skills.ts";
+import { type AppSkillSource, WorkspaceSkills } from "../skills/workspace-skills.ts";
 import { SKILLS_FRESH_MS, type Skills } from "./skills.ts";
 
 /** Codex reads it in the creator's home folder as well as in a workspace. */
@@ -21,6 +22,8 @@ const log = scoped("agents");
 type Needs = {
   skills: Skills;
   settings: { get(): { fromTerminal: boolean }; onChange(listener: () => void): void };
+  /** Where the skill for the creator's own generation account lies. */
+  accountSkill(): string | null;
   /** All workspaces of the signed-in account, and those in which agents are at work. */
   workspaces(): Promise<string[]>;
   live(): { workspace: string | null; projectId: string }[];
@@ -35,14 +38,15 @@ export function startAgentSkills(needs: Needs) {
   const sharedHome = join(home, SHARED_DIR);
   const fromTerminal = () => settings.get().fromTerminal;
 
+  const packages: AppSkillSource = {
+    ensure: () => store.ensure(SKILLS_FRESH_MS, SESSION_PACKAGES),
+    names: async () => (await store.packages()).map(({ name }) => name),
+    versions: async () =>
+      (await store.packages()).map(({ name, version, sha256 }) => `${name}@${version}:${sha256}`),
+    writeTo: (target, names) => store.writeTo(target, names),
+  };
   const workspaceSkills = new WorkspaceSkills({
-    tavren: {
-      ensure: () => store.ensure(SKILLS_FRESH_MS, SESSION_PACKAGES),
-      names: async () => (await store.packages()).map(({ name }) => name),
-      versions: async () =>
-        (await store.packages()).map(({ name, version, sha256 }) => `${name}@${version}:${sha256}`),
-      writeTo: (target, names) => store.writeTo(target, names),
-    },
+    tavren: withJimengSkill(packages, needs.accountSkill),
     creator: own,
     bringTerminal: fromTerminal,
     readsItself: { [SHARED_DIR]: [sharedHome] },

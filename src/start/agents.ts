@@ -70,6 +70,7 @@ async function createAgentHost(needs: Needs): Promise<AgentHost> {
   const agentSkills = startAgentSkills({
     skills: needs.skills,
     settings: decided.skillSettings,
+    accountSkill: () => account.skill(),
     workspaces: () => workspaces.current(),
     known: () => projects.known(),
     live: () =>
