@@ -54,6 +54,17 @@ const captions: [what: string, slots: Slots, holds: string[], lacks?: string[]][
     ["#ffe600"],
   ],
   [
+    "colours that would be fetched",
+    {
+      words,
+      color: "url(https://site.example/a)",
+      bg: 'linear-gradient(red, blue), Image-Set("https://site.example/b" 1x)',
+      emphasis: "rgb(0 0 0 / calc((1 + 1) / 4))",
+    },
+    ["rgb(0 0 0 / calc((1 + 1) / 4))"],
+    ["site.example"],
+  ],
+  [
     "an outline of its own",
     { words, strokeWidth: 12, strokeColor: "red", scale: 1.5 },
     ["-webkit-text-stroke:12px #000000"],

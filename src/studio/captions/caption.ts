@@ -8,6 +8,9 @@ import type { CaptionWord } from "./words.ts";
 
 /** A value that would end its style rule, or the style element, is no colour. */
 const UNSAFE_IN_STYLE = /[<>{};\\\p{Cc}]/u;
+/** What colours and plates are made of. Others, such as url(), would have the page fetch something. */
+const COLOR_FUNCTIONS =
+  /^(rgba?|hsla?|hwb|(ok)?(lab|lch)|color(-mix)?|calc|var|(repeating-)?(linear|radial|conic)-gradient|)$/i;
 const HEX_COLOR = /^#[0-9a-f]{6}$/i;
 const MAX_STROKE_PX = 8;
 
@@ -86,8 +89,11 @@ const positive = (value: unknown) => {
 
 const flag = (value: unknown) => (typeof value === "boolean" ? value : undefined);
 
-const styleColor = (value: unknown) =>
-  typeof value === "string" && value && !UNSAFE_IN_STYLE.test(value) ? value : undefined;
+function styleColor(value: unknown): string | undefined {
+  if (typeof value !== "string" || !value || UNSAFE_IN_STYLE.test(value)) return;
+  const functions = Array.from(value.matchAll(/([\w-]*)\(/g), ([, name = ""]) => name);
+  return functions.every((name) => COLOR_FUNCTIONS.test(name)) ? value : undefined;
+}
 
 /** Null stands for no plate at all. */
 const plate = (value: unknown) => (value === null ? null : styleColor(value));
