@@ -53,6 +53,20 @@ test("assets and their notes follow files that change names and places", async (
   assert.deepEqual(names(await at.open()), ["red: green.mp4", "green: c.mp4", "blue: blue.mp4"]);
 });
 
+test("an asset follows its link also when that was aimed later at a file inside the project", async () => {
+  const at = studio();
+  await at.save([await at.film("red")]);
+  await at.noted("media/red.mp4");
+  await sleep(1100); // the new link is evidently younger than its asset
+  at.shell(`mkdir ../edit; mv '${at.own}/red.mp4' ../edit`);
+  await at.registry.register(join(at.folder, "edit/red.mp4"));
+  await at.open();
+  assert.equal(readlinkSync(join(at.folder, "media/red.mp4")), "../edit/red.mp4");
+  at.shell("mkdir Day; mv red.mp4 Day/sea.mp4");
+  assert.deepEqual(names(await at.open()), ["red: sea.mp4"]);
+  assert.ok(existsSync(join(at.folder, "media/Day/sea.mp4")));
+});
+
 test("what was generated stays the same asset under another name, and in a media group", async () => {
   const at = studio();
   const films = [await at.keep("gen:1"), await at.keep("gen:2")];

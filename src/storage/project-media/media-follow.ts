@@ -19,6 +19,7 @@ import {
 import type { MediaBook, MediaEntry } from "../project/project-manifest.ts";
 import { forget, isMade } from "./media-book.ts";
 import type { MediaDeps } from "./media-deps.ts";
+import { linkText } from "./media-links.ts";
 import { lookAt, type WalkItem, walkMade, walkMedia } from "./media-walk.ts";
 
 /** What lies at an entry's place. Of what can't be read now, nothing is known. */
@@ -65,7 +66,7 @@ export async function follow({ folder, book, now }: MediaDeps, thorough = false)
   const isWhole = walk.isWhole && items.length === walk.files.length;
   const made = [...strays].some(isMade) ? await lookAt(await walkMade(folder)) : [];
   const taken = new Set(book.media.filter((one) => !strays.has(one)).map(({ path }) => path));
-  const findFile = fileFinder([...items, ...made], lookedAt);
+  const findFile = fileFinder(folder, [...items, ...made], lookedAt);
   for (const entry of strays) {
     if (entry.kind === "render") continue; // its content tells which file it is now
     const isFree = ({ path }: WalkItem) =>
@@ -145,7 +146,7 @@ function isSame(file: { size: number; mtimeMs: number }, entry: MediaEntry): boo
  * Finds the file that an entry had by its inode, and a link also by what it says. A disk gives the
  * inode of a deleted file to the next new one, so a file that is too young is not the one.
  */
-function fileFinder(items: WalkItem[], now: number) {
+function fileFinder(folder: string, items: WalkItem[], now: number) {
   const byInode = Map.groupBy(items, ({ ino }) => ino);
   const byTarget = Map.groupBy(items, ({ target }) => target);
 
@@ -158,7 +159,10 @@ function fileFinder(items: WalkItem[], now: number) {
       item.bornMs <= latestBirthMs &&
       (isLink || mayHaveChanged || isSame(item, entry));
     const withInode = byInode.get(entry.entryIno ?? 0)?.filter(isIts) ?? [];
-    const withTarget = (isLink && byTarget.get(entry.original ?? "")) || [];
+    const { original } = entry;
+    // What a link says stays as it was at its former place.
+    const said = original && linkText(folder, inFolder(folder, entry.path), { path: original });
+    const withTarget = (isLink && byTarget.get(said ?? "")) || [];
     const files = [...withInode, ...withTarget].filter(isFree);
     return files.find(({ path }) => path === entry.path) ?? files[0];
   };

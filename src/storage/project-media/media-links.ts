@@ -162,6 +162,6 @@ async function factsOfMade(place: string, made: Made, original: Original): Promi
 }
 
 /** Within a project links are relative, so that they outlive its next title. */
-function linkText(folder: string, place: string, { path }: Original): string {
+export function linkText(folder: string, place: string, { path }: Pick<Original, "path">): string {
   return isWithin(folder, path) ? relative(dirname(place), path) : path;
 }
