@@ -75,9 +75,14 @@ test("an agent works by the theme and the skill that the creator picks for a mes
   assert.equal(names(), "code-stage,directing,zoom");
   await page.click("[name=terminal]");
   await until(() => names() === "code-stage,directing,tilt,zoom");
+  await page.press("Keep");
+  await studio.until("document.querySelectorAll('.skills li button').length === 2");
+  await page.shows("li button", "Forget");
+  await page.press("Forget"); // the last one, which is zoom
+  await until(() => names() === "code-stage,directing,tilt");
 
   shelf.packages = [await skillPackage("directing", { "SKILL.md": "Show less." })];
   await studio.run("fetch('/auth/renew').then((answer) => answer.text())");
-  await until(() => names() === "directing,tilt,zoom");
+  await until(() => names() === "directing,tilt");
   assert.equal(await readFile(String(files()[0]), "utf8"), "Show less.");
 });

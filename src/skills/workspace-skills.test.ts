@@ -170,6 +170,9 @@ test("skills of the creator's agents come by the setting, and Codex reads its ow
   assert.deepEqual(await listed(), ["music", "voice", "found", "kept"]);
   await world.open();
   assert.deepEqual(await world.names(), ["found", "kept", "music", "voice"]);
+  world.state.fromTerminal = false;
+  await world.open();
+  assert.deepEqual(await world.names(), ["kept", "music", "voice"]);
 });
 
 test("stored skills don't wait for the site, and news from there come later", async () => {

@@ -174,7 +174,14 @@ for (const [args, answer] of reads) {
   test(`read_skill ${JSON.stringify(args)}`, async () => {
     await using skills = await tools();
     assert.partialDeepStrictEqual(await skills.call("read_skill", args), answer);
-    const isFromOutside = Object.hasOwn(args, "id") && JSON.stringify(answer).includes("wrapped");
-    assert.deepEqual(skills.used, isFromOutside ? [OUTSIDE] : []);
   });
 }
+
+test("a session is known to have read a skill from outside, once it has", async () => {
+  await using skills = await tools();
+  await skills.call("read_skill", { id: "directing" });
+  await skills.call("read_skill", { id: OUTSIDE, reference: "b" });
+  assert.deepEqual(skills.used, []);
+  await skills.call("read_skill", { id: ` ${OUTSIDE}` });
+  assert.deepEqual(skills.used, [OUTSIDE]);
+});
