@@ -36,6 +36,7 @@ import { assetTools } from "../kits/vision/asset-tools.ts";
 import { qualityTools } from "../kits/vision/improve-video.ts";
 import { matteJobs } from "../kits/vision/matte-jobs.ts";
 import { visionTools } from "../kits/vision/vision-tools.ts";
+import { watchTools } from "../kits/watch/watch-tools.ts";
 import { FEATURE_MODELS, type Feature } from "../models/features.ts";
 import { scratchFolder } from "../platform/files/scratch-folder.ts";
 import { ffmpegPath, ffprobePath, speechProgramPaths } from "../shell/app-tools.ts";
@@ -55,6 +56,7 @@ const KITS: Kit[] = [
   pageTools,
   skillTools,
   assetTools,
+  watchTools,
   graphicTools,
   footageTools,
   fileTools,

@@ -79,13 +79,21 @@ function readMoments(log: string, offset: number): Pick<CutSound, "silences" | "
   return { silences, shortTerm };
 }
 
-/** What somebody who listens would say of a cut's sound. */
-export function soundNotes({
-  integratedLufs,
-  truePeakDb,
-  silences,
-  shortTerm,
-}: Pick<CutSound, "integratedLufs" | "truePeakDb" | "silences" | "shortTerm">): string[] {
+const IN_SECONDS = {
+  moment: (at: number) => `${at} s`,
+  span: (from: number, to: number) => `${from}–${to} s`,
+};
+
+/** What somebody who listens would say of a cut's sound. `words` say when. */
+export function soundNotes(
+  {
+    integratedLufs,
+    truePeakDb,
+    silences,
+    shortTerm,
+  }: Pick<CutSound, "integratedLufs" | "truePeakDb" | "silences" | "shortTerm">,
+  words = IN_SECONDS,
+): string[] {
   const notes: string[] = [];
   const usual = `(${integratedLufs} LUFS; about -14 is usual for social video)`;
   if (integratedLufs === null) notes.push("The range is silent: no sound was heard at all.");
@@ -102,11 +110,11 @@ export function soundNotes({
     const excess = lufs - before.reduce((sum, [, one]) => sum + one, 0) / 3;
     if (excess < JUMP_LU) continue;
     const jump = `+${Math.round(excess)} LU against the seconds before`;
-    notes.push(`Sudden jump in loudness at ${at} s (${jump}).`);
+    notes.push(`Sudden jump in loudness at ${words.moment(at)} (${jump}).`);
   }
   const long = silences.filter(({ from, to }) => to - from >= LONG_SILENCE_SEC);
   if (long.length > 0) {
-    notes.push(`Long silences: ${long.map(({ from, to }) => `${from}–${to} s`).join(", ")}.`);
+    notes.push(`Long silences: ${long.map(({ from, to }) => words.span(from, to)).join(", ")}.`);
   }
   return notes;
 }

@@ -1,12 +1,26 @@
 import { soundInPlace } from "../../models/runtime/sound/sound-range.ts";
 import { run } from "../../storage/media/run-program.ts";
-import { parseCutSound, thinCurve } from "./cut-sound.ts";
+import { type CutSound, parseCutSound, thinCurve } from "./cut-sound.ts";
 
 /** The most silences, and stretches of speech, that an agent is told of at once. */
 export const MAX_LISTED = 300;
 const CURVE_POINTS = 60;
 
 type Span = [from: number, to: number];
+
+/** Has ffmpeg listen to a stretch of a file's sound through such filters as `SOUND_FILTERS`. */
+export async function listen(
+  ffmpeg: string,
+  path: string,
+  { from, to }: { from: number; to: number },
+  filters: string,
+  signal?: AbortSignal,
+): Promise<CutSound> {
+  const { input, filter } = await soundInPlace(path, from, to - from);
+  const listened = ["-af", `${filter},${filters}`, "-f", "null", "-"];
+  const args = ["-hide_banner", "-nostats", ...input, ...listened];
+  return parseCutSound(await run(ffmpeg, args, { signal }), from);
+}
 
 /** Measures a stretch of a file's sound. All times are the file's own, in seconds. */
 export async function levels(
@@ -18,11 +32,8 @@ export async function levels(
   leastQuietSec: number,
   signal?: AbortSignal,
 ) {
-  const { input, filter } = await soundInPlace(path, from, to - from);
-  const measured = `ebur128=peak=true,silencedetect=noise=${quietDb}dB:d=${leastQuietSec}`;
-  const listened = ["-af", `${filter},${measured}`, "-f", "null", "-"];
-  const args = ["-hide_banner", "-nostats", ...input, ...listened];
-  const read = parseCutSound(await run(ffmpeg, args, { signal }), from);
+  const filters = `ebur128=peak=true,silencedetect=noise=${quietDb}dB:d=${leastQuietSec}`;
+  const read = await listen(ffmpeg, path, { from, to }, filters, signal);
   const quiet = read.silences.map((one): Span => [one.from, one.to]);
   return {
     integratedLufs: read.integratedLufs,
