@@ -46,7 +46,9 @@ if (skills && agents) {
   function skillRow(skill: DesktopSkill): HTMLLIElement {
     const item = document.createElement("li");
     item.title = skill.description;
-    item.append(skill.name, skill.source === "own" ? ownButton(skill) : "in your account");
+    const place = document.createElement("small");
+    place.textContent = "in your account";
+    item.append(skill.name, skill.source === "own" ? ownButton(skill) : place);
     return item;
   }
 
