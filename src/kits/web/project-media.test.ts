@@ -3,8 +3,22 @@ import test from "node:test";
 import { localProjectMedia, type WebFile } from "./project-media.ts";
 
 const photo: WebFile = { kind: "image", label: "Sea", width: 4, height: 3, source: "" };
-const files: [file: Partial<WebFile>, told: object][] = [
-  [{ source: "https://www.sea.example/1" }, { tags: ["web", "sea.example"] }],
+const told = {
+  id: "web_0b80b77b66b3",
+  localSig: "tavren2:1:1",
+  kind: "image",
+  label: "Sea",
+  width: 4,
+  height: 3,
+  description: "From ",
+  tags: ["web"],
+  collection: "Web",
+};
+const files: [file: Partial<WebFile>, more: object][] = [
+  [
+    { source: "https://www.sea.example/1" },
+    { tags: ["web", "sea.example"], description: "From https://www.sea.example/1" },
+  ],
   [{ source: "a disk" }, { tags: ["web"], description: "From a disk" }],
   [
     { kind: "video", durationSec: 2 },
@@ -12,14 +26,9 @@ const files: [file: Partial<WebFile>, told: object][] = [
   ],
   [{ durationSec: 0, hasAudio: true }, { kind: "image" }],
 ];
-for (const [file, told] of files) {
+for (const [file, more] of files) {
   test(`a file from the web: ${JSON.stringify(file)}`, () => {
     const record = localProjectMedia({ ...photo, ...file }, "tavren2:1:1");
-    assert.deepEqual(record, {
-      ...localProjectMedia(photo, "tavren2:1:1"),
-      description: `From ${file.source ?? ""}`,
-      ...told,
-    });
-    assert.match(record.id, /^web_[0-9a-f]{12}$/);
+    assert.deepEqual(record, { ...told, ...more });
   });
 }

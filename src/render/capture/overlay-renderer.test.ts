@@ -64,6 +64,29 @@ test("every frame is the asked one, however the page comes to it", async () => {
   await overlays.close(OWNER, id);
 });
 
+test("a page that can be posed only once it was drawn is posed again", async () => {
+  const pose = "if (!window.isDrawn) { requestAnimationFrame(() => { isDrawn = true }); n = 0 }";
+  const id = await overlays.open(OWNER, { ...SIZE, html: overlayPage({ pose }) });
+  assert.equal(numberIn(await overlays.captureFrame(OWNER, id, 1), SIZE.width), 30);
+  await overlays.close(OWNER, id);
+});
+
+test("a frame is asked for once, and what the page flushes belongs to it", async () => {
+  const more = `<script>
+    let flushed = 0;
+    window.__hfFlushFrames = async () => { await new Promise(setTimeout); draw(++flushed); };
+  </script>`;
+  const id = await overlays.open(OWNER, { ...SIZE, html: overlayPage({ more }) });
+  const shown = async (t: number, blocks?: string[]) =>
+    numberIn(await overlays.captureFrame(OWNER, id, t, blocks), SIZE.width);
+  const first = await shown(1);
+  assert.deepEqual(
+    [await shown(1, ["number"]), await shown(2), await shown(1)],
+    [...[first, first + 1, first + 2]],
+  );
+  await overlays.close(OWNER, id);
+});
+
 test("blocks come and go, and what didn't change isn't drawn again", async () => {
   const id = await overlays.open(OWNER, { ...SIZE, html: overlayPage() });
   const frame = (n: number, blocks?: string[]) => overlays.captureFrame(OWNER, id, n / 30, blocks);

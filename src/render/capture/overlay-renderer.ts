@@ -11,6 +11,7 @@ import { PaintedPage } from "../../platform/painting/painted-page.ts";
 import { queueByKey } from "../../platform/queue.ts";
 import type { WorkFolders } from "../work-folders/work-folders.ts";
 import { prepareOverlayHtml } from "./overlay-document.ts";
+import type { OverlayPose } from "./overlay-pose.ts";
 import { type LoadAnimationLibrary, overlaySession } from "./overlay-session.ts";
 import { type Making, OwnedSessions } from "./owned-sessions.ts";
 import { normalizeBitmapToRgba } from "./pixels.ts";
@@ -27,13 +28,10 @@ type Overlay = {
   size: { width: number; height: number };
   drawn: boolean;
   /** What the page shows, as far as that is known. */
-  lastSeekT?: number | undefined;
-  lastFilterKey?: string | undefined;
   lastRgba?: Uint8Array | undefined;
 };
 
 const log = scoped("overlay-render");
-const ALL = JSON.stringify(null);
 
 /** Draws the editor's titles and graphics frame by frame, to be laid over a picture. */
 export class OverlayRenderer {
@@ -112,33 +110,21 @@ export class OverlayRenderer {
       log.warn(`overlay capture window ${id} render process gone`);
       void this.close(ownerId, id);
     });
-    return { page, size, drawn: false, lastFilterKey: ALL };
+    return { page, size, drawn: false };
   }
 
   async #renderFrame(overlay: Overlay, t: number, blockIds?: string[]): Promise<Uint8Array> {
     const { page, size, drawn, lastRgba } = overlay;
-    const filterKey = JSON.stringify(blockIds ?? null);
-    const asked = [
-      t,
-      !drawn || t !== overlay.lastSeekT,
-      filterKey !== overlay.lastFilterKey,
-      blockIds ?? null,
-      drawn && lastRgba !== undefined,
-      filterKey,
-      drawn ? "frame" : "warm",
-    ];
-    // Should this fail, the page may show anything.
-    overlay.lastRgba = overlay.lastSeekT = overlay.lastFilterKey = undefined;
-    const step = page.run(`__hfOverlayStep(...${JSON.stringify(asked)})`);
+    const pose: OverlayPose = { t, blocks: blockIds ?? null, mayStay: lastRgba !== undefined };
+    overlay.lastRgba = undefined; // should this fail, the page may show anything
+    const step = page.run(`__hfOverlayStep(${JSON.stringify(pose)})`);
     const tooLate = `overlay ${drawn ? "" : "initial "}frame draw timed out`;
     const hasChanged = await deadline(step, STEP_MS, tooLate);
     overlay.drawn = true;
-    overlay.lastSeekT = t;
-    overlay.lastFilterKey = filterKey;
-    overlay.lastRgba = lastRgba;
-    if (!hasChanged && lastRgba) return lastRgba;
-
-    overlay.lastRgba = undefined;
+    if (!hasChanged && lastRgba) {
+      overlay.lastRgba = lastRgba;
+      return lastRgba;
+    }
     const image = await deadline(page.capture(), CAPTURE_MS, "overlay frame capture timed out");
     overlay.lastRgba = await normalizeBitmapToRgba(image, size.width, size.height);
     return overlay.lastRgba;

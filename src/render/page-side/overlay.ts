@@ -1,20 +1,11 @@
 /** In an overlay's document: poses it at a time, and tells whether that changed what can be seen. */
+import type { OverlayPose } from "../capture/overlay-pose.ts";
 import { fontsLoaded } from "./fonts.ts";
-
-type Step = (
-  t: number,
-  seeks: boolean,
-  updatesFilter: boolean,
-  kept: string[] | null,
-  maySkip: boolean,
-  filterKey: string,
-  waits: "warm" | "frame",
-) => Promise<boolean>;
 
 type OverlayWindow = {
   __hfPreview?: { seekTimelines?: (t: number) => unknown };
   __hfFlushFrames?: () => unknown;
-  __hfOverlayStep?: Step;
+  __hfOverlayStep?: (pose: OverlayPose) => Promise<boolean>;
   /** Whether the document is one of the editor's. */
   __hfOverlayReady?: Promise<boolean>;
 };
@@ -42,26 +33,33 @@ async function install(): Promise<boolean> {
     if (typeof page.__hfFlushFrames === "function") await page.__hfFlushFrames();
   };
   let lastSignature: string | null = null;
-  const step: Step = async (t, seeks, updatesFilter, kept, maySkip, filterKey, waits) => {
-    if (seeks) await seek(t);
-    if (updatesFilter) show(compositions, kept);
+  let lastT: number | undefined;
+  let isFresh = true;
+  const step = async ({ t, blocks, mayStay }: OverlayPose) => {
+    const moves = t !== lastT;
+    lastT = undefined; // should this fail, the document may show anything
+    if (moves) await seek(t);
+    show(compositions, blocks);
     await fontsLoaded();
-    const signature = signatureOf(root, compositions, filterKey);
-    if (maySkip && signature !== null && signature === lastSignature) return false;
-    if (waits === "warm") {
+    const signature = signatureOf(root, compositions);
+    const stays = mayStay && signature !== null && signature === lastSignature;
+    if (isFresh) {
+      // Some pages can be posed only once they have been drawn.
       await nextFrames(2);
-      if (seeks) await seek(t);
+      await seek(t);
       await nextFrames(1);
+      isFresh = false;
     }
-    await nextFrames(1);
+    if (!stays) await nextFrames(1);
     lastSignature = signature;
-    return true;
+    lastT = t;
+    return !stays;
   };
 
   // One that the studio no longer waits for may still be at work: it must not pose the next.
   let last: Promise<unknown> = Promise.resolve();
-  page.__hfOverlayStep = (...asked) => {
-    const next = last.then(() => step(...asked));
+  page.__hfOverlayStep = (pose) => {
+    const next = last.then(() => step(pose));
     last = next.catch(() => {});
     return next;
   };
@@ -89,12 +87,11 @@ const loads = new PerformanceObserver((list) => {
 loads.observe({ type: "resource" });
 
 /** All that decides how the document looks; null when that can't be told from its text. */
-function signatureOf(root: HTMLElement, compositions: HTMLElement[], filterKey: string) {
+function signatureOf(root: HTMLElement, compositions: HTMLElement[]) {
   if (document.fonts?.status === "loading") return null;
   const styles = Array.from(document.head.querySelectorAll("style"), (one) => one.textContent);
   loaded += loads.takeRecords().length;
   const parts = [
-    filterKey,
     String(loaded),
     root.className,
     root.style.cssText,
