@@ -84,5 +84,6 @@ test("an agent works by the theme and the skill that the creator picks for a mes
   shelf.packages = [await skillPackage("directing", { "SKILL.md": "Show less." })];
   await studio.run("fetch('/auth/renew').then((answer) => answer.text())");
   await until(() => names() === "directing,tilt");
-  assert.equal(await readFile(String(files()[0]), "utf8"), "Show less.");
+  const directing = String(files()[0]);
+  await until(async () => (await readFile(directing, "utf8").catch(() => "")) === "Show less.");
 });

@@ -107,8 +107,10 @@ export async function writeSkills(
       if (!names.includes(name)) await removeEntrySafe(join(folder, name));
     }
     for (const name of names) {
-      await removeEntrySafe(join(folder, name));
-      await rename(join(stage, name), join(folder, name));
+      const place = join(folder, name);
+      // An agent may be reading there: aside is quicker than gone.
+      await rename(place, join(stage, `.old-${name}`)).catch(() => removeEntrySafe(place));
+      await rename(join(stage, name), place);
     }
     await writeManifest(folder, stage, {
       ...next,
