@@ -38,15 +38,16 @@ export function generationHooks(site: Site, { picks = {}, scratchRoot, ...more }
     forget: (kind: MadeKind) => void delete picks[PICK_KEYS[kind]],
   };
   const hooks = generationReferences(Object.assign(needs, own, more) as unknown as GenerationNeeds);
-  return { hooks, asked, picks };
+  return { hooks, needs, asked, picks };
 }
+
+export const siteTools = (site: Site) =>
+  createHostedUpstream({ endpoint: `${site.origin}/api/studio/mcp`, fetch: asStudio });
 
 /** The tool server with the generation hooks, and the site's own tools behind it. */
 export async function generationServer(site: Site, more: More) {
   const { hooks, ...about } = generationHooks(site, more);
-  const endpoint = `${site.origin}/api/studio/mcp`;
-  const upstream = createHostedUpstream({ endpoint, fetch: asStudio });
-  const studio = await toolServer({ hooks, upstream });
+  const studio = await toolServer({ hooks, upstream: siteTools(site) });
   return {
     ...studio,
     ...about,

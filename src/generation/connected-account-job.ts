@@ -1,7 +1,7 @@
 import { asText } from "../agents/runtimes/loosely.ts";
 import type { GenerationCheck, Receipt } from "../agents/tool-server/tool-contract.ts";
 import { faultMessage } from "../core/log.ts";
-import { isStillThere } from "../kits/media/landed-files.ts";
+import { isMediaStillThere, projectRoot } from "../kits/media/landed-files.ts";
 import type { StartedJob } from "../kits/media/local-job-runner.ts";
 import {
   type ConnectedJob,
@@ -78,6 +78,7 @@ async function flightFor<W extends { webUrl: string }, T, P, A>(
   const { flights, jobs } = needs;
   const { ctx, tool } = job;
   const place = [ctx.projectId, tool, key].join("\n");
+  const root = await projectRoot(needs, ctx);
   for (;;) {
     const known = flights.get(place);
     if (!known) break;
@@ -89,7 +90,7 @@ async function flightFor<W extends { webUrl: string }, T, P, A>(
   const started = jobs.start(ctx, {
     kind: tool,
     key,
-    reuse: () => isStillThere(work.landed),
+    reuse: ({ media }) => isMediaStillThere(root, media),
     run: (report, stop) => work.run(report, stop),
   });
   if (!work.hasStarted) return started;

@@ -3,7 +3,6 @@ import { asList, asRecord, asText } from "../agents/runtimes/loosely.ts";
 import { editorCall } from "../agents/tool-server/editor-call.ts";
 import type { ToolContext } from "../agents/tool-server/tool-contract.ts";
 import { isRecord } from "../core/payloads/fields.ts";
-import { type LandedFile, whereLanded } from "../kits/media/landed-files.ts";
 import type { JobReceipt } from "../kits/media/local-job-runner.ts";
 import { withinPatience } from "../platform/within-patience.ts";
 import type { GenerationNeeds } from "./generation-needs.ts";
@@ -82,8 +81,6 @@ export type ConnectedNeeds = Pick<
 /** The work of one job, which calls can follow and decide on. */
 export class ConnectedWork<W extends { webUrl: string }, T, P, A> {
   hasStarted = false;
-  /** What was made, as it lies in the project. */
-  landed: LandedFile[] = [];
   /** Whether a card is needed. Fails when it comes to nothing before. */
   readonly gate = Promise.withResolvers<"accepted" | { credits: number }>();
   /** Settles when all is being made. */
@@ -159,7 +156,7 @@ export class ConnectedWork<W extends { webUrl: string }, T, P, A> {
 
   async #finish(accepted: A[], report: (fraction: number) => void, signal: AbortSignal) {
     const { maker, takes, ctx, what, note } = this.#job;
-    const { scratch, bringIn, projectFolder, failures } = this.#needs;
+    const { scratch, bringIn, failures } = this.#needs;
     await using folder = await scratch("dreamina", "take");
     const media: Args[] = [];
     const lines: Args[] = [];
@@ -180,7 +177,6 @@ export class ConnectedWork<W extends { webUrl: string }, T, P, A> {
       const n = takes[index]?.n;
       if (n !== undefined) lines.push(...rows.map((row) => lineOf(n, row)));
     }
-    this.landed = await whereLanded({ projectFolder }, ctx, media);
     this.#checkShape(media);
     const placedClipIds = await this.#place(media, signal);
     failures.delete(connectedFailureKey(ctx, what));

@@ -7,15 +7,11 @@ const MADE_FILES = {
 };
 const MADE_MAX = 4;
 
-/**
- * The newest files of a kind that came into a folder, or one right below it. All agents of a project
- * work in the same folder: those that `said` names are meant, if it names any.
- */
-export async function madeSince(
-  folder: string,
-  since: number,
-  { kind, said }: { kind: keyof typeof MADE_FILES; said: string },
-): Promise<string[]> {
+type MadeFile = { path: string; at: number };
+type Kind = keyof typeof MADE_FILES;
+
+/** The files of a kind that came into a folder since a time, or into one right below it. */
+export async function madeSince(folder: string, since: number, kind: Kind): Promise<MadeFile[]> {
   const top = await entriesOf(folder);
   const folders = top.filter((entry) => entry.isDirectory());
   const below = await Promise.all(folders.map(({ name }) => entriesOf(join(folder, name))));
@@ -24,10 +20,26 @@ export async function madeSince(
       .filter((entry) => entry.isFile() && MADE_FILES[kind].test(entry.name))
       .map(async ({ parentPath, name }) => {
         const path = join(parentPath, name);
-        return { path, at: await stat(path).then(({ mtimeMs }) => mtimeMs, Number) };
+        return {
+          path,
+          at: await stat(path).then(
+            ({ mtimeMs }) => mtimeMs,
+            () => 0,
+          ),
+        };
       }),
   );
-  const made = files.filter(({ at }) => at >= since).sort((a, b) => b.at - a.at);
+  return files.filter(({ at }) => at >= since);
+}
+
+/**
+ * Which of the files in its folder an agent has made: all agents of a project work in the same one. Those
+ * that were there `before` are others', and if its last words name some, only these are meant.
+ */
+export function madeBy(said: string, found: MadeFile[], before: MadeFile[]): string[] {
+  const isOld = ({ path, at }: MadeFile) =>
+    before.some((one) => one.path === path && one.at === at);
+  const made = found.filter((file) => !isOld(file)).sort((a, b) => b.at - a.at);
   const named = made.filter(({ path }) => isNamedIn(said, basename(path)));
   return (named.length > 0 ? named : made).slice(0, MADE_MAX).map(({ path }) => path);
 }

@@ -2,10 +2,10 @@ import { asText } from "../agents/runtimes/loosely.ts";
 import type { GenerationCheck, ToolContext } from "../agents/tool-server/tool-contract.ts";
 import type { AgentId } from "../core/answers/agents.ts";
 import { faultMessage } from "../core/log.ts";
-import { isStillThere, type LandedFile, whereLanded } from "../kits/media/landed-files.ts";
+import { isMediaStillThere, projectRoot } from "../kits/media/landed-files.ts";
 import type { LocalJobSpec } from "../kits/media/local-job-runner.ts";
 import type { GenerationNeeds } from "./generation-needs.ts";
-import { madeSince } from "./made-files.ts";
+import { madeBy, madeSince } from "./made-files.ts";
 import { type OwnGenerator, ownGenerator } from "./picks.ts";
 import { locate, referenceFields, referencesIn, versionOf } from "./references.ts";
 import { checkMadeShape, ratioValue, sameShape } from "./shapes.ts";
@@ -132,11 +132,13 @@ async function ownJob(
   const failureKey = connectedFailureKey(ctx, kind);
   const references = await referencedFiles(needs, tool, args, ctx);
   const versions = await Promise.all(references.map(versionOf));
-  let landed: LandedFile[] = [];
+  const root = await projectRoot(needs, ctx);
 
   async function make(stop: AbortSignal) {
     const since = Date.now() - CLOCK_SLACK_MS;
-    const made = (folder: string, said: string) => madeSince(folder, since, { kind, said });
+    const before = ctx.workspace ? await madeSince(ctx.workspace, since, kind) : [];
+    const made = async (folder: string, said: string) =>
+      madeBy(said, await madeSince(folder, since, kind), before);
     const { text, media, cwd } = await needs.ownGeneration.delegate({
       agentId,
       from: ctx.sessionId,
@@ -158,7 +160,6 @@ async function ownJob(
         `${who} made no ${kind} that became media of this project. Its last words: ${text.trim() || "(nothing)"}`,
       );
     }
-    landed = await whereLanded(needs, ctx, rows);
     const wrong = asked !== undefined && !ctx.helper ? checkMadeShape(rows, asked) : null;
     if (wrong) {
       const { made, width, height } = wrong;
@@ -176,7 +177,7 @@ async function ownJob(
   return {
     kind: tool,
     key: JSON.stringify([agentId, wordOf(args.idempotencyKey) || args, ...versions]),
-    reuse: () => isStillThere(landed),
+    reuse: ({ media }) => isMediaStillThere(root, media),
     async run(_report, stop) {
       try {
         return await make(stop);

@@ -32,6 +32,7 @@ type Session = {
   configOptions: ConfigOption[];
   stopped?: PromiseWithResolvers<void>;
   isClosing?: true;
+  later?: string;
 };
 type ToolServer = { url: string; headers: { name: string; value: string }[] };
 type ToolAnswer = { result?: { content: { text?: string }[] }; error?: { message: string } };
@@ -221,8 +222,19 @@ const orders: Record<string, (about: string, id: string, session: Session) => un
   },
 };
 
+/** What another agent asks for has its orders in the prompt: those behind "||" wait for the next message. */
+function ordersIn(text: string, session: Session): string[] {
+  if (text.startsWith("Make one ")) {
+    const [now = "", later = ""] = (/^Prompt: (.*)$/m.exec(text)?.[1] ?? "").split(" || ");
+    session.later = later;
+    return now.split(" | ");
+  }
+  if (session.later === undefined) return text.split("\n");
+  return session.later ? session.later.split(" | ") : [];
+}
+
 async function follow(id: string, session: Session, text: string): Promise<string> {
-  for (const line of text.split("\n")) {
+  for (const line of ordersIn(text, session)) {
     const [word = "", ...rest] = line.split(" ");
     const order = orders[word];
     if (!order) throw new Refusal(-32602, `no such order: ${word}`);

@@ -36,30 +36,37 @@ export async function landFiles(
   const found = paths.map(
     (made) => rows.find(({ path }) => path === made) ?? (paths.length === 1 ? rows[0] : {}) ?? {},
   );
-  return whereLanded({ projectFolder }, ctx, found);
+  const root = await projectRoot({ projectFolder }, ctx);
+  return found.map((row) => whereLanded(root, row));
 }
 
-/** Where the files lie that are told of by `rows`, as `import_media` gives them. */
-export async function whereLanded(
+/** Where a project's folder really lies; null when it has none. */
+export async function projectRoot(
   { projectFolder }: Pick<Needs, "projectFolder">,
-  ctx: ToolContext,
-  rows: Record<string, unknown>[],
-): Promise<LandedFile[]> {
-  const folder = await projectFolder(ctx.projectId).catch(() => null);
-  const root = folder && (await realpath(folder).catch(() => folder));
-  return rows.map((row) => {
-    const inProject = asText(row.inProject);
-    const assetId = asText(row.assetId);
-    const path = root && inProject ? join(root, inProject) : asText(row.file);
-    return {
-      ...(path && existsSync(path) && { path }),
-      ...(inProject && { inProject }),
-      ...(assetId && { assetId }),
-    };
-  });
+  { projectId }: ToolContext,
+): Promise<string | null> {
+  const folder = await projectFolder(projectId).catch(() => null);
+  return folder && realpath(folder).catch(() => folder);
+}
+
+/** Where a file lies now, as `import_media` told of it. */
+function whereLanded(root: string | null, row: Record<string, unknown>): LandedFile {
+  const inProject = asText(row.inProject);
+  const assetId = asText(row.assetId);
+  const path = root && inProject ? join(root, inProject) : asText(row.file);
+  return {
+    ...(path && existsSync(path) && { path }),
+    ...(inProject && { inProject }),
+    ...(assetId && { assetId }),
+  };
 }
 
 /** Whether all of it still lies there: only then does a finished job answer the same call again. */
 export function isStillThere(files: LandedFile[]): boolean {
   return files.every(({ path }) => path !== undefined && existsSync(path));
+}
+
+/** The same, by what `import_media` told of each. `root` is that of `projectRoot`. */
+export function isMediaStillThere(root: string | null, media: unknown): boolean {
+  return isStillThere(asList(media).map((row) => whereLanded(root, asRecord(row))));
 }
