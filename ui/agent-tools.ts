@@ -8,6 +8,7 @@ import {
 } from "./clip-tools.ts";
 import { findMedia, registerMedia, takeLut } from "./media-tools.ts";
 import { selectObjects } from "./select-objects.ts";
+import { waitJobs } from "./site-jobs.ts";
 import { changesStored, changeTimeline, readTimeline } from "./timeline.ts";
 
 type Request = { id?: string | number | null; method: string; params?: unknown };
@@ -52,6 +53,7 @@ const TOOLS: Answers = {
   register_media: registerMedia,
   add_clips: addClips,
   set_clip_properties: setClipProperties,
+  wait_jobs: waitJobs,
   set_keyframes: setKeyframes,
   swap_clip_media: swapClipMedia,
   select_objects: selectObjects,
@@ -99,7 +101,7 @@ export async function answerTool(
   const run = TOOLS[tool.id];
   if (run) {
     const data = await run(projectId, about.arguments ?? {});
-    if (v3ToolCanMutate(tool.id)) await editor?.refresh(projectId);
+    if (v3ToolCanMutate(tool.id) || run === waitJobs) await editor?.refresh(projectId);
     return say(JSON.stringify({ ok: true, data }));
   }
   if (tool.answeredBy) return { handled: false as const }; // the site can

@@ -16,6 +16,15 @@ const QUESTIONS: Record<ApprovalCard["kind"], string> = {
   use_tavren: "make this with Tavren",
 };
 
+/** Why somebody else is offered. */
+function whyInstead(instead: object): string {
+  const { agentName, model, reason, asked, made, can } = instead as Record<string, string>;
+  const who = model ? `${agentName} (${model})` : agentName;
+  if (reason === "not_connected") return `${who} is not connected`;
+  if (reason === "shape") return `${who} makes ${can}, not ${asked}`;
+  return reason === "mismatch" ? `${who} made ${made}, not ${asked}` : `${who} failed last time`;
+}
+
 /** Shows what is said and done in a session. */
 export class Conversation {
   #list: HTMLElement;
@@ -70,6 +79,9 @@ export class Conversation {
       case "completed":
         if (event.stopReason !== "end_turn") this.#add("note", `It ended: ${event.stopReason}`);
         break;
+      case "helper_failed":
+        this.#add("fault", `${event.agentName} made no ${event.what}: ${event.error}`);
+        break;
       case "failed":
         this.#add("fault", event.error);
     }
@@ -91,8 +103,9 @@ export class Conversation {
     line.textContent = `${SIGNS[status]} ${title}`;
   }
 
-  #showCard({ approvalId, kind, toolCall, options, quote, dreamina }: ApprovalCard) {
+  #showCard({ approvalId, kind, toolCall, options, quote, dreamina, instead }: ApprovalCard) {
     const card = this.#add("card", `The agent wants to ${QUESTIONS[kind]}: ${toolCall.title}`);
+    if (instead) card.append(` — ${whyInstead(instead)}`);
     const credits = Object(quote).credits ?? Object(dreamina).credits;
     if (credits) card.append(` (${credits} credits)`);
     const row = document.createElement("div");

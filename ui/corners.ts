@@ -4,6 +4,7 @@ import "./media-panel.ts";
 import "./documents.ts";
 import "./agents.ts";
 import "./account.ts";
+import "./makers.ts";
 import "./skills.ts";
 import "./media.ts";
 import "./fonts.ts";

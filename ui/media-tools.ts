@@ -3,7 +3,7 @@ import { type Asset, changeTimeline, readTimeline } from "./timeline.ts";
 
 const { projects } = window.tavrenDesktop;
 
-type Identity = Omit<Asset, "assetId" | "contentSig"> & { id: string; localSig?: string };
+export type Identity = Omit<Asset, "assetId" | "contentSig"> & { id: string; localSig?: string };
 
 /** Lists media in the project. What it knows of one already stays where it isn't told anew. */
 export async function registerMedia(

@@ -1,5 +1,5 @@
 /** The site's own speech models. */
-const TAVREN_SPEECH_MODELS = new Set<unknown>([
+export const TAVREN_SPEECH_MODELS = [
   "speech-2.8-hd",
   "speech-2.8-turbo",
   "speech-2.6-hd",
@@ -8,9 +8,10 @@ const TAVREN_SPEECH_MODELS = new Set<unknown>([
   "speech-02-turbo",
   "elevenlabs-v4",
   "elevenlabs-v4-turbo",
-]);
+];
 
-export const isTavrenSpeechModel = (modelId: unknown) => TAVREN_SPEECH_MODELS.has(modelId);
+export const isTavrenSpeechModel = (modelId: unknown) =>
+  TAVREN_SPEECH_MODELS.includes(modelId as string);
 
 /** Only a model of the voice's own family speaks with it. No model counts as the usual one. */
 export function canSpeakWith(voiceId: string, modelId: string | undefined): boolean {

@@ -16,6 +16,9 @@ const SPEECH = [
   { id: "speech-2.6-hd", name: "Speech 2.6 HD", kind: "audio" },
 ];
 
+const PICTURE =
+  '<svg xmlns="http://www.w3.org/2000/svg" width="90" height="160"><circle r="60" fill="teal"/></svg>';
+
 const modelsOf = (kind: unknown) => {
   if (kind === "all") return [...IMAGES, ...VIDEOS, ...SPEECH];
   if (kind === "audio") return SPEECH;
@@ -39,7 +42,13 @@ export function answerGeneration(site: Site, name = "", args: Args = {}): object
   if (known && idempotencyKey) return { ok: true, data: { id: known.id } };
   const id = `job_${site.generations.length + 1}`;
   site.generations.push({ id, name, args });
-  site.jobs.set(id, { id, status: "running" });
+  const path = `/made/${id}`;
+  site.routes[`GET ${path}`] = () =>
+    new Response(PICTURE, { headers: { "content-type": "image/svg+xml" } });
+  const url = args.video ? Object(args.video).url : site.origin + path;
+  const kind = name === "generate_image" ? "image" : "video";
+  const asset = { id: `made_${id}`, kind, label: `${args.prompt}`, url };
+  site.jobs.set(id, { id, status: "succeeded", assetIds: [asset.id], assets: [asset] });
   return { ok: true, data: { id } };
 }
 

@@ -21,7 +21,12 @@ const APP_HEADERS: [name: string, form: RegExp][] = [
 ];
 
 /** What the site tells of a generation. */
-export type GeneratedJob = { id: string; status: string; assetIds?: string[] };
+export type GeneratedJob = {
+  id: string;
+  status: string;
+  assetIds?: string[];
+  assets?: object[];
+};
 
 export type Generation = {
   id: string;
