@@ -6,6 +6,7 @@ import { faultMessage } from "../../core/log.ts";
 import { inPageTime } from "../../models/runtime/films/film-entry.ts";
 import { pictureSource } from "../../models/runtime/films/still-picture.ts";
 import { roundedTo } from "../../models/runtime/rounded.ts";
+import { sideBySide } from "../../platform/files/side-by-side.ts";
 import { contentSigForFile } from "../../storage/media/content-signature.ts";
 import { type FileFacts, probeFile } from "../../storage/media/probe-file.ts";
 import { run } from "../../storage/media/run-program.ts";
@@ -70,12 +71,13 @@ export async function readFootage(
   };
   const picture = facts.video && (await pictured(needs, source, facts.video, range, args, signal));
   Object.assign(report, picture?.about);
-  if (facts.video && !isStill && args.shots !== false) {
-    Object.assign(report, await shotsIn(needs, path, range, signal));
-  }
-  if (facts.hasAudio && args.listen !== false) {
-    report.sound = await soundIn(needs, path, range, signal);
-  }
+  const hasShots = facts.video && !isStill && args.shots !== false;
+  const isHeard = facts.hasAudio && args.listen !== false;
+  const readings: (() => Promise<Report>)[] = [
+    ...(hasShots ? [() => shotsIn(needs, path, range, signal)] : []),
+    ...(isHeard ? [() => soundIn(needs, path, range, signal)] : []),
+  ];
+  Object.assign(report, ...(await sideBySide(readings, readings.length, (read) => read())));
   if (args.speech === true && !isStill) {
     Object.assign(report, await speechIn(needs, path, facts, range, signal));
   }
@@ -139,13 +141,8 @@ async function soundIn(
 ) {
   const read = await levels(ffmpeg(), path, from, to, QUIET_DB, LEAST_PAUSE_SEC, signal);
   const { integratedLufs, truePeakDb, quiet, quietTotal, loudnessEverySecond } = read;
-  return {
-    integratedLufs,
-    truePeakDb,
-    pauses: quiet,
-    ...(quietTotal && { pausesTotal: quietTotal }),
-    loudnessEverySecond,
-  };
+  const pauses = { pauses: quiet, ...(quietTotal && { pausesTotal: quietTotal }) };
+  return { sound: { integratedLufs, truePeakDb, ...pauses, loudnessEverySecond } };
 }
 
 async function speechIn(
