@@ -2,6 +2,7 @@ import { join } from "node:path";
 import { asRecord } from "../../agents/runtimes/loosely.ts";
 import { receiptContent } from "../../agents/tool-server/receipts.ts";
 import type { LocalTool, ToolContent } from "../../agents/tool-server/tool-contract.ts";
+import { scoped } from "../../core/log.ts";
 import { FEATURE_MODELS } from "../../models/features.ts";
 import { folder } from "../../platform/identity.ts";
 import { speechProgramPaths } from "../../shell/app-tools.ts";
@@ -114,7 +115,7 @@ export function footageTools(
   ];
 }
 
-function speechOf({ ffmpeg, modelStore, scratch, log }: KitNeeds) {
+function speechOf({ ffmpeg, modelStore, scratch }: KitNeeds) {
   const [id = ""] = FEATURE_MODELS.speech;
   return new FootageSpeech({
     ffmpeg,
@@ -126,6 +127,6 @@ function speechOf({ ffmpeg, modelStore, scratch, log }: KitNeeds) {
     },
     dir: join(folder("userData"), "speech"),
     scratch: () => scratch("speech", "speech"),
-    log,
+    log: scoped("speech"),
   });
 }
