@@ -5,7 +5,7 @@ type Changed = Partial<Clip> & { clipId?: string };
 type Keyframes = { clipId?: string; property?: string; keyframes?: unknown; follow?: unknown };
 
 /** The lanes, from the lowest to the one on top. */
-const LANES = ["sfx", "music", "narration", "primary", "broll"];
+export const LANES = ["sfx", "music", "narration", "primary", "broll"];
 const SOUND_LANES = new Set(["sfx", "music", "narration"]);
 
 const endOf = ({ startFrame, durationFrames }: Clip) => startFrame + durationFrames;

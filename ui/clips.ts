@@ -1,3 +1,4 @@
+import { LANES } from "./clip-tools.ts";
 import { corner, onSubmit } from "./corner.ts";
 import { type Clip, readTimeline, undoClips } from "./timeline.ts";
 
@@ -25,7 +26,8 @@ async function show(id: string) {
   const { clips = [], earlierClips = [] } = (id && (await readTimeline(id))?.comp) || {};
   if (id !== projectId) return;
   const end = Math.max(1, ...clips.map((clip) => clip.startFrame + clip.durationFrames));
-  const trackIds = [...new Set(clips.map(({ trackId }) => trackId))];
+  const onTop = clips.toSorted((a, b) => LANES.indexOf(b.role) - LANES.indexOf(a.role));
+  const trackIds = [...new Set(onTop.map(({ trackId }) => trackId))];
   const rows = trackIds.map((trackId) => {
     const row = Object.assign(document.createElement("li"), { title: trackId });
     row.append(...clips.filter((clip) => clip.trackId === trackId).map((clip) => block(clip, end)));
