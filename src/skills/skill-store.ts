@@ -15,7 +15,8 @@ import { makeRealFolder } from "./plain-path.ts";
 import type { SiteGet } from "./site-get.ts";
 
 const LIST_PATH = "/api/desktop/skills";
-const FILES_AT_ONCE = 16;
+/** Each takes several steps of the system, between which the others go on. */
+const FILES_AT_ONCE = 64;
 /** A disk's answers that mean a package has to be fetched again. */
 const GONE = ["ENOENT", "ENOTDIR", "EISDIR"];
 
@@ -274,11 +275,12 @@ export class SkillStore {
       if (missing !== undefined) throw new SkillMissing(missing);
     }
 
+    const before = wanted.filter((_, at) => packages[at]).map((name) => join(target, name));
+    await sideBySide(before, FILES_AT_ONCE, (path) => rm(path, { recursive: true, force: true }));
     const files: { path: string; bytes: Buffer }[] = [];
     for (const [at, name] of wanted.entries()) {
       const own = packages[at];
       if (!own) continue;
-      await rm(join(target, name), { recursive: true, force: true });
       for (const [inner, bytes] of own) {
         const path = join(target, inner);
         if (inner.startsWith(`${name}/`) && inside(target, path)) files.push({ path, bytes });

@@ -5,6 +5,7 @@ import { isTavrenSkill } from "../core/skill-names.ts";
 import { isOwnName } from "../platform/files/own-name.ts";
 import { namesIn } from "../platform/files/read-files.ts";
 import { removeEntrySafe } from "../platform/files/remove-entry.ts";
+import { sideBySide } from "../platform/files/side-by-side.ts";
 import type { Logger } from "../platform/log.ts";
 import type { ExternalSkillRecord } from "./external-skills.ts";
 import { isRealFolder, plainPath } from "./plain-path.ts";
@@ -17,6 +18,7 @@ import {
   writeManifest,
 } from "./skills-manifest.ts";
 
+const FOLDERS_AT_ONCE = 16;
 const SKILLS_STAGE_PREFIX = ".incoming-";
 /** What the site's packages have in their "VERSION". */
 const PACKAGE_STAMP = /^[0-9a-f]{8}\s*$/;
@@ -103,15 +105,14 @@ export async function writeSkills(
       itsOwn: next.itsOwn,
     });
     const names = heldNames(next);
-    for (const name of ours) {
-      if (!names.includes(name)) await removeEntrySafe(join(folder, name));
-    }
-    for (const name of names) {
+    const gone = [...ours].filter((name) => !names.includes(name));
+    await sideBySide(gone, FOLDERS_AT_ONCE, (name) => removeEntrySafe(join(folder, name)));
+    await sideBySide(names, FOLDERS_AT_ONCE, async (name) => {
       const place = join(folder, name);
       // An agent may be reading there: aside is quicker than gone.
       await rename(place, join(stage, `.old-${name}`)).catch(() => removeEntrySafe(place));
       await rename(join(stage, name), place);
-    }
+    });
     await writeManifest(folder, stage, {
       ...next,
       ...(isWhole && { signature: chosen.signature }),
