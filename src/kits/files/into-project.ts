@@ -50,15 +50,14 @@ export async function filesIntoProject(
     const label = basename(path);
     const id = `file_${hash("sha256", sig).slice(0, 12)}`;
     const { durationSec, width, height, hasAudio } = shown(await probeWith(needs.ffprobe)(path));
-    const facts = {
-      ...(width && height && { width, height }),
-      ...(kind !== "image" && durationSec && { durationSec }),
-    };
+    const size = width && height ? { width, height } : {};
+    const length = kind !== "image" && durationSec ? { durationSec } : {};
+    const heard = kind === "video" ? { hasAudio } : {};
     found.push({
       sig,
       path,
-      asset: { id, kind, localSig: sig, label, ...facts, ...(kind === "video" && { hasAudio }) },
-      row: { path: given, assetId: id, kind, label, placed: how, ...facts },
+      asset: { id, kind, localSig: sig, label, ...size, ...length, ...heard },
+      row: { path: given, assetId: id, kind, label, placed: how, ...length, ...size },
     });
   }
   if (found.length === 0) return { rows: [], misses };

@@ -42,16 +42,14 @@ export async function separate(
   if (args.cancel === true) return receiptContent(jobs.cancel(ctx, kind, key));
   if (placing?.refusal) throw new Error(placing.refusal);
 
-  const clipIds = placing ? await clipIdsNow(editors, ctx) : new Set();
+  const clipIds = placing ? await clipIdsNow(editors, ctx) : new Set<string>();
   const job = jobs.start(ctx, {
     kind,
     key,
     progress: () => service.get(id)?.progress,
     run: (_report, stop) => run(needs, ctx, making, stop),
     // The creator may have deleted the files, or taken the placing back.
-    reuse: (receipt) =>
-      isStillThere(landedIn(receipt)) &&
-      placedIn(receipt).every((placedId) => clipIds.has(placedId)),
+    reuse: (receipt) => isStillThere(landedIn(receipt)) && (!placing || isPlaced(receipt, clipIds)),
   });
   return receiptContent(await jobs.reply(job, args, signal, kind, RUNNING));
 }
@@ -105,6 +103,8 @@ function landedIn({ voice, background, file, stems }: JobReceipt): LandedFile[] 
   return all.filter((one) => one !== undefined) as LandedFile[];
 }
 
-function placedIn({ placed }: JobReceipt): string[] {
-  return (placed as Placement | undefined)?.backgroundClipIds ?? [];
+/** Whether what a job has placed is on the timeline. Its clip may have gone before it came to that. */
+function isPlaced({ placed }: JobReceipt, clipIds: Set<string>): boolean {
+  const { backgroundClipIds } = (placed ?? {}) as Partial<Placement>;
+  return backgroundClipIds?.every((id) => clipIds.has(id)) ?? false;
 }

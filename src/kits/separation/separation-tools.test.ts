@@ -126,9 +126,13 @@ test("a dub's background goes where its clip lies now, and again when that was u
 test("the files land alone when their clip has gone meanwhile", async () => {
   const at = await project("gone");
   await at.call("separate_stems", { clipId: "c1", keep: "bass", place: true, waitSec: 0 });
-  at.clips.length = 0;
+  const [talk = {}] = at.clips.splice(0);
   await until(() => at.jobs.unfinished().length === 0);
   assert.deepEqual([await at.files(), at.added], [["Night ride-bass.wav"], []]);
+
+  at.clips.push(talk); // the creator brings it back
+  const again = await at.call("separate_stems", { clipId: "c1", keep: "bass", place: true });
+  assert.deepEqual(again.placed.backgroundClipIds, ["new1"]);
 });
 
 test("a song comes as six stems, or as a mix of some, from one separation", async () => {
