@@ -1,10 +1,13 @@
 import assert from "node:assert/strict";
 import { readdir } from "node:fs/promises";
+import { tmpdir } from "node:os";
 import { join } from "node:path";
 import test from "node:test";
 import { installAgent } from "../tests/agent/installed.ts";
-import { hands, makeProject } from "../tests/hands.ts";
+import { hands, makeProject, toolHands } from "../tests/hands.ts";
+import { countingFilm, mediaFolder } from "../tests/made-media.ts";
 import { home } from "../tests/own-home.ts";
+import { until } from "../tests/processes.ts";
 import { startSite } from "../tests/site/site.ts";
 import { Studio } from "../tests/studio.ts";
 
@@ -48,4 +51,49 @@ test("a creator has pictures made by whom they pick, with an agent and without",
   await conversation.click("[value=send]");
   await conversation.shows(".fault", "Antigravity made no image: ");
   assert.equal(site.generations.length, 1);
+});
+
+test("an agent has the seconds changed that a clip plays, and a killed studio leaves no cut", async () => {
+  await using site = await startSite();
+  await using media = await mediaFolder();
+  const path = await media.make("talk.mp4", ...countingFilm(8));
+  const env = { ...installAgent({}), TAVREN_SITE_URL: site.origin };
+  const cuts = () => readdir(join(tmpdir(), "tavren-video-sources")).catch(() => null);
+  const video = { task: "edit", modelId: "happywan", prompt: "snow" };
+  {
+    await using studio = new Studio(home, env);
+    const { type, click, press, shows } = hands(studio, ".agents");
+    const call = toolHands(studio);
+    await makeProject(studio, "Quay");
+    await studio.run("fetch('/auth/sign-in').then((answer) => answer.text())");
+    await studio.until("document.querySelector('.agents [value=workbuddy]')");
+    await type("agent", "workbuddy");
+    const [{ assetId }] = (await call("import_media", { paths: [path] })).media;
+    const clip = { assetId, role: "broll", startFrame: 0, source: [2, 5] };
+    const [clipId] = (await call("add_clips", { clips: [clip] })).data.clipIds;
+
+    const ask = async () => {
+      const args = { ...video, video: { clipId } };
+      await type("message", `call generate_video ${JSON.stringify(args)}`);
+      await click("[value=send]");
+    };
+    await ask();
+    await shows(".card:last-child", "(30 credits)");
+    assert.equal(site.files.size, 0);
+    await press("Allow");
+    await shows(".agent:last-child", "job_1");
+    const { jobs } = (await call("wait_jobs", { ids: ["job_1"] })).data;
+    assert.equal(jobs[0].assets[0].label, "snow");
+    const state = (await call("get_state")).data;
+    assert.match(JSON.stringify(state.assets ?? state), /made_job_1/);
+    await until(async () => (await cuts()) === null);
+
+    await ask();
+    await shows(".card:last-child", "(30 credits)");
+    assert.equal((await cuts())?.length, 1);
+    studio.process.kill("SIGKILL");
+    await studio.ended;
+  }
+  await using _studio = new Studio(home, env);
+  await until(async () => (await cuts()) === null);
 });
