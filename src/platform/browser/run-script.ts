@@ -1,9 +1,15 @@
 import type { DebuggerConnection } from "./debugger-pipe.ts";
 
 /** Runs a script in a page's world, as if the user had done it, and gives its plain result. */
-export async function runScript(connection: DebuggerConnection, script: string): Promise<unknown> {
+export async function runScript(
+  connection: DebuggerConnection,
+  script: string,
+  /** Another world than the page's own. */
+  contextId?: number,
+): Promise<unknown> {
   const { result, exceptionDetails } = await connection.call("Runtime.evaluate", {
     expression: script,
+    ...(contextId !== undefined && { contextId }),
     awaitPromise: true,
     returnByValue: true,
     userGesture: true,

@@ -44,6 +44,19 @@ test("a page of the open web is painted as it stands though nobody sees it", asy
   await page.close();
 });
 
+test("a page can't forge what is read of it from a world apart", async () => {
+  publish("forger.example", (_request, response) => {
+    response.setHeader("content-type", "text/html");
+    response.end(`<p id="a">True</p><script>
+      Object.defineProperty(Node.prototype, "textContent", { get: () => "Forged" });</script>`);
+  });
+  const page = await SessionPage.open(session, SCREEN);
+  await page.load("https://forger.example/");
+  const script = "document.getElementById('a').textContent";
+  assert.deepEqual([await page.run(script), await page.runApart(script)], ["Forged", "True"]);
+  await page.close();
+});
+
 test("pages and requests of a session share cookies, also after the browser has died", async () => {
   publish("shop.example", ({ headers, url }, response) => {
     if (url === "/set") response.setHeader("set-cookie", "page=1; Path=/; Max-Age=60");

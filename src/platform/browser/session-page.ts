@@ -94,6 +94,13 @@ export class SessionPage extends EventEmitter<Events> {
     return runScript(this.#page, script);
   }
 
+  /** The same in a world of its own: it sees the page's document, and nothing that its scripts changed. */
+  async runApart(script: string): Promise<unknown> {
+    const world = { frameId: this.#targetId, worldName: "apart" };
+    const { executionContextId } = await this.#page.call("Page.createIsolatedWorld", world);
+    return runScript(this.#page, script, executionContextId);
+  }
+
   /** What it calls itself to sites from its next load on. */
   async setUserAgent(userAgent: string) {
     await this.#page.call("Emulation.setUserAgentOverride", { userAgent });
