@@ -4,7 +4,7 @@
  */
 import { execFileSync } from "node:child_process";
 import { createHash, createPublicKey } from "node:crypto";
-import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { delimiter, join } from "node:path";
 import { findProgram } from "../src/platform/programs.ts";
@@ -20,6 +20,8 @@ export const KEY = [
   "-days",
   "3650",
 ];
+/** Which sites other programs believe. */
+const AUTHORITIES = "/etc/ssl/certs/ca-certificates.crt";
 const BROWSERS = ["chromium", "chromium-headless-shell"];
 
 /** Holds the authority that all in this network trust, and the names of its sites. */
@@ -49,8 +51,11 @@ exec "${findProgram(name)}" "$@"
     writeFileSync(file(`bin/${name}`), script, { mode: 0o755 });
   }
   writeFileSync(file("hosts"), "127.0.0.1 localhost\n");
+  const known = existsSync(AUTHORITIES) ? readFileSync(AUTHORITIES, "utf8") : "";
+  writeFileSync(file("authorities.pem"), known + readFileSync(file("ca.pem"), "utf8"));
   const inside = `ip link set lo up && ip address add ${PUBLIC_ADDRESS} dev lo &&
-    mount --bind "$PUBLIC_WEB/hosts" /etc/hosts && exec "$@"`;
+    mount --bind "$PUBLIC_WEB/hosts" /etc/hosts &&
+    { [ ! -e ${AUTHORITIES} ] || mount --bind "$SSL_CERT_FILE" ${AUTHORITIES}; } && exec "$@"`;
   const again = [process.execPath, ...process.execArgv, ...process.argv.slice(1)];
   const unshare = findProgram("unshare") ?? "unshare";
   process.execve?.(unshare, ["unshare", "-r", "-n", "-m", "sh", "-c", inside, "sh", ...again], {
@@ -58,7 +63,7 @@ exec "${findProgram(name)}" "$@"
     PUBLIC_WEB: folder,
     PATH: `${file("bin")}${delimiter}${process.env.PATH}`,
     NODE_EXTRA_CA_CERTS: file("ca.pem"),
-    SSL_CERT_FILE: file("ca.pem"),
+    SSL_CERT_FILE: file("authorities.pem"),
   });
   throw new Error("this test needs a system that can give it a network of its own");
 }

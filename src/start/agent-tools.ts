@@ -37,6 +37,7 @@ import { qualityTools } from "../kits/vision/improve-video.ts";
 import { matteJobs } from "../kits/vision/matte-jobs.ts";
 import { visionTools } from "../kits/vision/vision-tools.ts";
 import { watchTools } from "../kits/watch/watch-tools.ts";
+import { webTools } from "../kits/web/web-tools.ts";
 import { FEATURE_MODELS, type Feature } from "../models/features.ts";
 import { scratchFolder } from "../platform/files/scratch-folder.ts";
 import { ffmpegPath, ffprobePath, speechProgramPaths } from "../shell/app-tools.ts";
@@ -57,6 +58,7 @@ const KITS: Kit[] = [
   skillTools,
   assetTools,
   watchTools,
+  webTools,
   graphicTools,
   footageTools,
   fileTools,

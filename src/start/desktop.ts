@@ -5,6 +5,7 @@ import { log, plainAddress, scoped } from "../core/log.ts";
 import { IS_PACKAGED, SITE_URL, UI_ORIGIN } from "../core/origins.ts";
 import { workEndedFor, workToLose } from "../core/running-work.ts";
 import { quitAfterShutdown, SHUTDOWN_DEADLINE_MS } from "../core/shutdown.ts";
+import { installVideoFetcher } from "../kits/web/start-video-downloader.ts";
 import { app } from "../platform/app.ts";
 import { application } from "../platform/identity.ts";
 import { toPublic } from "../render/public-media.ts";
@@ -79,6 +80,7 @@ export async function openDesktop(needs: Needs) {
     if (isQuitting) return;
     void account.ask();
     void dreamina.begin();
+    void installVideoFetcher();
     agents?.agents.listAgents().catch(() => {});
     startMaintenance({ storage, models }, () => isQuitting);
   });

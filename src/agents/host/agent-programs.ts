@@ -17,7 +17,7 @@ import { AgentRegistry } from "./agent-registry.ts";
 
 const log = scoped("agents");
 
-type Needs = Pick<AgentPaths, "frontBin" | "codexHiddenSkills"> & {
+type Needs = Pick<AgentPaths, "frontBin" | "fallbackBin" | "codexHiddenSkills"> & {
   /** For the product's own agent. */
   token(): Promise<AgentToken | null>;
 };

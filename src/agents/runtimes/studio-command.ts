@@ -1,4 +1,4 @@
-import { mkdir, readFile } from "node:fs/promises";
+import { mkdir } from "node:fs/promises";
 import { dirname, join, win32 } from "node:path";
 import { writeFresh } from "./write-fresh.ts";
 
@@ -6,8 +6,9 @@ import { writeFresh } from "./write-fresh.ts";
 type StudioCommand = {
   /** What agents call it by. */
   name: string;
-  /** The module behind it, which imports nothing of ours. */
+  /** The module behind it, and the values of what it only declares. */
   source: string;
+  constants?: Record<string, unknown>;
   /** Where the script goes, and the folder of the launcher. */
   script: string;
   bin: string;
@@ -18,9 +19,9 @@ type StudioCommand = {
 
 /** Writes a command's script and the launcher that runs it. Gives the launcher's folder. */
 export async function installStudioCommand(command: StudioCommand): Promise<string> {
-  const { name, source, script, bin, node, platform = process.platform } = command;
+  const { name, source, constants, script, bin, node, platform = process.platform } = command;
   await mkdir(bin, { recursive: true });
-  await installScript(source, script);
+  await installScript(source, script, constants);
   if (platform === "win32") {
     const line = `@${cmdQuote(node)} ${cmdQuote(win32.normalize(script))} %*\r\n`;
     await writeFresh(join(bin, `${name}.cmd`), line);
@@ -31,13 +32,26 @@ export async function installStudioCommand(command: StudioCommand): Promise<stri
   return bin;
 }
 
-/** Writes one of our modules out as a script that any Node.js runs. */
-export async function installScript(source: string, script: string) {
-  const { transform } = await import("esbuild");
-  const text = await readFile(source, "utf8");
-  const { code } = await transform(text, { loader: "ts", format: "esm", target: "node18" });
+/** Writes one of our modules out as a script that any Node.js runs, with all that it imports. */
+export async function installScript(
+  source: string,
+  script: string,
+  constants: Record<string, unknown> = {},
+) {
+  const { build } = await import("esbuild");
+  const values = Object.entries(constants).map(([name, value]) => [name, JSON.stringify(value)]);
+  const { outputFiles } = await build({
+    entryPoints: [source],
+    define: Object.fromEntries(values),
+    bundle: true,
+    write: false,
+    platform: "node",
+    format: "esm",
+    target: "node18",
+    logLevel: "silent",
+  });
   await mkdir(dirname(script), { recursive: true });
-  await writeFresh(script, code);
+  await writeFresh(script, outputFiles[0]?.text ?? "");
 }
 
 const shQuote = (text: string) => `'${text.replaceAll("'", "'\\''")}'`;

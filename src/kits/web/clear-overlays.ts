@@ -1,0 +1,47 @@
+/**
+ * Hides what lies over a page, such as questions about cookies, and lets it scroll again. Gives how many
+ * elements that were.
+ */
+export const CLEAR_OVERLAYS = `(() => {
+  const LABELS =
+    /cookie|consent|gdpr|onetrust|didomi|usercentrics|cmp-|privacy-banner|newsletter|subscribe|paywall|popup|pop-up|interstitial/i;
+  const WORDS = /cookie|consent|privacy preferences|subscribe to|sign up for|newsletter/i;
+  let hidden = 0;
+  const hide = (element) => {
+    element.style.setProperty("display", "none", "important");
+    hidden++;
+  };
+  const isShown = (element) => getComputedStyle(element).display !== "none";
+  const DIALOGS = 'dialog[open], [role="dialog"], [role="alertdialog"], [aria-modal="true"]';
+  for (const dialog of document.querySelectorAll(DIALOGS)) if (isShown(dialog)) hide(dialog);
+
+  for (const element of document.querySelectorAll("body *")) {
+    const { position, display } = getComputedStyle(element);
+    if (!["fixed", "sticky"].includes(position) || display === "none") continue;
+    const { width, height } = element.getBoundingClientRect();
+    if (width < 1 || height < 1) continue;
+    const { id, className } = element;
+    const label = [
+      id,
+      typeof className === "string" ? className : "",
+      element.getAttribute("aria-label") ?? "",
+    ].join(" ");
+    const text = (element.innerText ?? "").trim();
+    const covered = (width * height) / (innerWidth * innerHeight);
+    const isFixed = position === "fixed";
+    const isBanner =
+      isFixed && width > innerWidth / 2 && covered < 0.6 && WORDS.test(text.slice(0, 600));
+    const isBackdrop =
+      isFixed && covered > 0.9 && text.length < 40 && !element.querySelector("main, article, h1");
+    if (LABELS.test(label) || isBanner || isBackdrop) hide(element);
+  }
+
+  for (const root of [document.documentElement, document.body]) {
+    if (!root) continue;
+    const { overflow, overflowY } = getComputedStyle(root);
+    if (overflow === "hidden" || overflowY === "hidden") {
+      root.style.setProperty("overflow", "auto", "important");
+    }
+  }
+  return hidden;
+})()`;

@@ -1,0 +1,20 @@
+const SLUG_LENGTH = 60;
+
+export const hostOf = ({ hostname }: URL) => hostname.replace(/^www\./, "");
+
+/** A file's name without its extension: what it is about in any script, and a stamp of its own. */
+export function stampedName(about: string, otherwise: string): string {
+  const slug = about
+    .normalize("NFKC")
+    .replace(/[^\p{L}\p{N}]+/gu, "-")
+    .replace(/^-+|-+$/g, "")
+    .slice(0, SLUG_LENGTH);
+  return `${slug || otherwise}-${Date.now().toString(36)}`;
+}
+
+/** A name for what was made of a page, by the page unless it was given one. */
+export function pageFileName(name: unknown, url: URL, kind: "screen" | "scroll" | "image"): string {
+  const about = typeof name === "string" && name.trim() ? name : undefined;
+  const path = url.pathname.replace(/\.[a-z0-9]+$/i, "");
+  return stampedName(about ?? `${hostOf(url)}${path}-${kind}`, "web");
+}

@@ -1,0 +1,98 @@
+import assert from "node:assert/strict";
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { readdir, readFile, rm, utimes, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { text } from "node:stream/consumers";
+import { test } from "node:test";
+import { offerYtDlp } from "../../../tests/yt-dlp-releases.ts";
+import { folder } from "../../platform/identity.ts";
+import { createManagedYtDlp } from "./managed-yt-dlp.ts";
+import { installVideoFetcher, shimFolder } from "./start-video-downloader.ts";
+import { ytDlpProgram } from "./yt-dlp-program.ts";
+
+const offered = offerYtDlp();
+const releases = process.env.TAVREN_YTDLP_RELEASES ?? "";
+const tools = join(folder("userData"), "tools");
+const lines: string[] = [];
+const log = { info: (line: string) => lines.push(line), warn: (line: string) => lines.push(line) };
+const program = ytDlpProgram({ tools, releases, fetch });
+const studios = createManagedYtDlp({
+  program,
+  shimFolder: shimFolder(),
+  log,
+  systemBinary: async () => null,
+});
+
+/** Runs the agents' command. */
+async function command(...args: string[]) {
+  const child = spawn(join(shimFolder(), "yt-dlp"), args, { stdio: ["ignore", "pipe", "pipe"] });
+  const [out, said, [code]] = await Promise.all([
+    text(child.stdout),
+    text(child.stderr),
+    once(child, "exit"),
+  ]);
+  return { out, said, code };
+}
+
+const aWeekAgo = () => {
+  const then = Date.now() / 1000 - 8 * 24 * 60 * 60;
+  return utimes(join(tools, "yt-dlp", "checked"), then, then);
+};
+
+test("the studio and its agents have one copy, whoever fetches it first", async () => {
+  await installVideoFetcher(process.execPath);
+  assert.equal(await studios.availableNow(), null);
+  const getting = "Getting the video download tool (once, about 50 MB)...\n";
+  const [path, twice, ...agents] = await Promise.all([
+    studios.ensure(),
+    studios.ensure(),
+    command("--version"),
+    command("--version"),
+  ]);
+  assert.deepEqual([path, twice], [program.path, program.path]);
+  for (const { out, said, code } of agents) {
+    assert.match(out, /^\d{4}\.\d\d\.\d\d\n$/);
+    assert.ok([getting, ""].includes(said), said);
+    assert.equal(code, 0);
+  }
+  assert.deepEqual((await readdir(tools)).sort(), ["bin", "video-fetcher.mjs", "yt-dlp"]);
+
+  offered.asked.length = 0;
+  assert.equal((await command("--no-such-option")).code, 2);
+  await studios.ensure();
+  assert.deepEqual(offered.asked, []); // it was compared with the latest a moment ago
+});
+
+test("a newer release is taken a week later, and only as its maker listed it", async () => {
+  const first = await readFile(program.path, "utf8");
+  Object.assign(offered, {
+    release: "#!/bin/sh\necho forged\n",
+    listed: "#!/bin/sh\necho newer\n",
+  });
+  await aWeekAgo();
+  await studios.ensure();
+  assert.match(lines.at(-1) ?? "", /update check skipped: the download of \S+ did not match its/);
+  await aWeekAgo();
+  assert.match((await command("--version")).said, /^Updating the video download tool\.\.\.\n$/);
+  assert.equal(await readFile(program.path, "utf8"), first);
+
+  await studios.ensure();
+  offered.release = offered.listed;
+  await aWeekAgo();
+  assert.equal((await command()).out, "newer\n");
+  assert.deepEqual((await readdir(tools)).sort(), ["bin", "video-fetcher.mjs", "yt-dlp"]);
+});
+
+test("who can't fetch it is told, and what a killed fetch left goes", async () => {
+  await rm(join(tools, "yt-dlp"), { recursive: true });
+  await writeFile(join(tools, "yt-dlp.new.999999999.abcdef01"), "half");
+  offered.listed = "another";
+  const { said, code } = await command("--version");
+  assert.equal(code, 69);
+  assert.match(said, /could not be fetched: the download of .* checksum\. Check the connection/);
+  assert.deepEqual((await readdir(tools)).sort(), ["bin", "video-fetcher.mjs"]);
+  const refusal = /^Error: The built-in video downloader could not be fetched \(the download of/;
+  await assert.rejects(studios.ensure(), refusal);
+  await assert.rejects(studios.ensure(AbortSignal.abort()), /cancelled: the download was stopped/);
+});

@@ -1,0 +1,37 @@
+import { basename } from "node:path";
+import { editorCall } from "../../agents/tool-server/editor-call.ts";
+import type { ToolContext } from "../../agents/tool-server/tool-contract.ts";
+import { cloneInto, makeFolders, makeUnderFreeName } from "../../platform/files/new-files.ts";
+import { LIBRARY_DIR, makeFolder } from "../../storage/project/project-layout.ts";
+import type { KitNeeds } from "../kit.ts";
+import { localProjectMedia, type WebFile } from "./project-media.ts";
+
+type Needs = Pick<KitNeeds, "editors" | "projectFolder" | "folderlessMedia" | "registerMedia">;
+/** `path` is where it lies, `inProject` the same as the project's agents call it. */
+export type KeptFile = { assetId: string; path: string; inProject?: string };
+
+/** Copies a file that came from the web into the project and makes it one of its media. */
+export async function toProject(
+  needs: Needs,
+  ctx: ToolContext,
+  from: string,
+  file: WebFile,
+): Promise<KeptFile> {
+  const home = await needs.projectFolder(ctx.projectId).catch(() => null);
+  const folder = home ? await makeFolder(home, LIBRARY_DIR) : needs.folderlessMedia(ctx.projectId);
+  if (!home) await makeFolders(folder);
+  const path = await makeUnderFreeName(folder, basename(from), async (free) => {
+    await cloneInto(from, free);
+    return free;
+  });
+  const [entry] = await needs.registerMedia([path]);
+  if (!entry?.contentSig) throw new Error("the file could not be registered");
+  const asset = localProjectMedia(file, entry.contentSig);
+  // What has been fetched isn't given up half-way.
+  await editorCall(needs.editors, ctx, "register_media", { assets: [asset] }, { signal: null });
+  return {
+    assetId: asset.id,
+    path,
+    ...(home && { inProject: `${LIBRARY_DIR}/${basename(path)}` }),
+  };
+}

@@ -1,0 +1,144 @@
+import { setTimeout as wait } from "node:timers/promises";
+import { FACTS_SCRIPT, type PageFacts } from "../../browser/page-facts.ts";
+import { faultMessage, scoped } from "../../core/log.ts";
+import { SessionPage } from "../../platform/browser/session-page.ts";
+import { deadline } from "../../platform/deadline.ts";
+import { browsingSession } from "./browsing-session.ts";
+import { CLEAR_OVERLAYS } from "./clear-overlays.ts";
+import { DEVICES, type Device, PHONE_UA } from "./devices.ts";
+import { faultOf, loadWithin } from "./load-within.ts";
+
+const LOAD_MS = 30_000;
+const READY_MS = 10_000;
+const READY_EVERY_MS = 200;
+const SETTLE_MS = 1200;
+const SCROLL_THROUGH_MS = 20_000;
+const LATE_OVERLAYS_MS = 1500;
+const EVALUATE_TIMEOUT_MS = 15_000;
+const CAPTURE_MS = 20_000;
+
+const NOT_ANSWERING = "the page stopped answering";
+export const NOT_PUBLIC =
+  "the address leads to this computer or its local network; only public web pages can be opened";
+
+const log = scoped("web");
+
+/** Makes what loads only when it comes into view come before it is looked for. */
+const SCROLL_THROUGH = `(async () => {
+  const pause = (ms) => new Promise((resolve) => setTimeout(resolve, ms));
+  const { documentElement: root } = document;
+  for (let steps = 0; steps < 25 && scrollY + innerHeight < root.scrollHeight - 2; steps++) {
+    scrollBy({ top: innerHeight * 0.9, behavior: "instant" });
+    await pause(150);
+  }
+  scrollTo({ top: 0, behavior: "instant" });
+  await pause(400);
+})()`;
+
+/** Gives where the page then stands, once it has been painted there. */
+const SCROLL_TO = `async (top, phrase) => {
+  if (phrase) {
+    const texts = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT);
+    while (texts.nextNode()) {
+      const { data, parentElement } = texts.currentNode;
+      if (!data.toLowerCase().includes(phrase)) continue;
+      const box = parentElement.getBoundingClientRect();
+      if (!box.width || !box.height) continue;
+      top = Math.max(0, box.top + scrollY - innerHeight * 0.15);
+      break;
+    }
+  }
+  scrollTo({ top, behavior: "instant" });
+  await new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve)));
+  await new Promise((resolve) => setTimeout(resolve, 250));
+  return scrollY;
+}`;
+
+/** A public page in a window that nobody sees. Whoever opened it closes it. */
+export type WebPage = Awaited<ReturnType<typeof openWebPage>>;
+
+export async function openWebPage(address: string, device: Device) {
+  const { css, scale } = DEVICES[device];
+  const page = await SessionPage.open(browsingSession(), { ...css, scale });
+  async function answering<T>(work: () => Promise<T>, limitMs: number): Promise<T> {
+    try {
+      return await deadline(work(), limitMs, NOT_ANSWERING);
+    } catch (error) {
+      throw page.isGone ? new Error(NOT_ANSWERING) : error;
+    }
+  }
+  const evaluate = (code: string, limitMs = EVALUATE_TIMEOUT_MS) =>
+    answering(() => page.run(code), limitMs);
+  try {
+    if (device === "phone") await page.setUserAgent(PHONE_UA);
+    await load(page, address);
+    await settle(evaluate);
+    await clearOverlays(evaluate);
+  } catch (error) {
+    void page.close();
+    throw error;
+  }
+
+  return {
+    device,
+    css,
+    evaluate,
+    facts: async () => (await evaluate(FACTS_SCRIPT)) as PageFacts,
+
+    /** Scrolls to a screen, or to where a phrase stands first. Gives the position in the page's points. */
+    async scrollTo({ screen = 0, find = "" }: { screen?: number; find?: string }): Promise<number> {
+      const top = Math.max(0, Math.floor(screen)) * css.height;
+      const phrase = find.trim().toLowerCase();
+      return Number(await evaluate(`(${SCROLL_TO})(${top}, ${JSON.stringify(phrase)})`));
+    },
+
+    /** What the window shows, as a PNG of the device's full size. */
+    capture: () => answering(() => page.capture(), CAPTURE_MS),
+
+    /** The same at a position in the page's points. */
+    captureAt: (top: number) =>
+      answering(async () => {
+        await page.run(`scrollTo({ top: ${top}, behavior: "instant" })`);
+        return page.capture();
+      }, CAPTURE_MS),
+
+    /** Has pictures so many pixels wide from now on. */
+    setScale: (scale: number) => page.setScreen({ ...css, scale }),
+
+    close: () => page.close(),
+  };
+}
+
+async function load(page: SessionPage, address: string) {
+  try {
+    await loadWithin(page, address, LOAD_MS);
+  } catch (error) {
+    if (page.isGone || faultOf(error) === "ERR_BLOCKED_BY_CLIENT") throw new Error(NOT_PUBLIC);
+    throw new Error(`the page did not open: ${faultOf(error)}`);
+  }
+  if (page.isGone) throw new Error(NOT_PUBLIC);
+  if (["", "about:blank"].includes(page.getURL())) {
+    throw new Error("the page did not open in time");
+  }
+}
+
+type Evaluate = (code: string, limitMs?: number) => Promise<unknown>;
+
+async function settle(evaluate: Evaluate) {
+  const until = Date.now() + READY_MS;
+  const isReady = () => evaluate('document.readyState === "complete"').catch(() => true);
+  while (!(await isReady()) && Date.now() < until) await wait(READY_EVERY_MS);
+  await wait(SETTLE_MS);
+  await evaluate(SCROLL_THROUGH, SCROLL_THROUGH_MS).catch((error) => {
+    log.warn(`page settle: ${faultMessage(error)}`);
+  });
+}
+
+/** Some come only after a while. */
+async function clearOverlays(evaluate: Evaluate) {
+  for (const afterMs of [0, LATE_OVERLAYS_MS]) {
+    await wait(afterMs);
+    const hidden = Number(await evaluate(CLEAR_OVERLAYS).catch(() => 0));
+    if (hidden > 0) log.info(`page: ${hidden} banner or pop-up hidden`);
+  }
+}

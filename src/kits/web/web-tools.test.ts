@@ -1,0 +1,208 @@
+import assert from "node:assert/strict";
+import { readdir, readFile, rm } from "node:fs/promises";
+import { after, test } from "node:test";
+import sharp from "sharp";
+import { callTool, kitNeeds, toolContext } from "../../../tests/kit-needs.ts";
+import { mediaFolder } from "../../../tests/made-media.ts";
+import { publish } from "../../../tests/public-web.ts";
+import type { PublicMediaEntry } from "../../core/answers/media.ts";
+import { registerSchemes } from "../../platform/addresses.ts";
+import { closeNamedSessions } from "../../platform/browser/named-session.ts";
+import { defaultSession } from "../../platform/browser/session.ts";
+import { run } from "../../platform/run.ts";
+import { webTools } from "./web-tools.ts";
+
+registerSchemes([{ scheme: "own" }]);
+after(async () => {
+  await closeNamedSessions();
+  await defaultSession.close();
+});
+
+/** A site of nine screens whose colour tells how far down a picture was taken. */
+const SHOP = `<!doctype html><title>Acme</title>
+<style>
+  html, body { margin: 0; overflow: hidden }
+  main { height: 7290px; background: linear-gradient(#000000, #ff0000) }
+  header { position: fixed; top: 0; width: 100%; height: 60px; background: #0000ff; color: white }
+  .late, .offer { position: fixed; inset: 0; background: #00ff00 }
+  img { position: absolute; top: 4000px; left: 400px }
+  h1 { margin: 0 }
+  h2 { position: absolute; top: 3000px; margin: 0; color: white }
+</style>
+<header>Acme shop</header><main><h1>Things</h1><h2>Our prices</h2><img loading="lazy" src="/thing.svg" width="400" height="300"></main>
+<div class="offer"><dialog open>Join us</dialog></div>
+<script>setTimeout(() => document.body.insertAdjacentHTML("beforeend",
+  '<div class="late" id="cookie-wall">We bake cookies. <button>Fine</button></div>'), 1000)</script>`;
+
+publish("www.acme.example", ({ url, headers }, response) => {
+  if (url === "/thing.svg") {
+    response.setHeader("content-type", "image/svg+xml");
+    response.end(
+      `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 2 1"><path fill="#ff00ff" d="M0 0h2v1H0z"/></svg>`,
+    );
+  } else if (url === "/photo.jpg" && headers.referer) {
+    response.setHeader("content-type", "image/jpeg");
+    photo.then((bytes) => response.end(bytes));
+  } else {
+    response.setHeader("content-type", "text/html");
+    response.end(SHOP);
+  }
+});
+const photo = sharp({ create: { width: 40, height: 30, channels: 3, background: "olive" } })
+  .withMetadata({ orientation: 6 })
+  .jpeg()
+  .toBuffer();
+
+/** A project, the tools, and what its editor was told. */
+async function project() {
+  const media = await mediaFolder();
+  const { needs, asked } = kitNeeds({
+    projectFolder: async () => media.path(""),
+    registerMedia: async (paths) =>
+      paths.map((path) => ({ path, contentSig: `sig ${path}` }) as PublicMediaEntry),
+    editor: { register_media: () => ({ ok: true }) },
+  });
+  const tools = webTools(needs);
+  return {
+    media,
+    asked,
+    tools,
+    endJobs: () => needs.jobs.cancelAll(),
+    use: (name: string, args: object) => callTool(tools, name, args),
+    [Symbol.asyncDispose]: () => media[Symbol.asyncDispose](),
+  };
+}
+
+type Pixel = [red: number, green: number, blue: number];
+
+async function pixelsOf(picture: Buffer, places: [x: number, y: number][]): Promise<Pixel[]> {
+  const raw = sharp(picture).removeAlpha().raw();
+  const { data, info } = await raw.toBuffer({ resolveWithObject: true });
+  return places.map(([x, y]) => {
+    const at = (y * info.width + x) * 3;
+    return [data[at] ?? 0, data[at + 1] ?? 0, data[at + 2] ?? 0];
+  });
+}
+
+const near = (found: Pixel | undefined, [r, g, b]: Pixel, what: string) =>
+  assert.ok(
+    [r, g, b].every((value, i) => Math.abs(value - (found?.[i] ?? -99)) < 6),
+    `${what}: ${found}`,
+  );
+
+/** What the site shows at a position, 200 points below the window's top. */
+const pageColor = (top: number): Pixel => [((top + 200) / 7290) * 255, 0, 0];
+
+test("an agent sees a site as it stands, without what lies over it", async () => {
+  await using place = await project();
+  const [tool] = place.tools;
+  const args = { url: "www.acme.example", find: "our PRICES", count: 2 };
+  const parts = (await tool?.call(args, toolContext(), new AbortController().signal)) ?? [];
+  const texts = parts.map((part) => ("text" in part ? part.text : "picture"));
+  const { url, screens, images } = JSON.parse(texts.shift() ?? "");
+  assert.deepEqual([url, screens], ["https://www.acme.example/", 9]);
+  assert.equal(images[0].url, "https://www.acme.example/thing.svg"); // it had to come into view
+  assert.deepEqual(texts, [
+    '"our PRICES" is on screen 3',
+    "screen 3 of 9",
+    "picture",
+    "screen 4 of 9",
+    "picture",
+  ]);
+  const pictures = parts.flatMap((part) =>
+    "data" in part ? Buffer.from(part.data, "base64") : [],
+  );
+  for (const [at, top] of [3000 - 0.15 * 810, 4 * 810].entries()) {
+    const picture = pictures[at] ?? Buffer.of();
+    assert.equal((await sharp(picture).metadata()).width, 1280);
+    const scale = 1280 / 1440;
+    const [header, page] = await pixelsOf(picture, [
+      [1000, 20],
+      [1000, Math.round(200 * scale)],
+    ]);
+    near(header, [0, 0, 255], "header");
+    near(page, pageColor(top), `page at ${top}`);
+  }
+});
+
+test("a film of a site scrolls evenly from screen to screen, and is made once", async () => {
+  await using place = await project();
+  const args = {
+    url: "https://www.acme.example/",
+    what: "scroll",
+    from: 1,
+    to: 3,
+    seconds: 2,
+    name: "Acme: prices",
+    waitSec: 50,
+  };
+  const film = async () => {
+    for (;;) {
+      const { receipt } = await place.use("capture_page", args);
+      if (receipt.status === "done") return receipt;
+    }
+  };
+  const made = await film();
+  const { jobId, assetId, inProject, ...told } = made;
+  assert.deepEqual(told, {
+    ok: true,
+    status: "done",
+    kind: "video",
+    label: "Acme (scroll)",
+    width: 1920,
+    height: 1080,
+    seconds: 2,
+    source: "https://www.acme.example/",
+    next: "Place it with add_clips or insert_clips using this assetId.",
+  });
+  assert.match(inProject, /^library\/Acme-prices-[a-z0-9]+\.mp4$/);
+  const [{ args: sent } = { args: {} }] = place.asked;
+  const asset = { id: assetId, kind: "video", durationSec: 2, hasAudio: false, collection: "Web" };
+  assert.partialDeepStrictEqual(sent, { assets: [asset] });
+
+  const frames = ["-i", place.media.path(inProject), "-vf", "crop=2:2:1200:266", "-f", "rawvideo"];
+  const raw = ["-v", "error", ...frames, "-pix_fmt", "rgb24", "-"];
+  const pixels = await run("ffmpeg", raw, AbortSignal.timeout(60_000));
+  const tops = Array.from({ length: 60 }, (_, at) => ((pixels[at * 12] ?? 0) / 255) * 7290 - 200);
+  for (const [top, at] of [
+    [810, 0],
+    [1620, 30],
+    [2430, 59],
+  ] as const) {
+    assert.ok(Math.abs((tops[at] ?? 0) - top) < 150, `${tops[at]} at frame ${at}`);
+  }
+  assert.ok(tops.every((top, at) => top >= (tops[at - 1] ?? 0) - 60));
+
+  assert.equal((await film()).assetId, assetId);
+  assert.equal((await readdir(place.media.path("library"))).length, 1);
+  await rm(place.media.path(inProject));
+  const again = await place.use("capture_page", { ...args, waitSec: 0 });
+  assert.equal(again.receipt.status, "running");
+  const stopped = await place.use("capture_page", { ...args, cancel: true });
+  assert.equal(stopped.receipt.status, "cancelled");
+  await place.endJobs();
+  assert.deepEqual(await readdir(place.media.path("library")), []);
+});
+
+test("pictures are kept as they are, or drawn", async () => {
+  await using place = await project();
+  const page = "https://www.acme.example/";
+  const save = async (args: object) => (await place.use("save_image", args)).receipt;
+  const kept = await save({ url: `${page}photo.jpg`, page });
+  assert.partialDeepStrictEqual(kept, { width: 30, height: 40, source: page });
+  assert.deepEqual(await readFile(place.media.path(kept.inProject)), await photo);
+  const { inProject, width, height } = await save({ url: `${page}thing.svg`, name: "  " });
+  assert.match(inProject, /^library\/acme-example-thing-image-[a-z0-9]+\.png$/);
+  assert.deepEqual([width, height], [1200, 600]);
+  const [drawn] = await pixelsOf(await readFile(place.media.path(inProject)), [[600, 300]]);
+  near(drawn, [255, 0, 255], "drawn");
+
+  const refusals: [args: object, refusal: RegExp][] = [
+    [{ url: page }, /^Error: that address is not a picture \(text\/html\); open the page/],
+    [{ svg: "<svg/>" }, /`page` is required with `svg`/],
+    [{ svg: "<p>", page }, /must be the markup of one <svg> element/],
+    [{}, /`url` is required/],
+    [{ url: "http://127.0.0.1/a.png" }, /only public web pages/],
+  ];
+  for (const [args, refusal] of refusals) await assert.rejects(save(args), refusal);
+});

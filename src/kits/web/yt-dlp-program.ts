@@ -1,0 +1,200 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { createHash, randomBytes } from "node:crypto";
+import { once } from "node:events";
+import {
+  chmod,
+  mkdir,
+  readdir,
+  readFile,
+  rename,
+  rm,
+  stat,
+  utimes,
+  writeFile,
+} from "node:fs/promises";
+import { join } from "node:path";
+import { downloadFile } from "../../platform/download-file.ts";
+import { isRunning } from "../../platform/programs.ts";
+
+export type Fetch = (url: string, init: RequestInit) => Promise<Response>;
+
+const SUMS_FILE = "SHA2-256SUMS";
+const UPDATE_EVERY_MS = 7 * 24 * 60 * 60_000;
+const FETCH_LIMIT_MS = 5 * 60_000;
+const MAX_RELEASE_BYTES = 1024 ** 3;
+
+const RELEASE_FILES: Record<string, string> = {
+  "win32 x64": "yt-dlp.exe",
+  "win32 arm64": "yt-dlp_arm64.exe",
+  "linux x64": "yt-dlp_linux",
+  "linux arm64": "yt-dlp_linux_aarch64",
+};
+
+export function ytDlpReleaseFile(platform: string, arch: string): string {
+  const file = platform === "darwin" ? "yt-dlp_macos.zip" : RELEASE_FILES[`${platform} ${arch}`];
+  if (file) return file;
+  throw new Error(`The video download tool is not available for ${platform} ${arch}`);
+}
+
+export function ytDlpBinaryName(platform: string): string {
+  return platform === "darwin" ? "yt-dlp_macos" : platform === "win32" ? "yt-dlp.exe" : "yt-dlp";
+}
+
+/** The digest that a release's list gives for a file. */
+export function checksumFor(sums: string, file: string): string | undefined {
+  return sums
+    .split(/\r?\n/)
+    .map((line) => /^([0-9a-f]{64})\s+\*?(.+?)\s*$/i.exec(line))
+    .find((entry) => entry?.[2] === file)?.[1]
+    ?.toLowerCase();
+}
+
+export type YtDlpProgram = ReturnType<typeof ytDlpProgram>;
+
+/**
+ * The studio's own copy of the download program, in a folder that only ever changes as a whole. The studio
+ * and the agents' command share it, each in processes of their own.
+ */
+export function ytDlpProgram(needs: {
+  /** The folder of the studio's tools, in which the program gets one of its own. */
+  tools: string;
+  /** Where the program's latest release is offered. */
+  releases: string;
+  fetch: Fetch;
+  platform?: string;
+  arch?: string;
+  now?(): number;
+}) {
+  const { tools, releases, fetch, now = Date.now } = needs;
+  const { platform = process.platform, arch = process.arch } = needs;
+  const folder = join(tools, "yt-dlp");
+  const program = ytDlpBinaryName(platform);
+  const path = join(folder, program);
+  const isThere = async () => (await stat(path).catch(() => null))?.isFile() ?? false;
+
+  /** Notes that the program has been compared with the latest release. */
+  async function touch() {
+    const stamp = join(folder, "checked");
+    await writeFile(stamp, "");
+    await utimes(stamp, now() / 1000, now() / 1000);
+  }
+
+  async function expectedChecksum(file: string, signal: AbortSignal): Promise<string> {
+    const answer = await fetch(`${releases}/${SUMS_FILE}`, { signal });
+    if (!answer.ok) throw new Error(`HTTP ${answer.status} for ${SUMS_FILE}`);
+    const sum = checksumFor(await answer.text(), file);
+    if (!sum) throw new Error(`no checksum for ${file}`);
+    return sum;
+  }
+
+  async function downloadVerified(file: string, sum: string, to: string, signal: AbortSignal) {
+    const hash = createHash("sha256");
+    await downloadFile(fetch, `${releases}/${file}`, to, {
+      maxBytes: MAX_RELEASE_BYTES,
+      tooLarge: `${file} is too large`,
+      request: { redirect: "follow", signal },
+      judge({ ok, status }) {
+        if (!ok) throw new Error(`HTTP ${status} for ${file}`);
+      },
+      onPiece: (piece) => hash.update(piece),
+    });
+    if (hash.digest("hex") !== sum) {
+      throw new Error(`the download of ${file} did not match its checksum`);
+    }
+  }
+
+  async function install(file: string, sum: string, signal: AbortSignal) {
+    const own = `${process.pid}.${randomBytes(4).toString("hex")}`;
+    const staging = `${folder}.new.${own}`;
+    await removeLeft(tools);
+    try {
+      await mkdir(staging, { recursive: true });
+      const isPacked = file.endsWith(".zip");
+      const fetched = join(staging, isPacked ? file : program);
+      await downloadVerified(file, sum, fetched, signal);
+      if (isPacked) await unpack(fetched, staging);
+      const made = join(staging, program);
+      await chmod(made, 0o755).catch(() => {
+        throw new Error(`${file} has no ${program} in it`);
+      });
+      if (platform === "darwin") {
+        await ended(spawn("xattr", ["-dr", "com.apple.quarantine", staging])).catch(() => {});
+      }
+      await writeFile(join(staging, "installed"), `${sum}\n`);
+      await swapIn(staging, `${folder}.old.${own}`);
+    } finally {
+      await rm(staging, { recursive: true, force: true }).catch(() => {});
+    }
+    await touch();
+  }
+
+  /** Puts the new folder in place of the old one, if there is one. */
+  async function swapIn(staging: string, old: string) {
+    const hadOne = await rename(folder, old).then(
+      () => true,
+      () => false,
+    );
+    try {
+      await rename(staging, folder);
+    } catch (error) {
+      if (hadOne) await rename(old, folder).catch(() => {});
+      // Another process may have been quicker. What it has put there was checked as well.
+      if (!(await isThere())) throw error;
+    }
+    await rm(old, { recursive: true, force: true }).catch(() => {});
+  }
+
+  return {
+    path,
+    isThere,
+
+    async fetch({ limitMs = FETCH_LIMIT_MS } = {}) {
+      const file = ytDlpReleaseFile(platform, arch);
+      const signal = AbortSignal.timeout(limitMs);
+      await mkdir(tools, { recursive: true });
+      await install(file, await expectedChecksum(file, signal), signal);
+    },
+
+    /** Whether a week has passed since the program was compared with the latest release. */
+    async isDue(): Promise<boolean> {
+      const checked = await stat(join(folder, "checked")).catch(() => null);
+      return !checked || now() - checked.mtimeMs >= UPDATE_EVERY_MS;
+    },
+
+    /** Fetches a newer release. However that ends, the next look is a week away. */
+    async update(updating: () => void, { checkMs, fetchMs = FETCH_LIMIT_MS }: UpdateLimits) {
+      try {
+        const file = ytDlpReleaseFile(platform, arch);
+        const sum = await expectedChecksum(file, AbortSignal.timeout(checkMs));
+        const installed = await readFile(join(folder, "installed"), "utf8").catch(() => "");
+        if (installed.trim() === sum) return;
+        updating();
+        await install(file, sum, AbortSignal.timeout(fetchMs));
+      } finally {
+        await touch().catch(() => {});
+      }
+    },
+  };
+}
+
+/** What a killed process has left of an install. */
+async function removeLeft(tools: string) {
+  for (const name of await readdir(tools)) {
+    const [, pid] = /^yt-dlp\.(?:new|old)\.(\d+)\./.exec(name) ?? [];
+    if (!pid || isRunning(Number(pid))) continue;
+    await rm(join(tools, name), { recursive: true, force: true }).catch(() => {});
+  }
+}
+
+type UpdateLimits = { checkMs: number; fetchMs?: number };
+
+async function unpack(zip: string, folder: string) {
+  await ended(spawn("/usr/bin/unzip", ["-q", "-o", zip, "-d", folder], { stdio: "ignore" }));
+  await rm(zip);
+}
+
+async function ended(child: ChildProcess) {
+  const [code, signal] = await once(child, "exit");
+  if (code !== 0)
+    throw new Error(`${child.spawnfile.split("/").at(-1)} ended with ${code ?? signal}`);
+}
