@@ -47,7 +47,7 @@ export async function smoothFrames({
   for (const slot of new Set(frames.flatMap(({ hands }) => hands.map((hand) => hand.slot)))) {
     const inSlot = ({ hands }: BodyFrame) => hands.find((hand) => hand.slot === slot) ?? null;
     for (const { start, items } of runs(frames, inSlot)) {
-      const rights = items.filter((hand, at) => sideOf(hand, frames[start + at]) === "right");
+      const rights = items.filter((hand, at) => whoseHand(hand, frames[start + at]) === "right");
       const side = 2 * rights.length >= items.length ? "right" : "left";
       const points = items.map((hand) => hand.points);
       const hands = await smoothRun(points, { stride: HAND_STRIDE, step, size, breathe });
@@ -77,7 +77,7 @@ export function runs<F, T>(frames: readonly F[], pick: (frame: F) => T | null): 
 }
 
 /** By the body's wrists where one is clearly nearer, else by what the hand looks like. */
-function sideOf({ points, right }: BodyHand, frame: BodyFrame | undefined): Side {
+function whoseHand({ points, right }: BodyHand, frame: BodyFrame | undefined): Side {
   const pose = frame?.pose ?? null;
   const leftWrist = posePoint(pose, LEFT_WRIST);
   const rightWrist = posePoint(pose, RIGHT_WRIST);
@@ -105,19 +105,30 @@ async function smoothRun(
   items: Float32Array[],
   { stride, step, size, breathe }: RunOptions,
 ): Promise<Float32Array[]> {
-  const scales = Float64Array.from(items, (points) => spread(points, stride, size));
-  const smooth = items.map((points) => points.slice());
-  const values = items[0]?.length ?? 0;
-  for (let point = 0; point < values; point += stride) {
-    for (const [at, side] of [
-      [point, size.width],
-      [point + 1, size.height],
-    ] as const) {
-      const series = Float64Array.from(items, (points) => (points[at] as number) * side);
-      const found = smoothSeries(series, scales, step);
-      for (const [frame, points] of smooth.entries()) points[at] = (found[frame] as number) / side;
-      await breathe();
+  const scales = new Float64Array(items.length);
+  // By which a value is multiplied to be in pixels: what isn't a place stays as it is.
+  const pixels = Array.from(items[0] ?? [], (_, at) => [size.width, size.height][at % stride] ?? 1);
+  // Each value by itself through all frames, in pixels: jumping from frame to frame takes far longer.
+  const series: Float64Array[] = pixels.map(() => new Float64Array(items.length));
+  for (const [frame, points] of items.entries()) {
+    scales[frame] = spread(points, stride, size);
+    for (let at = 0; at < points.length; at++) {
+      (series[at] as Float64Array)[frame] = (points[at] as number) * (pixels[at] as number);
     }
+    await breathe();
+  }
+  for (const [at, values] of series.entries()) {
+    if (at % stride < 2) series[at] = smoothSeries(values, scales, step);
+    await breathe();
+  }
+  const smooth: Float32Array[] = [];
+  for (const [frame, points] of items.entries()) {
+    const found = new Float32Array(points.length);
+    for (let at = 0; at < found.length; at++) {
+      found[at] = ((series[at] as Float64Array)[frame] as number) / (pixels[at] as number);
+    }
+    smooth.push(found);
+    await breathe();
   }
   return smooth;
 }
