@@ -12,6 +12,8 @@ const JUMP_LU = 8;
 const LONG_SILENCE_SEC = 1.5;
 const CURVE_POINTS = 90;
 const TOLERANCE_SEC = 1e-6;
+/** The begin of a silence, its end, or how loud it is at a time. An hour has 36,000 of them. */
+const MOMENTS = /silence_start: (\S+)|silence_end: (\S+)|\bt:\s*(\S+)\s+TARGET:.*?\bS:\s*(\S+)/g;
 
 /** Times are in seconds. */
 export type CutSound = {
@@ -59,12 +61,9 @@ function readMoments(log: string, offset: number): Pick<CutSound, "silences" | "
     }
     silentFrom = null;
   };
-  for (const line of log.split("\n")) {
-    const start = numberOf(/silence_start: (\S+)/.exec(line)?.[1]);
-    if (start !== null) silentFrom = Math.max(0, start);
-    const end = numberOf(/silence_end: (\S+)/.exec(line)?.[1]);
-    if (end !== null) close(end);
-    const [, time, loudness] = /\bt:\s*(\S+)\s+TARGET:.*\bS:\s*(\S+)/.exec(line) ?? [];
+  for (const [, start, end, time, loudness] of log.matchAll(MOMENTS)) {
+    if (start) silentFrom = Math.max(0, numberOf(start) ?? 0);
+    if (end) close(numberOf(end));
     const sec = numberOf(time);
     if (sec === null) continue;
     lastSec = sec;

@@ -1,7 +1,6 @@
 import { asRecord } from "../../agents/runtimes/loosely.ts";
 import { receiptContent } from "../../agents/tool-server/receipts.ts";
 import type { LocalTool } from "../../agents/tool-server/tool-contract.ts";
-import type { SpeechFrame } from "../../core/answers/scans.ts";
 import { roundedTo } from "../../models/runtime/rounded.ts";
 import { SharedRuns } from "../../models/shared-runs.ts";
 import { RecentlyUsed } from "../../platform/recently-used.ts";
@@ -12,7 +11,7 @@ import { isMiss, listedSources, type Source } from "../media/media-sources.ts";
 import { refOf } from "../media/picture-source.ts";
 import { levels } from "./levels.ts";
 import { versionOf } from "./made-sound.ts";
-import { speechFacts } from "./speech-facts.ts";
+import { type PackedFrames, packFrames, speechFacts } from "./speech-facts.ts";
 import { stretchOf } from "./stretch-of.ts";
 
 const SPEECH_CACHE = 8;
@@ -55,9 +54,9 @@ export function readSound(needs: KitNeeds): LocalTool {
       ...(quietTotal && { silencesTotal: quietTotal }),
     };
     if (args.speech === false) return report;
-    const frames = await speechOf(path, from, to, signal).catch(() => null);
+    const frames = await speechOf(path, signal).catch(() => null);
     signal.throwIfAborted();
-    return { ...report, speech: frames && speechFacts(frames, from, to) };
+    return { ...report, speech: frames && (await speechFacts(frames, from, to)) };
   }
 
   return {
@@ -107,34 +106,14 @@ export function readSound(needs: KitNeeds): LocalTool {
 /** Hears each file once for all who ask, and remembers the last ones. */
 function speechReader({ lanes }: KitNeeds) {
   const runs = new SharedRuns();
-  const heard = new RecentlyUsed<Float64Array>(SPEECH_CACHE);
-  return async (path: string, from: number, to: number, signal: AbortSignal) => {
+  const heard = new RecentlyUsed<PackedFrames>(SPEECH_CACHE);
+  return async (path: string, signal: AbortSignal): Promise<PackedFrames> => {
     const key = await versionOf(path);
     const listen = async (stop: AbortSignal) => {
       const speech = (await lanes.models.scanSound(path, ["speech"], stop))?.speech;
       if (!speech) throw new Error("no speech can be found in this file");
-      return heard.keep(key, packed(speech.frames));
+      return heard.keep(key, await packFrames(speech.frames));
     };
-    return unpacked(heard.get(key) ?? (await runs.run(key, listen, signal)), from, to);
+    return heard.get(key) ?? runs.run(key, listen, signal);
   };
-}
-
-/** An hour has 360,000 frames, which as records would fill a lot of memory. */
-function packed(frames: SpeechFrame[]): Float64Array {
-  const numbers = new Float64Array(4 * frames.length);
-  for (const [at, { fromSec, toSec, voiceProbability, rms }] of frames.entries()) {
-    numbers.set([fromSec, toSec, voiceProbability, rms], 4 * at);
-  }
-  return numbers;
-}
-
-function unpacked(numbers: Float64Array, from: number, to: number): SpeechFrame[] {
-  const frames: SpeechFrame[] = [];
-  const number = (at: number) => numbers[at] as number;
-  for (let at = 0; at < numbers.length; at += 4) {
-    const [fromSec, toSec] = [number(at), number(at + 1)];
-    if (toSec <= from || fromSec >= to) continue;
-    frames.push({ fromSec, toSec, voiceProbability: number(at + 2), rms: number(at + 3) });
-  }
-  return frames;
 }

@@ -3,7 +3,7 @@ import test from "node:test";
 import { mediaFolder } from "../../../tests/made-media.ts";
 import { parseCutSound, soundNotes, thinCurve } from "./cut-sound.ts";
 import { levels } from "./levels.ts";
-import { speechFacts } from "./speech-facts.ts";
+import { packFrames, speechFacts } from "./speech-facts.ts";
 
 /** A tone with a pause from 2 to 3 s of its own. */
 const tone = ["-f", "lavfi", "-i", "sine=d=20,volume='if(between(t,2,3),0,1)':eval=frame"];
@@ -100,19 +100,21 @@ const heard = (...parts: [count: number, voiceProbability: number, rms: number][
   const frames = parts.flatMap(([count, voiceProbability, rms]) =>
     Array.from({ length: count }, () => ({ voiceProbability, rms })),
   );
-  return frames.map((one, at) => ({ ...one, fromSec: at / 100, toSec: (at + 1) / 100 }));
+  return packFrames(
+    frames.map((one, at) => ({ ...one, fromSec: at / 100, toSec: (at + 1) / 100 })),
+  );
 };
 type Part = Parameters<typeof heard>[number];
 const word: Part = [50, 0.9, 0.1];
 const breath: Part = [30, 0.1, 0.001];
 const hiss: Part = [40, 0.1, 0.001];
 
-test("speech goes on over a breath, and short sounds are none", () => {
+test("speech goes on over a breath, and short sounds are none", async () => {
   const talk = heard(word, breath, word, hiss, [15, 0.9, 0.1], hiss, [50, 0.9, 0.001]);
   const facts = { spans: [[0, 1.3]], speechSec: 1.3, voiceDb: -20, gapsDb: -60 };
-  assert.deepEqual(speechFacts(talk, 0, 10), facts);
-  assert.deepEqual(speechFacts(talk, 0.2, 1).spans, [[0.2, 1]]);
-  assert.deepEqual(speechFacts(heard(hiss), 0, 10), {
+  assert.deepEqual(await speechFacts(await talk, 0, 10), facts);
+  assert.deepEqual((await speechFacts(await talk, 0.2, 1)).spans, [[0.2, 1]]);
+  assert.deepEqual(await speechFacts(await heard(hiss), 0, 10), {
     spans: [],
     speechSec: 0,
     voiceDb: null,
