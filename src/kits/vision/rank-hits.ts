@@ -18,6 +18,7 @@ const HIT_SPREAD_SEC = 3;
 const FROM_Z = 2;
 const SPAN_Z = 2.5;
 const LEAST_REST = 3;
+const LEAST_DEVIATION = 1e-9;
 const hundredths = roundedTo(2);
 
 export function scoresOf({ dim, times, vectors }: FrameEmbeddings, query: Float32Array) {
@@ -105,7 +106,8 @@ function strengthOf(
     restMean = others.reduce((sum, one) => sum + one, 0) / rest;
     variance = others.reduce((sum, one) => sum + (one - restMean) ** 2, 0) / rest;
   }
-  const deviation = Math.sqrt(Math.max(0, variance)) || 1;
-  const strength = ((score - restMean) / deviation - FROM_Z) / SPAN_Z;
+  const deviation = Math.sqrt(Math.max(0, variance));
+  const isEven = deviation < LEAST_DEVIATION; // all is the same, but for how it is rounded
+  const strength = ((score - restMean) / (isEven ? 1 : deviation) - FROM_Z) / SPAN_Z;
   return hundredths(Math.min(1, Math.max(0, strength)));
 }
