@@ -6,6 +6,9 @@ import {
   setKeyframes,
   swapClipMedia,
 } from "./clip-tools.ts";
+import type { cut } from "./cut.ts";
+import { mountCodeStage, placeGraphics } from "./live-clips.ts";
+import { load } from "./load.ts";
 import { findMedia, registerMedia, takeLut } from "./media-tools.ts";
 import { selectObjects } from "./select-objects.ts";
 import { waitJobs } from "./site-jobs.ts";
@@ -57,12 +60,22 @@ const TOOLS: Answers = {
   set_keyframes: setKeyframes,
   swap_clip_media: swapClipMedia,
   select_objects: selectObjects,
+  mount_code_stage: mountCodeStage,
+  place_graphics: placeGraphics,
+  inspect_timeline: async (projectId, args) => (await cutDrawer()).inspect(projectId, args),
 };
+
+/** What draws the timeline is large, and comes when it is first asked for. */
+async function cutDrawer() {
+  await load("cut");
+  return (window as unknown as { cut: typeof cut }).cut;
+}
 
 /** What the tools of this computer ask besides. */
 const QUESTIONS: Answers = {
   "tavren/media": findMedia,
   "tavren/lut": takeLut,
+  "tavren/render": async (projectId, args) => (await cutDrawer()).render(projectId, args),
   "tavren/edit-style": async (projectId) => ({ editStyle: await readState(projectId) }),
 };
 
@@ -77,8 +90,11 @@ export async function answerTool(
     handled: true as const,
     response: { jsonrpc: "2.0" as const, id, result },
   });
-  const say = (text: string, isError = false) =>
-    respond({ content: [{ type: "text", text }], ...(isError && { isError }) });
+  const say = (text: string, isError = false, images: string[] = []) => {
+    const pictures = images.map((data) => ({ type: "image", data, mimeType: "image/jpeg" }));
+    const content = [{ type: "text", text }, ...pictures];
+    return respond({ content, ...(isError && { isError }) });
+  };
 
   if (method === "initialize") {
     const serverInfo = { name: "tavren-editor", version: window.tavrenDesktop.appVersion };
@@ -100,9 +116,9 @@ export async function answerTool(
   if (!tool) return { handled: false as const };
   const run = TOOLS[tool.id];
   if (run) {
-    const data = await run(projectId, about.arguments ?? {});
+    const { images, ...data } = Object(await run(projectId, about.arguments ?? {}));
     if (v3ToolCanMutate(tool.id) || run === waitJobs) await editor?.refresh(projectId);
-    return say(JSON.stringify({ ok: true, data }));
+    return say(JSON.stringify({ ok: true, data }), false, images);
   }
   if (tool.answeredBy) return { handled: false as const }; // the site can
   return say(`not_here: the plain page has no ${tool.id}. Nothing was changed.`, true);

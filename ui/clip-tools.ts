@@ -1,14 +1,19 @@
-import { type Asset, CANVAS, type Clip, changeClips, readTimeline } from "./timeline.ts";
+import {
+  type Asset,
+  CANVAS,
+  type Clip,
+  changeClips,
+  endOf,
+  LANES,
+  readTimeline,
+} from "./timeline.ts";
 
 type Placed = Partial<Clip> & { mute?: boolean };
 type Changed = Partial<Clip> & { clipId?: string };
 type Keyframes = { clipId?: string; property?: string; keyframes?: unknown; follow?: unknown };
 
-/** The lanes, from the lowest to the one on top. */
-export const LANES = ["sfx", "music", "narration", "primary", "broll"];
 const SOUND_LANES = new Set(["sfx", "music", "narration"]);
 
-const endOf = ({ startFrame, durationFrames }: Clip) => startFrame + durationFrames;
 const framesOf = (seconds: number, speed: number) =>
   Math.max(1, Math.round((seconds / speed) * CANVAS.fps));
 

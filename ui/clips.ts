@@ -1,6 +1,5 @@
-import { LANES } from "./clip-tools.ts";
 import { corner, onSubmit } from "./corner.ts";
-import { type Clip, readTimeline, undoClips } from "./timeline.ts";
+import { type Clip, LANES, readTimeline, undoClips } from "./timeline.ts";
 
 const section = corner(
   "Timeline",

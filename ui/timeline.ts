@@ -36,7 +36,7 @@ export type Clip = {
   id: string;
   assetId: string;
   label: string;
-  kind: "narrative" | "media" | "audio";
+  kind: "narrative" | "media" | "audio" | "codeStage" | "graphic";
   role: string;
   trackId: string;
   startFrame: number;
@@ -54,6 +54,11 @@ export type Clip = {
 
 /** The picture of all films that this page makes. */
 export const CANVAS = { width: 1920, height: 1080, fps: 30 };
+
+/** The lanes, from the lowest to the one on top. */
+export const LANES = ["sfx", "music", "narration", "primary", "broll", "codeStage", "graphic"];
+
+export const endOf = ({ startFrame, durationFrames }: Clip) => startFrame + durationFrames;
 
 const UNDO_STEPS = 20;
 

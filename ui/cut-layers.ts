@@ -1,0 +1,110 @@
+import { ALL_FORMATS, CanvasSink, Input, UrlSource } from "mediabunny";
+import { mediaAddress } from "./media-address.ts";
+import { CANVAS, type Clip } from "./timeline.ts";
+
+const { codeStage, overlayCapture, resolveLocalMediaBySig } = window.tavrenDesktop;
+
+type Size = { width: number; height: number };
+type Picture = (ImageBitmap | HTMLCanvasElement | OffscreenCanvas) & Size;
+/** What is seen of one clip. It is asked for its frames in their order. */
+export type Layer = { next(): Promise<Picture | null>; close(): unknown };
+
+/** Opens what a clip shows at some times of its own, in seconds. */
+export async function openLayer(
+  projectId: string,
+  clip: Clip,
+  times: number[],
+  size: Size,
+): Promise<Layer> {
+  if (clip.kind === "codeStage") return stageLayer(projectId, clip, times, size);
+  if (clip.kind === "graphic") return graphicLayer(clip, times, size);
+  const address = await addressOf(clip);
+  const input = new Input({ source: new UrlSource(address), formats: ALL_FORMATS });
+  const track = await input.getPrimaryVideoTrack().catch(() => null);
+  if (!track) {
+    input.dispose();
+    const image = await createImageBitmap(await (await fetch(address)).blob());
+    return { next: async () => image, close: () => image.close() };
+  }
+  const [from] = clip.source;
+  const shown = times.map((t) => from + t * clip.speed);
+  const pictures = new CanvasSink(track, { alpha: true }).canvasesAtTimestamps(shown);
+  return {
+    next: async () => (await pictures.next()).value?.canvas ?? null,
+    async close() {
+      await pictures.return();
+      input.dispose();
+    },
+  };
+}
+
+/** Where a clip's medium is had from. */
+export async function addressOf({ label, locator }: Clip): Promise<string> {
+  const { localSig = "" } = Object(locator) as { localSig?: string };
+  const { [localSig]: medium } = await resolveLocalMediaBySig([localSig]);
+  if (!medium) throw new Error(`the file of “${label}” is not on this computer`);
+  return mediaAddress(medium);
+}
+
+async function stageLayer(projectId: string, clip: Clip, times: number[], size: Size) {
+  const { entry, query, opaque } = clip as { entry?: string; query?: string; opaque?: boolean };
+  const session = await codeStage.openCapture({
+    projectId,
+    entry: entry ?? "",
+    ...(query && { query }),
+    ...CANVAS_SIZE,
+    outputWidth: size.width,
+    outputHeight: size.height,
+    transparent: !opaque,
+  });
+  return {
+    next: drawnBy((t) => codeStage.captureFrame(session, t), times, size),
+    close: () => codeStage.closeCapture(session),
+  };
+}
+
+async function graphicLayer(clip: Clip, times: number[], size: Size) {
+  const session = await overlayCapture.open({
+    html: graphicPage(clip),
+    ...CANVAS_SIZE,
+    outputWidth: size.width,
+    outputHeight: size.height,
+  });
+  return {
+    next: drawnBy((t) => overlayCapture.frame(session, t), times, size),
+    close: () => overlayCapture.close(session),
+  };
+}
+
+const CANVAS_SIZE = { width: CANVAS.width, height: CANVAS.height };
+
+function drawnBy(draw: (t: number) => Promise<Uint8Array>, times: number[], size: Size) {
+  const left = times.values();
+  return async () => {
+    const rgba = new Uint8ClampedArray(await draw(left.next().value ?? 0));
+    return createImageBitmap(new ImageData(rgba, size.width, size.height));
+  };
+}
+
+/** The document in which a graphic's own code draws it. */
+function graphicPage({ html, data, durationFrames }: Clip): string {
+  const about = { ...CANVAS_SIZE, duration: durationFrames / CANVAS.fps, words: [], active: -1 };
+  return `<!doctype html><html><head><style>
+    body { margin: 0 } #root { width: ${CANVAS.width}px; height: ${CANVAS.height}px }
+  </style></head><body>
+  <div id="root"><div data-composition-id="graphic" style="position: absolute; inset: 0">${html}</div></div>
+  <script>
+    const element = document.querySelector("[data-composition-id]");
+    const given = ${JSON.stringify(JSON.parse(String(data ?? "{}"))).replaceAll("<", "\\u003c")};
+    const about = ${JSON.stringify(about)};
+    about.data = { ...(typeof DATA === "object" ? DATA : {}), ...given };
+    about.progress = (start, length) => Math.min(1, Math.max(0, (about.t - start) / length));
+    window.__hfPreview = {
+      async seekTimelines(t) {
+        about.t = t;
+        if (typeof frame === "function") await frame(t, element, about);
+        else if (typeof frameAt === "function") await frameAt(t);
+      },
+    };
+  </script></body></html>`;
+}

@@ -1,0 +1,55 @@
+import { type Layer, openLayer } from "./cut-layers.ts";
+import { CANVAS, type Clip, LANES } from "./timeline.ts";
+
+type Box = { x: number; y: number; w: number; h: number };
+
+const WHOLE: Box = { x: 0, y: 0, w: 1, h: 1 };
+
+/** Draws frames of the timeline, in their order, each with all that is seen in it. */
+export async function drawCut(
+  projectId: string,
+  clips: Clip[],
+  frames: number[],
+  canvas: OffscreenCanvas,
+  take: (frame: number) => Promise<unknown>,
+) {
+  const brush = canvas.getContext("2d") as OffscreenCanvasRenderingContext2D;
+  const seen = clips
+    .filter(({ kind, enabled }) => kind !== "audio" && enabled !== false)
+    .sort(
+      (a, b) => LANES.indexOf(a.role) - LANES.indexOf(b.role) || (a.trackId < b.trackId ? -1 : 1),
+    );
+  const isIn = (frame: number, { startFrame, durationFrames }: Clip) =>
+    frame >= startFrame && frame < startFrame + durationFrames;
+  const layers = new Map<Clip, Promise<Layer>>();
+  const layerOf = (clip: Clip) => {
+    const known = layers.get(clip);
+    if (known) return known;
+    const own = frames.filter((frame) => isIn(frame, clip));
+    const times = own.map((frame) => (frame - clip.startFrame + 0.5) / CANVAS.fps);
+    const layer = openLayer(projectId, clip, times, canvas);
+    layers.set(clip, layer);
+    return layer;
+  };
+  try {
+    for (const frame of frames) {
+      brush.fillStyle = "black";
+      brush.fillRect(0, 0, canvas.width, canvas.height);
+      for (const clip of seen.filter((one) => isIn(frame, one))) {
+        const picture = await (await layerOf(clip)).next();
+        if (!picture) continue;
+        const { x, y, w, h } = { ...WHOLE, ...(clip.kind !== "graphic" && (clip.box as Box)) };
+        const room = { width: w * canvas.width, height: h * canvas.height };
+        const scale = Math.min(room.width / picture.width, room.height / picture.height);
+        const [width, height] = [picture.width * scale, picture.height * scale];
+        const left = x * canvas.width + (room.width - width) / 2;
+        const top = y * canvas.height + (room.height - height) / 2;
+        brush.drawImage(picture, left, top, width, height);
+      }
+      await take(frame);
+    }
+  } finally {
+    const opened = await Promise.allSettled(layers.values());
+    for (const one of opened) if (one.status === "fulfilled") await one.value.close();
+  }
+}
