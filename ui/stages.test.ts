@@ -3,6 +3,7 @@ import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { after, test } from "node:test";
 import { ProjectWorkspaces } from "../src/agents/runtimes/workspaces.ts";
+import { sweepScratch } from "../src/platform/files/scratch-folder.ts";
 import { hands, makeProject } from "../tests/hands.ts";
 import { home } from "../tests/own-home.ts";
 import { programsFor, until } from "../tests/processes.ts";
@@ -67,4 +68,6 @@ test("a killed studio leaves nobody drawing", async () => {
   await until(() => painters().length > 0);
   studio.process.kill("SIGKILL");
   await until(() => painters().length === 0);
+  await studio.ended;
+  await sweepScratch("tavren-overlay"); // as the next start does
 });
