@@ -6,6 +6,7 @@ import { watchAccount } from "./shell/telemetry/start-telemetry.ts";
 import { createUpdater } from "./shell/updates/updater.ts";
 import { startAgents } from "./start/agents.ts";
 import { startAnalyses } from "./start/analyses.ts";
+import { clearedWith } from "./start/cleared-with.ts";
 import { openDesktop } from "./start/desktop.ts";
 import { startDreamina } from "./start/dreamina.ts";
 import { startModels } from "./start/models.ts";
@@ -48,7 +49,10 @@ export async function main() {
     updater,
     projectTurns,
     agentsReady: () => agents !== null,
-    projectRemoved: async (id) => agents?.removeWorkspaces(id),
+    projectRemoved: clearedWith({
+      workspace: async (id) => agents?.removeWorkspaces(id),
+      "external skills": (id) => skills.external.removeForProject(id),
+    }),
   });
   const analyses = startAnalyses({ storage, models });
   const dreamina = startDreamina(storage);
@@ -62,7 +66,17 @@ export async function main() {
     projectTurns,
     releaseOwned,
   });
-  await openDesktop({ site, storage, account, updater, models, dreamina, agents, releaseOwned });
+  await openDesktop({
+    site,
+    skills,
+    storage,
+    account,
+    updater,
+    models,
+    dreamina,
+    agents,
+    releaseOwned,
+  });
 
   /** Frees everything that is held for one page. */
   function releaseOwned(pageId: number) {

@@ -17,6 +17,7 @@ import type { SkillStore } from "../skills/skill-store.ts";
 import type { Beats } from "../storage/media/beats.ts";
 import type { BringIn } from "./media/landed-files.ts";
 import type { LocalJobRunner } from "./media/local-job-runner.ts";
+import type { OutsideSkillNeeds } from "./skills/outside-skill-tools.ts";
 
 /** What all kits of tools have from the studio. */
 export type KitNeeds = {
@@ -52,6 +53,8 @@ export type KitNeeds = {
     /** Keeps what the account's skills were when they were last read. Null while nobody is signed in. */
     keptDir(): Promise<string | null>;
   };
+  /** Skills from outside: those that are installed, and the way by which others come in. */
+  outsideSkills?: OutsideSkillNeeds;
   workFolders: WorkFolders;
   ffmpeg(): string;
   ffprobe(): string;

@@ -7,6 +7,8 @@ import { allWindows, windowOf } from "../platform/browser/windows.ts";
 import { openDialog } from "../platform/dialogs.ts";
 import type { Logger } from "../platform/log.ts";
 import type { AccountSkillRow, AccountSkills } from "./account-skills.ts";
+import { toDesktopSkill } from "./outside/external-record.ts";
+import type { ExternalSkills } from "./outside/external-skills.ts";
 import type { OwnSkills } from "./own-skills.ts";
 import { NotASkill, type OwnSkill } from "./skill-folder.ts";
 import type { Themes } from "./themes.ts";
@@ -15,17 +17,20 @@ type Needs = {
   themes: Themes;
   own: OwnSkills;
   account: AccountSkills;
-  /** Agents have to hear of it, too. */
+  external: Pick<ExternalSkills, "listAll" | "onChange">;
+  /** Agents have to hear of every change, too. */
   ownSkillsChanged(): void;
   log: Pick<Logger, "warn">;
 };
 
 /** Answers what pages ask of skills and themes. */
-export function registerSkillsIpc({ themes, own, account, ownSkillsChanged, log }: Needs) {
+export function registerSkillsIpc(needs: Needs) {
+  const { themes, own, account, external, ownSkillsChanged, log } = needs;
   const changed = () => {
     ownSkillsChanged();
     broadcastSkillsChanged();
   };
+  external.onChange(changed);
 
   handle(IPC.themesList, (_call, options) => themes.list({ fresh: options?.fresh }));
 
@@ -34,8 +39,12 @@ export function registerSkillsIpc({ themes, own, account, ownSkillsChanged, log 
       log.warn(`the account's skills are left out: ${faultMessage(error)}`);
       return [];
     });
-    const [accounts, owns] = await Promise.all([saved, own.list()]);
-    return [...accounts.map(accountSkill), ...owns.map(ownSkill)];
+    const installed = external.listAll().catch((error) => {
+      log.warn(`external skills are left out: ${faultMessage(error)}`);
+      return [];
+    });
+    const [accounts, others, owns] = await Promise.all([saved, installed, own.list()]);
+    return [...accounts.map(accountSkill), ...others.map(toDesktopSkill), ...owns.map(ownSkill)];
   });
 
   handle(IPC.skillsAdd, async ({ sender }) => {

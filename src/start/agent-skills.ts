@@ -9,6 +9,7 @@ import { faultText, scoped } from "../core/log.ts";
 import { SESSION_PACKAGES } from "../core/skill-names.ts";
 import { withJimengSkill } from "../generation/dreamina/jimeng-skill.ts";
 import { pickedSkillNote, skillsCodexHides } from "../skills/installed-skills.ts";
+import { originLabelFor } from "../skills/outside/external-record.ts";
 import { broadcastSkillsChanged } from "../skills/skills-ipc.ts";
 import { themeBlock } from "../skills/theme-text.ts";
 import { type AppSkillSource, WorkspaceSkills } from "../skills/workspace-skills.ts";
@@ -34,7 +35,7 @@ type Needs = {
 /** Gives agents their skills and themes, and keeps those in their workspaces up to date. */
 export function startAgentSkills(needs: Needs) {
   const { skills, settings } = needs;
-  const { store, own, themes, home } = skills;
+  const { store, own, themes, home, external } = skills;
   const sharedHome = join(home, SHARED_DIR);
   const fromTerminal = () => settings.get().fromTerminal;
 
@@ -48,6 +49,7 @@ export function startAgentSkills(needs: Needs) {
   const workspaceSkills = new WorkspaceSkills({
     tavren: withJimengSkill(packages, needs.accountSkill),
     creator: own,
+    externalSkills: external,
     bringTerminal: fromTerminal,
     readsItself: { [SHARED_DIR]: [sharedHome] },
     onUpdated: broadcastSkillsChanged,
@@ -109,7 +111,15 @@ export function startAgentSkills(needs: Needs) {
   return {
     skills: skillsService,
     themes: themesService,
-    skillTaint: createSessionSkillTaintService({ own, fromTerminal }),
+    skillTaint: createSessionSkillTaintService({
+      outside: {
+        listForProject: (projectId) => external.listForProject(projectId),
+        get: (id) => external.get(id),
+        originLabelFor,
+      },
+      own,
+      fromTerminal,
+    }),
     codexHiddenSkills,
     /** Lets a workspace go while nobody writes to it. */
     removing: (workspace: string, remove: () => Promise<void>) =>

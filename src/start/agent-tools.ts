@@ -1,4 +1,5 @@
 import { join } from "node:path";
+import type { SkillsService } from "../agents/host/skill-services.ts";
 import type { SkillTaint } from "../agents/host/skill-taint.ts";
 import { wrapSkillTaintTracking } from "../agents/host/skill-taint-tracking.ts";
 import { agentsFolder } from "../agents/runtimes/agent-paths.ts";
@@ -30,6 +31,7 @@ import { startJobRunner } from "../kits/media/running-jobs.ts";
 import { pageTools } from "../kits/pages/page-tools.ts";
 import { peopleTools } from "../kits/people/people-tool.ts";
 import { separationTools } from "../kits/separation/separation-tools.ts";
+import { outsideSkillTools } from "../kits/skills/outside-skill-tools.ts";
 import { skillTools } from "../kits/skills/skill-tools.ts";
 import { soundTools } from "../kits/sound/sound-tools.ts";
 import { assetTools } from "../kits/vision/asset-tools.ts";
@@ -56,6 +58,7 @@ import type { StudioStorage } from "./storage.ts";
 const KITS: Kit[] = [
   pageTools,
   skillTools,
+  outsideSkillTools,
   assetTools,
   watchTools,
   webTools,
@@ -91,6 +94,8 @@ type HostCalls = Pick<GenerationNeeds, "dreamina" | "models" | "forget" | "ownGe
   /** The signed-in account's; null while there is none. */
   userId(): Promise<string | null>;
   skillTaint: SkillTaint;
+  /** What agents find in their workspaces. */
+  workspaceSkills: SkillsService;
 };
 
 /** Starts the server at which agents call the studio's tools, with all that answers them. */
@@ -146,10 +151,16 @@ export async function startAgentTools(
     imported: host.imported,
     skills: {
       ...skills,
+      externalSkills: skills.external,
       async keptDir() {
         const userId = await host.userId();
         return userId && join(own("account-skills"), accountSegment(userId));
       },
+    },
+    outsideSkills: {
+      installed: skills.external,
+      inspections: skills.inspections,
+      workspaceSkills: host.workspaceSkills,
     },
     workFolders: storage.workFolders,
     ffmpeg: ffmpegPath,

@@ -91,6 +91,7 @@ async function createAgentHost(needs: Needs): Promise<AgentHost> {
     imported: (sessionId, media) => host.helpers.imported(sessionId, media),
     userId,
     skillTaint,
+    workspaceSkills: skills,
     dreamina: account.operations,
     models: generationModels.get,
     forget: (kind) => generationModels.set({ [PICK_KEYS[kind]]: null }),

@@ -29,10 +29,12 @@ import type { Dreamina } from "./dreamina.ts";
 import { startMaintenance } from "./maintenance.ts";
 import type { Models } from "./models.ts";
 import type { Site } from "./site.ts";
+import type { Skills } from "./skills.ts";
 import type { StudioStorage } from "./storage.ts";
 
 type Needs = {
   site: Site;
+  skills: Skills;
   storage: StudioStorage;
   account: { ask(): Promise<void> };
   updater: Updater;
@@ -45,7 +47,7 @@ type Needs = {
 
 /** Opens the studio for its creator: menu, main window, and what was opened with the application. */
 export async function openDesktop(needs: Needs) {
-  const { site, storage, account, updater, models, dreamina, agents, releaseOwned } = needs;
+  const { site, skills, storage, account, updater, models, dreamina, agents, releaseOwned } = needs;
   let isQuitting = false;
   const windowDeps: WindowDeps = {
     workToLose,
@@ -82,7 +84,7 @@ export async function openDesktop(needs: Needs) {
     void dreamina.begin();
     void installVideoFetcher();
     agents?.agents.listAgents().catch(() => {});
-    startMaintenance({ storage, models }, () => isQuitting);
+    startMaintenance({ storage, models, skills }, () => isQuitting);
   });
 
   openFiles.attach({

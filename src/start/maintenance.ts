@@ -11,6 +11,7 @@ import { folder } from "../platform/identity.ts";
 import { sweepExports } from "../render/exports/left-exports.ts";
 import type { Storage } from "../storage/storage.ts";
 import type { Models } from "./models.ts";
+import type { Skills } from "./skills.ts";
 
 const STALE_MEDIA_MS = 90 * DAY_MS;
 
@@ -25,7 +26,7 @@ const SEPARATED_LIMITS = { maxBytes: 4 * GIB_BYTES, maxAgeMs: 30 * DAY_MS };
 
 /** Tidies the user-data folder, which is done once per launch. */
 export function startMaintenance(
-  { storage, models }: { storage: Storage; models: Models },
+  { storage, models, skills }: { storage: Storage; models: Models; skills: Skills },
   isQuitting: () => boolean,
 ) {
   pruneMediaHandles(storage, isQuitting).catch((error) =>
@@ -42,6 +43,9 @@ export function startMaintenance(
     });
   sweepModelScratch().then((removed) => {
     if (removed) log.info(`removed ${removed} folder(s) a model process left behind`);
+  });
+  skills.inspections.pruneExpiredQuarantine().catch((error) => {
+    log.warn(`external skills quarantine prune skipped: ${faultMessage(error)}`);
   });
   sweepExports().then((removed) => {
     if (removed) log.info(`removed ${removed} film(s) left unfinished`);

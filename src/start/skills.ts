@@ -8,6 +8,10 @@ import { defaultSession } from "../platform/browser/session.ts";
 import { folder } from "../platform/identity.ts";
 import { AccountSkills } from "../skills/account-skills.ts";
 import { keepSkillsCurrent } from "../skills/keep-skills-current.ts";
+import { ExternalSkills } from "../skills/outside/external-skills.ts";
+import { registerExternalSkillsIpc } from "../skills/outside/external-skills-ipc.ts";
+import { SkillInspections } from "../skills/outside/skill-inspections.ts";
+import { extractSkillPage } from "../skills/outside/skill-page.ts";
 import { OwnSkills } from "../skills/own-skills.ts";
 import { siteGet } from "../skills/site-get.ts";
 import { SkillStore } from "../skills/skill-store.ts";
@@ -22,7 +26,7 @@ const log = scoped("skills");
 
 export type Skills = ReturnType<typeof startSkills>;
 
-/** Opens the skills and themes: the product's own, the account's, and the creator's folders. */
+/** Opens the skills and themes: the product's own, the account's, the creator's folders, and those from outside. */
 export function startSkills(site: Site) {
   const own = (name: string) => join(folder("userData"), name);
   const home = devEnv("TAVREN_SKILL_HOME") ?? homedir();
@@ -51,6 +55,31 @@ export function startSkills(site: Site) {
     searchRoots: [".claude", ".codex", ".agents"].map((agent) => join(home, agent, "skills")),
   });
   const account = new AccountSkills({ get });
-  registerSkillsIpc({ themes, own: ownSkills, account, ownSkillsChanged: current.changed, log });
-  return { home, store, themes, own: ownSkills, account, appToolIds, onChanged: current.onChanged };
+  const outsideDir = own("external-skills");
+  const external = new ExternalSkills({ dir: outsideDir, log });
+  const inspections = new SkillInspections({
+    dir: join(outsideDir, "quarantine"),
+    skills: external,
+    sources: { extractPage: (address, signal) => extractSkillPage(address, {}, signal) },
+  });
+  registerSkillsIpc({
+    themes,
+    own: ownSkills,
+    account,
+    external,
+    ownSkillsChanged: current.changed,
+    log,
+  });
+  registerExternalSkillsIpc(external, inspections);
+  return {
+    home,
+    store,
+    themes,
+    own: ownSkills,
+    account,
+    external,
+    inspections,
+    appToolIds,
+    onChanged: current.onChanged,
+  };
 }

@@ -179,7 +179,7 @@ test("a session is marked by the skills of others that it may have followed", as
       record("mine", { trustTier: "user-authored" }),
     ],
     get: async () => null,
-    originLabelFor: () => "",
+    originLabelFor: () => "github.com/ada/cuts",
   };
   const own = { list: async () => [{ id: "own:1", name: "notes", added: false }] };
   const clean = createSessionSkillTaintService({});

@@ -55,7 +55,7 @@ export function createSessionSkillTaintService({ outside, own, fromTerminal }: N
   function asTainting(skill: OutsideSkill): TaintingSkill | null {
     const { id, name, trustTier, scriptPolicy, riskLevel = "" } = skill;
     if (trustTier === "user-authored" && scriptPolicy !== "with-scripts") return null;
-    const originLabel = outside?.originLabelFor(skill) || labelOf(skill);
+    const originLabel = outside?.originLabelFor(skill) || "local-authored";
     return {
       id,
       name,
@@ -127,12 +127,4 @@ export function createSessionSkillTaintService({ outside, own, fromTerminal }: N
       return { tainted: true, explicitSkills, ambientSkills, primaryBadge };
     },
   };
-}
-
-function labelOf(skill: OutsideSkill): string {
-  const { sourceType, repo, canonicalUrl } = skill;
-  if (sourceType === "authored") return "local-authored";
-  if (sourceType === "social-draft") return "social-draft";
-  if (repo) return sourceType === "skills-sh" ? `skills.sh · ${repo}` : `github.com/${repo}`;
-  return URL.parse(canonicalUrl ?? "")?.host || sourceType;
 }

@@ -1,5 +1,6 @@
 import type { IPC } from "../ipc-table.ts";
 import type { AgentPrompt, AgentSessionCreate } from "../payloads/agents.ts";
+import type { ExternalSkillApproval } from "./skills.ts";
 
 export type AgentId = AgentSessionCreate["agentId"];
 export type AgentMode = NonNullable<AgentSessionCreate["mode"]>;
@@ -98,7 +99,7 @@ export type CardFacts = {
   instead?: object;
   dreamina?: object;
   accountSpend?: object;
-  externalSkill?: object;
+  externalSkill?: ExternalSkillApproval;
   browserControl?: object;
   publishVideo?: object;
   computerUse?: object;

@@ -12,7 +12,6 @@ export const NOTICE_ORDER = [
 export type SkillNotice = (typeof NOTICE_ORDER)[number];
 
 export const RISK_RANK = { low: 0, medium: 1, high: 2, blocked: 3 } as const;
-export type RiskLevel = Exclude<keyof typeof RISK_RANK, "blocked">;
 
 /** One thing that was found in a package. */
 export type SkillWarning = {

@@ -9,6 +9,8 @@ const BREAK = /^<(?:br|hr)\s*\/?>$/i;
 const BLOCK_END = /^<\/(?:p|div|section|article|main|li|h[1-6]|tr|blockquote)\s*>$/i;
 const ITEM = /^<li(?=[\s/>])/i;
 const HREF = /[\s"']href\s*=\s*(?:"([^"]*)"|'([^']*)'|([^\s>]+))/i;
+const OG_TITLE = /\sproperty\s*=\s*["']og:title["']/i;
+const CONTENT = /\scontent\s*=\s*(?:"([^"']*)"|'([^"']*)')/i;
 const NAMED: [RegExp, string][] = [
   [/&nbsp;/gi, " "],
   [/&amp;/gi, "&"],
@@ -150,4 +152,22 @@ function articleOfWeChat(html: string): string | undefined {
   const inside = tag.index + tag[0].length;
   const end = html.slice(inside).search(/<\/div\s*>/i);
   return end < 0 ? undefined : html.slice(inside, inside + end);
+}
+
+/** Start tags of one name, whole. */
+export function* tagsOf(html: string, name: string): Generator<string> {
+  const opening = new RegExp(`<${name}(?=[\\s/>])`, "gi");
+  for (const { index } of html.matchAll(opening)) {
+    const end = html.indexOf(">", index) + 1;
+    if (end === 0) return;
+    yield html.slice(index, end);
+  }
+}
+
+/** What a page calls itself where others quote it, or else in its window's title. */
+export function titleOf(html: string): string {
+  const named = tagsOf(html, "meta").find((tag) => OG_TITLE.test(tag)) ?? "";
+  const [, inDouble, inSingle] = CONTENT.exec(named.slice(named.search(OG_TITLE))) ?? [];
+  const title = inDouble ?? inSingle ?? elementsOf(html, ["title"]).next().value?.inner ?? "";
+  return decodeHtmlEntities(title.replace(/\s+/g, " ").trim());
 }

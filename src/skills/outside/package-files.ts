@@ -103,15 +103,23 @@ export function decodeStrictUtf8Text(bytes: Uint8Array): string | null {
 
 /** By this an installed copy is known again. The order of the files makes no difference. */
 export function computePackageSha256(files: PackageFiles): string {
+  const counted = [...files].filter(([path]) => {
+    const segments = path.split("/");
+    const isNote = segments.at(-1) === "metadata.json";
+    return !isNote && !segments.some((one) => UNCOUNTED_SEGMENTS.has(one));
+  });
+  return filesSha256(new Map(counted));
+}
+
+/** The same for all files, whatever they are. */
+export function filesSha256(files: PackageFiles): string {
   const digest = createHash("sha256");
-  const counted = [...files]
-    .map(([path, bytes]) => ({ path: path.replaceAll("\\", "/").replace(/^\/+/, ""), bytes }))
-    .filter(({ path }) => {
-      const segments = path.split("/");
-      const isNote = segments.at(-1) === "metadata.json";
-      return path !== "" && !isNote && !segments.some((one) => UNCOUNTED_SEGMENTS.has(one));
-    })
-    .sort((a, b) => (a.path < b.path ? -1 : 1));
-  for (const { path, bytes } of counted) digest.update(`${path}\0${bytes.length}\0`).update(bytes);
+  const named = [...files].map(([path, bytes]) => ({
+    path: path.replaceAll("\\", "/").replace(/^\/+/, ""),
+    bytes,
+  }));
+  for (const { path, bytes } of named.sort((a, b) => (a.path < b.path ? -1 : 1))) {
+    if (path) digest.update(`${path}\0${bytes.length}\0`).update(bytes);
+  }
   return digest.digest("hex");
 }

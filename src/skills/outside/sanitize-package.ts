@@ -1,9 +1,10 @@
+import type { InvocationPolicy, SkillRisk } from "../../core/answers/skills.ts";
 import { cleanSingleLine } from "./clean-characters.ts";
 import { type CleanText, sanitizeTextContent } from "./clean-text.ts";
+import type { UpstreamAudit } from "./fetched-skill.ts";
 import {
   deduplicateNotices,
   RISK_RANK,
-  type RiskLevel,
   type SkillBlock,
   type SkillNotice,
   type SkillWarning,
@@ -28,7 +29,6 @@ import {
   buildSanitizedSkillMarkdown,
   defaultDescriptionFromBody,
   generateOpenAiYaml,
-  type InvocationPolicy,
   safeExternalSlug,
 } from "./skill-markdown.ts";
 
@@ -62,12 +62,7 @@ export type SkillProvenance = {
   invocationPolicy?: InvocationPolicy | null;
   /** It was read at no certain commit. */
   unpinnedRef?: boolean;
-  upstreamAudit?: {
-    provider: string;
-    checkedAt: string;
-    verdict: "pass" | "warn" | "fail" | "unknown";
-    clawhubSuspicious?: boolean;
-  } | null;
+  upstreamAudit?: UpstreamAudit | null;
 };
 
 export type ScriptPreview = {
@@ -91,7 +86,7 @@ export type SanitizedSkillPackage = {
   references: string[];
   skillMarkdown: string;
   contentSha256: string;
-  riskLevel: RiskLevel;
+  riskLevel: SkillRisk;
   notices: SkillNotice[];
   warnings: SkillWarning[];
   flaggedExcerpts: string[];
@@ -405,8 +400,8 @@ function metadataFor(
   return kept;
 }
 
-function riskOf(warnings: SkillWarning[]): RiskLevel {
-  let risk: RiskLevel = "low";
+function riskOf(warnings: SkillWarning[]): SkillRisk {
+  let risk: SkillRisk = "low";
   for (const { severity } of warnings) {
     if (severity !== "blocked" && RISK_RANK[severity] > RISK_RANK[risk]) risk = severity;
   }

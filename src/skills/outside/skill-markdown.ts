@@ -1,3 +1,4 @@
+import type { InvocationPolicy } from "../../core/answers/skills.ts";
 import { isTavrenSkill } from "../../core/skill-names.ts";
 import { cleanSingleLine } from "./clean-characters.ts";
 import { OWN_METADATA, parseStrictFrontmatter, storedMetadata } from "./front-matter.ts";
@@ -5,9 +6,6 @@ import { OWN_METADATA, parseStrictFrontmatter, storedMetadata } from "./front-ma
 const MAX_SLUG = 64;
 const NAMELESS = "external-skill";
 const SHORTEST_DESCRIPTION = 8;
-
-/** Whether a model may take a skill up by itself, or only when it is asked to. */
-export type InvocationPolicy = "auto" | "explicit";
 
 type SkillHead = {
   name: string;

@@ -17,3 +17,9 @@ export class SkillSourceError extends Error {
     this.code = code;
   }
 }
+
+/** A page may not be read, since its address isn't a public one. No other way to it is tried then. */
+export class PageExtractSsrfError extends Error {
+  override readonly name = "PageExtractSsrfError";
+  readonly code = "ssrf_blocked";
+}

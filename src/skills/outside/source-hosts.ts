@@ -4,30 +4,41 @@ export const HOSTS = {
   clawhub: "clawhub.ai",
   github: "github.com",
   githubApi: "api.github.com",
+  githubArchive: "codeload.github.com",
   githubRaw: "raw.githubusercontent.com",
   gist: "gist.github.com",
   gistRaw: "gist.githubusercontent.com",
+  xPosts: "publish.twitter.com",
 } as const;
 
-export type SocialPlatform =
-  "x" | "reddit" | "xiaohongshu" | "wechat" | "notion" | "feishu" | "blog";
+/** Places that need a reader of their own. */
+export const DOMAINS = {
+  x: ["x.com", "twitter.com"],
+  reddit: ["reddit.com"],
+  xiaohongshu: ["xiaohongshu.com", "xhslink.com"],
+  wechat: ["mp.weixin.qq.com"],
+  notion: ["notion.site", "notion.so"],
+  feishu: ["feishu.cn", "larksuite.com"],
+} as const;
+
+export type SocialPlatform = keyof typeof DOMAINS | "blog";
+
+/** A page of one of them. A segment may itself hold some, as the name of a branch does. */
+export function pageAt(host: string, ...path: string[]): string {
+  const segments = path.flatMap((one) => one.split("/")).map(encodeURIComponent);
+  return `https://${host}/${segments.join("/")}`;
+}
 
 /** Whether a host is the given one, with or without "www". */
 export const isHost = (host: string, name: string) => host === name || host === `www.${name}`;
 
-const isBelow = (host: string, name: string) => host.endsWith(`.${name}`);
-export const isAtOrBelow = (host: string, name: string) => host === name || isBelow(host, name);
+/** Whether a host is one of some domains, or lies under one. */
+export const isWithin = (host: string, domains: readonly string[]) =>
+  domains.some((name) => host === name || host.endsWith(`.${name}`));
 
-const X_DOMAINS = ["x.com", "twitter.com"];
-
-/** Which of the places that need a reader of their own a host belongs to. */
+/** Which of those places a host belongs to. */
 export function detectSocialPlatform(hostname: string): SocialPlatform {
   const host = hostname.toLowerCase();
-  if (X_DOMAINS.some((name) => isAtOrBelow(host, name))) return "x";
-  if (isAtOrBelow(host, "reddit.com")) return "reddit";
-  if (isAtOrBelow(host, "xiaohongshu.com") || host === "xhslink.com") return "xiaohongshu";
-  if (host === "mp.weixin.qq.com") return "wechat";
-  if (isBelow(host, "notion.site") || isAtOrBelow(host, "notion.so")) return "notion";
-  if (isBelow(host, "feishu.cn") || isBelow(host, "larksuite.com")) return "feishu";
-  return "blog";
+  const places = Object.entries(DOMAINS) as [SocialPlatform, readonly string[]][];
+  return places.find(([, domains]) => isWithin(host, domains))?.[0] ?? "blog";
 }

@@ -1,0 +1,67 @@
+import { realpath } from "node:fs/promises";
+import { basename, resolve } from "node:path";
+import type { SavedSkill, SkillUpdate } from "../../core/answers/skills.ts";
+import { handle } from "../../core/handle.ts";
+import { IPC } from "../../core/ipc-table.ts";
+import { windowOf } from "../../platform/browser/windows.ts";
+import { openDialog, saveDialog } from "../../platform/dialogs.ts";
+import { writeFileWhole } from "../../platform/files/write-file.ts";
+import { toDesktopSkill } from "./external-record.ts";
+import type { ExternalSkills } from "./external-skills.ts";
+import type { SkillInspections } from "./skill-inspections.ts";
+
+const ARCHIVE = /\.(?:zip|skill)$/i;
+/** What pages inspect, only pages can install. */
+const UI = { sessionId: "ui" };
+
+/** Lets pages look at skills from outside, install them, and look after those that are installed. */
+export function registerExternalSkillsIpc(skills: ExternalSkills, inspections: SkillInspections) {
+  /** The archives that the creator has picked. No page may name another file. */
+  const picked = new Set<string>();
+
+  handle(IPC.skillsPickExternalArchive, async ({ sender }) => {
+    const filters = [{ name: "Skill archive", extensions: ["zip", "skill"] }];
+    const [chosen] = (await openDialog({ parent: windowOf(sender), files: true, filters })) ?? [];
+    if (!chosen) return null;
+    const path = await realpath(chosen).catch(() => resolve(chosen));
+    if (!ARCHIVE.test(path)) return null;
+    picked.add(path);
+    return { path };
+  });
+
+  handle(IPC.skillsInspectExternal, async (_call, { localArchivePath, source, skill, ref }) => {
+    if (!localArchivePath) return inspections.inspect({ source, skill, ref }, UI);
+    const path = await realpath(localArchivePath).catch(() => "");
+    if (!picked.has(path)) throw new Error("Choose a skill archive from the file picker first.");
+    return inspections.inspect({ source: path, skill }, { ...UI, allowLocalFile: true });
+  });
+
+  handle(IPC.skillsInstallExternal, async (_call, { token, ...decided }) => {
+    const { record } = await inspections.installFromQuarantine(token, { ...UI, ...decided });
+    return toDesktopSkill(record);
+  });
+
+  handle(IPC.skillsCheckExternalUpdate, async (_call, { id }): Promise<SkillUpdate> => {
+    const update = await inspections.stageUpdate(id, UI);
+    if (update.upToDate) return { upToDate: true };
+    const { inspect, approval } = update;
+    return { upToDate: false, inspect, approval };
+  });
+
+  handle(IPC.skillsSetExternalInvocation, async (_call, { id, policy }) =>
+    toDesktopSkill(await skills.setInvocationPolicy(id, policy)),
+  );
+
+  handle(IPC.skillsRemoveExternal, async (_call, { id }) => {
+    await skills.remove(id);
+  });
+
+  handle(IPC.skillsExportExternal, async ({ sender }, { id }): Promise<SavedSkill> => {
+    const { fileName, zipBuffer } = await skills.exportPackage(id);
+    const filter = { name: "Skill Package", extensions: ["skill", "zip"] };
+    const path = await saveDialog({ parent: windowOf(sender), defaultPath: fileName, filter });
+    if (!path) return { canceled: true };
+    await writeFileWhole(path, zipBuffer);
+    return { canceled: false, path, fileName: basename(path) };
+  });
+}
