@@ -1,10 +1,11 @@
 import type { Readable, Writable } from "node:stream";
 import type { ProtocolMapping } from "devtools-protocol/types/protocol-mapping.js";
 import { logger } from "../log.ts";
+import { asFrame, cutMessages } from "./message-frames.ts";
 
 const log = logger("pages");
 
-type Commands = ProtocolMapping.Commands;
+export type Commands = ProtocolMapping.Commands;
 type Events = ProtocolMapping.Events;
 type Message = {
   id?: number;
@@ -53,17 +54,10 @@ export class DebuggerPipe {
     out.on("error", end);
     into.on("error", end);
     into.on("close", end);
-    let begun: Buffer[] = [];
-    into.on("data", (chunk: Buffer) => {
-      let start = 0;
-      for (let end = chunk.indexOf(0); end >= 0; end = chunk.indexOf(0, start)) {
-        const text = Buffer.concat([...begun, chunk.subarray(start, end)]).toString();
-        begun = [];
-        start = end + 1;
-        this.#receive(JSON.parse(text));
-      }
-      if (start < chunk.length) begun.push(chunk.subarray(start));
-    });
+    into.on(
+      "data",
+      cutMessages((text) => this.#receive(JSON.parse(text))),
+    );
   }
 
   /** One page, frame or worker that the debugger is attached to. */
@@ -91,7 +85,7 @@ export class DebuggerPipe {
     const call = { method, connection, ...Promise.withResolvers<unknown>() };
     this.#calls.set(id, call);
     const target = connection.id ? { sessionId: connection.id } : {};
-    this.#out.write(`${JSON.stringify({ id, method, params, ...target })}\0`);
+    this.#out.write(asFrame({ id, method, params, ...target }));
     return call.promise;
   }
 
@@ -140,11 +134,19 @@ export class DebuggerConnection {
   }
 
   on<E extends keyof Events>(name: E, listener: (params: Events[E][0]) => void): () => void {
-    const heard: Listener = (method, params) => {
+    return this.onEvery((method, params) => {
       if (method === name) listener(params as Events[E][0]);
-    };
-    this.#listeners.add(heard);
-    return () => this.#listeners.delete(heard);
+    });
+  }
+
+  onEvery(listener: Listener): () => void {
+    this.#listeners.add(listener);
+    return () => this.#listeners.delete(listener);
+  }
+
+  /** A frame or worker inside the page that the debugger has been attached to by this connection. */
+  child(id: string): DebuggerConnection {
+    return this.#pipe.connection(id);
   }
 
   tell(method: string, params: unknown) {

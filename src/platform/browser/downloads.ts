@@ -23,6 +23,11 @@ export function watchDownloads(
     // A small file is there before it can be stopped.
     if (filePath) rm(filePath, { force: true }).catch(report);
   });
+  ruleDownloads(browser).catch(report);
+}
+
+/** To be said again after another rule has ended: there is one for the whole browser. */
+export async function ruleDownloads(browser: DebuggerConnection) {
   const told = { behavior: "default", eventsEnabled: true } as const;
-  browser.call("Browser.setDownloadBehavior", told).catch(report);
+  await browser.call("Browser.setDownloadBehavior", told);
 }

@@ -4,11 +4,13 @@ import { type DebuggerConnection, noteGone } from "./debugger-pipe.ts";
 export async function workUnseen(
   connection: DebuggerConnection,
   { width, height, scale = 1 }: { width: number; height: number; scale?: number },
+  /** Whether somebody else answers the page's dialogs. */
+  isAttended = () => false,
 ) {
   connection.on("Page.javascriptDialogOpening", ({ type }) => {
     // It would wait for good, since nobody can answer.
     const refused = { accept: false };
-    if (type !== "beforeunload")
+    if (type !== "beforeunload" && !isAttended())
       connection.call("Page.handleJavaScriptDialog", refused).catch(noteGone);
   });
   const metrics = { width, height, deviceScaleFactor: scale, mobile: false };

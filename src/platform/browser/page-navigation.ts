@@ -198,10 +198,14 @@ export class PageNavigation {
       this.#document(this.#loader).resolve();
     });
 
-    connection.on("Page.javascriptDialogOpening", ({ type, frameId }) => {
-      if (type !== "beforeunload") return;
-      if (isMain(frameId)) this.#decide(connection).catch(noteGone);
-      else connection.call("Page.handleJavaScriptDialog", { accept: true }).catch(noteGone);
+    connection.on("Page.javascriptDialogOpening", (dialog) => {
+      if (dialog.type !== "beforeunload") return;
+      if (isMain(dialog.frameId)) this.#decide(connection, dialog).catch(noteGone);
+      else if (!this.#page.debugger.leaveTo(dialog))
+        connection.call("Page.handleJavaScriptDialog", { accept: true }).catch(noteGone);
+    });
+    connection.on("Page.javascriptDialogClosed", ({ result }) => {
+      if (!result) this.#leaving = undefined;
     });
     connection.on("Fetch.requestPaused", (event) => {
       this.#request(connection, event).catch(noteGone);
@@ -212,13 +216,16 @@ export class PageNavigation {
   }
 
   /** The browser asks whether the page may be left, and shows its own question until it knows. */
-  async #decide(connection: DebuggerConnection) {
+  async #decide(
+    connection: DebuggerConnection,
+    dialog: Protocol.Page.JavascriptDialogOpeningEvent,
+  ) {
     const page = this.#page;
     const leaving = this.#leaving;
     if (leaving && !this.#mayLeaveNow && !leaving.isReload) {
       const mayGo = await page.rules.mayNavigate(fromBrowserText(leaving.url));
       // What needs no request belongs to another program, or to nobody.
-      if (!mayGo || !/^https?:/.test(leaving.url)) {
+      if (!mayGo || !/^(https?:|about:blank$)/.test(leaving.url)) {
         this.#leaving = undefined;
         this.#objection = Promise.withResolvers();
         await connection.call("Page.handleJavaScriptDialog", { accept: false });
@@ -228,6 +235,7 @@ export class PageNavigation {
     }
     const objects = await Promise.race([this.#objection.promise, wait(STUCK_MS, false)]);
     this.#objection = Promise.withResolvers();
+    if (objects && leaving && !this.#mayLeaveNow && this.#page.debugger.leaveTo(dialog)) return;
     const isFree = !objects && !leaving?.usersReload;
     const accept = page.isDestroyed || (leaving !== undefined && (this.#mayLeaveNow || isFree));
     if (!accept) this.#leaving = undefined;

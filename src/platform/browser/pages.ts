@@ -153,10 +153,11 @@ export class Page extends EventEmitter<Events> {
     super();
     this.#options = options;
     this.session = options.session;
-    this.debugger = new PageDebugger(
-      () => this.#target.promise.then(({ info }) => info.targetId),
-      options.session,
-    );
+    this.debugger = new PageDebugger({
+      session: options.session,
+      targetId: () => this.#target.promise.then(({ info }) => info.targetId),
+      isHidden: this.isHidden,
+    });
     this.id = pages.add(this);
     this.#target.promise.catch(() => {});
     guard(this.session);
@@ -325,7 +326,7 @@ export class Page extends EventEmitter<Events> {
         }),
       ),
       watchHealth(this, target),
-      hidden && workUnseen(connection, hidden),
+      hidden && workUnseen(connection, hidden, () => this.debugger.isAttended),
       this.session.logIn(target),
     ]);
     this.#navigation.listen(connection, info.url);

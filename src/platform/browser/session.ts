@@ -13,7 +13,7 @@ import { SchemeServer } from "../schemes.ts";
 import { type Browser, startBrowser } from "./browser.ts";
 import { prepareProfile } from "./browser-profile.ts";
 import { BrowserGone, type DebuggerConnection } from "./debugger-pipe.ts";
-import { watchDownloads } from "./downloads.ts";
+import { ruleDownloads, watchDownloads } from "./downloads.ts";
 import { logIn } from "./proxy-login.ts";
 import { SessionCookies } from "./session-cookies.ts";
 import type { SessionFetch, SessionRequest } from "./session-fetch.ts";
@@ -87,6 +87,8 @@ export class Session extends EventEmitter<Events> {
   #loggedIn?: Promise<void>;
   /** A window that stays minimised and has the pages that nobody sees as its tabs. */
   #carrier?: Promise<Target>;
+  /** The empty page that `coverHidden` has made last. */
+  #cover: Promise<Target | undefined> = Promise.resolve(undefined);
   #cookies: Protocol.Network.CookieParam[] = [];
   /** Targets that have a connection of this layer. */
   #known = new Set<string>();
@@ -338,6 +340,21 @@ export class Session extends EventEmitter<Events> {
     return carrier;
   }
 
+  /**
+   * Puts an empty page in front of all that nobody sees. A press in the front page of a minimised window
+   * brings that window up, and the page made last may be in front.
+   */
+  async coverHidden(): Promise<void> {
+    const before = this.#cover.catch(() => undefined);
+    this.#cover = before.then(async (earlier) => {
+      const cover = await this.createPage({ background: true });
+      resume(cover);
+      if (earlier) await this.closeTarget(earlier.info.targetId);
+      return cover;
+    });
+    await this.#cover;
+  }
+
   /** Opens a page on an empty document; one of another context comes by that one's proxy. */
   async createPage(
     how: Omit<Protocol.Target.CreateTargetRequest, "url">,
@@ -385,6 +402,12 @@ export class Session extends EventEmitter<Events> {
     const { browser } = await this.start();
     await browser.root.call("Target.detachFromTarget", { sessionId: id }).catch(() => {});
     end();
+  }
+
+  /** Lets its pages save files as before, after a debugger has had their downloads for itself. */
+  async ruleDownloads() {
+    const { browser } = await this.start();
+    await ruleDownloads(browser.root);
   }
 
   async close() {
