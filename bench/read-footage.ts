@@ -13,7 +13,7 @@ const PICTURES = 16;
 /** Looking at ten minutes of film and listening to them, against the same ffmpeg commands alone. */
 export default async function readTenMinutes(): Promise<string[]> {
   await using media = await mediaFolder();
-  const sources = ["-f", "lavfi", "-i", "testsrc2=s=1280x720:r=25:d=60", "-f", "lavfi", "-i"];
+  const sources = ["-f", "lavfi", "-i", "testsrc2=s=640x360:r=25:d=60", "-f", "lavfi", "-i"];
   const minute = await media.make("minute.mp4", ...sources, "sine=d=60", "-preset", "veryfast");
   const film = await media.make("film.mp4", "-stream_loop", "9", "-i", minute, "-c", "copy");
   const tools = footageTools(kitNeeds().needs, {
@@ -26,7 +26,7 @@ export default async function readTenMinutes(): Promise<string[]> {
       throw new Error("a part is missing");
   };
 
-  const { cols, rows, cellWidth } = sheetGrid(PICTURES, 1280, 720);
+  const { cols, rows, cellWidth } = sheetGrid(PICTURES, 640, 360);
   const scaled = `scale=${cellWidth}:-2:${JPEG_COLOURS}`;
   const picture = `ffmpeg -v error -y -ss {} -i "$0" -frames:v 1 -vf ${scaled} -q:v 4 at{}.jpg`;
   const tiled = `tile=${cols}x${rows}:padding=4:color=black`;
@@ -43,7 +43,7 @@ export default async function readTenMinutes(): Promise<string[]> {
       execFileSync("sh", ["-c", whole], { cwd: dirname(film) });
     }
   };
-  const [read = 0, plain = 0] = await mediansMs(3, ours, plainly);
+  const [read = 0, plain = 0] = await mediansMs(5, ours, plainly);
   return [
     `ten minutes read: ${read.toFixed(0)} ms, by ffmpeg alone ${plain.toFixed(0)} ms`,
     `ratio: ${(read / plain).toFixed(2)} (at most 1.2)`,
