@@ -1,4 +1,5 @@
 import type { ApprovalCard, HostEvent, ToolCallRecord } from "../src/core/answers/agents.ts";
+import { skillFacts } from "./skill-facts.ts";
 
 type Answer = (approvalId: string, optionId: string) => void;
 
@@ -103,11 +104,13 @@ export class Conversation {
     line.textContent = `${SIGNS[status]} ${title}`;
   }
 
-  #showCard({ approvalId, kind, toolCall, options, quote, dreamina, instead }: ApprovalCard) {
+  #showCard(request: ApprovalCard) {
+    const { approvalId, kind, toolCall, options, quote, dreamina, instead } = request;
     const card = this.#add("card", `The agent wants to ${QUESTIONS[kind]}: ${toolCall.title}`);
     if (instead) card.append(` — ${whyInstead(instead)}`);
     const credits = Object(quote).credits ?? Object(dreamina).credits;
     if (credits) card.append(` (${credits} credits)`);
+    if (request.externalSkill) card.append(skillFacts(request.externalSkill));
     const row = document.createElement("div");
     for (const { id, label } of options) {
       const button = document.createElement("button");

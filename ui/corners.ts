@@ -6,6 +6,7 @@ import "./agents.ts";
 import "./account.ts";
 import "./makers.ts";
 import "./skills.ts";
+import "./outside-skills.ts";
 import "./media.ts";
 import "./fonts.ts";
 import "./looks.ts";

@@ -40,7 +40,8 @@ if (skills && agents) {
       studio.skills.list(),
     ]);
     terminal.checked = fromTerminal;
-    section.querySelector("ul")?.replaceChildren(...listed.map(skillRow));
+    const mine = listed.filter(({ source }) => source !== "external");
+    section.querySelector("ul")?.replaceChildren(...mine.map(skillRow));
   }
 
   function skillRow(skill: DesktopSkill): HTMLLIElement {
