@@ -1,8 +1,8 @@
 import { rm } from "node:fs/promises";
+import { isRefused } from "../../browser/refused-request.ts";
 import type { SessionRequest } from "../../platform/browser/session-fetch.ts";
 import { downloadFile } from "../../platform/download-file.ts";
 import { ifStopped } from "./download-stopped.ts";
-import { isRefused } from "./refused-request.ts";
 import { TOO_LARGE } from "./yt-dlp-errors.ts";
 
 export type StreamNeeds = {

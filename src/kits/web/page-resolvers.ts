@@ -1,11 +1,11 @@
 import { setTimeout as wait } from "node:timers/promises";
 import { asRecord } from "../../agents/runtimes/loosely.ts";
+import { browsingSession } from "../../browser/browsing-session.ts";
+import { faultOf, loadWithin } from "../../browser/load-within.ts";
 import type { PageAnswer } from "../../platform/browser/page-guard.ts";
 import { SessionPage } from "../../platform/browser/session-page.ts";
 import { deadline } from "../../platform/deadline.ts";
-import { browsingSession } from "./browsing-session.ts";
 import { DOWNLOAD_STOPPED, ifStopped } from "./download-stopped.ts";
-import { faultOf, loadWithin } from "./load-within.ts";
 import {
   DOUYIN_HOME,
   extractDouyinDetailFromPayload,

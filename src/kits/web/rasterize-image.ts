@@ -1,6 +1,6 @@
+import { browsingSession } from "../../browser/browsing-session.ts";
 import { SessionPage } from "../../platform/browser/session-page.ts";
 import { deadline } from "../../platform/deadline.ts";
-import { browsingSession } from "./browsing-session.ts";
 
 const MAX_WIDTH = 1600;
 const VECTOR_WIDTH = 1200;

@@ -1,16 +1,16 @@
 import { asRecord } from "../../agents/runtimes/loosely.ts";
 import { receiptContent } from "../../agents/tool-server/receipts.ts";
 import type { LocalTool } from "../../agents/tool-server/tool-contract.ts";
+import { webFetch } from "../../browser/browsing-session.ts";
+import { isRefused } from "../../browser/refused-request.ts";
 import { checkPublicUrl } from "../../platform/public-address.ts";
 import { readBounded } from "../../platform/read-bounded.ts";
 import { saying } from "./arguments.ts";
-import { webFetch } from "./browsing-session.ts";
 import { mediaTypeOf } from "./download-stream.ts";
 import { hostOf, pageFileName } from "./file-names.ts";
 import { keepPicture, type WebKitNeeds } from "./keep-material.ts";
 import { asPng, readPicture } from "./pictures.ts";
 import { rasterizeImage } from "./rasterize-image.ts";
-import { isRefused } from "./refused-request.ts";
 import { SAVE_IMAGE } from "./web-tool-schemas.ts";
 
 const MAX_IMAGE_BYTES = 30 * 1024 * 1024;

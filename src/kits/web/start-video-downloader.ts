@@ -1,12 +1,12 @@
 import { join } from "node:path";
 import { installStudioCommand } from "../../agents/runtimes/studio-command.ts";
+import { browsingSession } from "../../browser/browsing-session.ts";
 import { devEnv } from "../../core/dev-env.ts";
 import { faultMessage, scoped } from "../../core/log.ts";
 import { defaultSession } from "../../platform/browser/session.ts";
 import { folder } from "../../platform/identity.ts";
 import { appNode } from "../../shell/app-tools.ts";
 import type { KitNeeds } from "../kit.ts";
-import { browsingSession } from "./browsing-session.ts";
 import { createManagedYtDlp } from "./managed-yt-dlp.ts";
 import { createVideoDownloader } from "./video-downloader.ts";
 import { ytDlpProgram } from "./yt-dlp-program.ts";

@@ -1,11 +1,11 @@
 import { mkdir, mkdtemp, readdir, rename, rm, stat } from "node:fs/promises";
 import { extname, join } from "node:path";
+import { webFetch } from "../../browser/browsing-session.ts";
 import { faultMessage } from "../../core/log.ts";
 import type { Logger } from "../../platform/log.ts";
 import { checkPublicUrl } from "../../platform/public-address.ts";
 import { run } from "../../platform/run.ts";
 import { probeFile } from "../../storage/media/probe-file.ts";
-import { webFetch } from "./browsing-session.ts";
 import { ifStopped } from "./download-stopped.ts";
 import { downloadStreamToFile, type StreamNeeds } from "./download-stream.ts";
 import { hostOf, stampedName } from "./file-names.ts";

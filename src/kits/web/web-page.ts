@@ -1,12 +1,12 @@
 import { setTimeout as wait } from "node:timers/promises";
+import { browsingSession } from "../../browser/browsing-session.ts";
+import { faultOf, loadWithin } from "../../browser/load-within.ts";
 import { FACTS_SCRIPT, type PageFacts } from "../../browser/page-facts.ts";
 import { faultMessage, scoped } from "../../core/log.ts";
 import { SessionPage } from "../../platform/browser/session-page.ts";
 import { deadline } from "../../platform/deadline.ts";
-import { browsingSession } from "./browsing-session.ts";
 import { CLEAR_OVERLAYS } from "./clear-overlays.ts";
 import { DEVICES, type Device, PHONE_UA } from "./devices.ts";
-import { faultOf, loadWithin } from "./load-within.ts";
 
 const LOAD_MS = 30_000;
 const READY_MS = 10_000;

@@ -1,5 +1,6 @@
+import { webFetch } from "../../browser/browsing-session.ts";
+import { isRefused } from "../../browser/refused-request.ts";
 import { messageOf } from "../../platform/because.ts";
-import { guardedSession } from "../../platform/browser/guarded-session.ts";
 import { checkPublicUrl } from "../../platform/public-address.ts";
 import { readBounded } from "../../platform/read-bounded.ts";
 import { followRedirects } from "../../platform/redirects.ts";
@@ -52,12 +53,6 @@ const FOR_PAGES: Words = {
   failed: (error) => error,
 };
 
-/** In which agents read the open web. */
-export const agentWeb = () => guardedSession("tavren-agent-web");
-
-/** Whether the session didn't let a request out. */
-export const isBlocked = (error: unknown) => messageOf(error).includes("ERR_BLOCKED_BY_CLIENT");
-
 /** Whatever skills are made of comes by this. Every answer counts but a redirect. */
 export function guardedFetch(address: string, asked: Asked, deps: WebDeps): Promise<Fetched> {
   const headers = { "user-agent": "Tavren-Desktop-SkillResolver/1.0", ...asked.headers };
@@ -96,7 +91,7 @@ async function get(
   deps: WebDeps,
   words: Words,
 ): Promise<Fetched> {
-  const { fetch = agentWeb().fetch } = deps;
+  const { fetch = webFetch } = deps;
   let refusal: unknown;
   const check = (next: string) =>
     checkedAddress(next, deps, words).catch((error) => {
@@ -124,6 +119,6 @@ async function get(
     return { finalUrl: reached.url.href, status, headers: answer.headers, body };
   } catch (error) {
     if (error === refusal) throw error;
-    throw isBlocked(error) ? words.refused(NOT_PUBLIC) : words.failed(error);
+    throw isRefused(error) ? words.refused(NOT_PUBLIC) : words.failed(error);
   }
 }

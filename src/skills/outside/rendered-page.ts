@@ -1,10 +1,11 @@
 import { setTimeout as wait } from "node:timers/promises";
 import { z } from "zod";
-import { LoadError } from "../../platform/browser/page-navigation.ts";
+import { browsingSession } from "../../browser/browsing-session.ts";
+import { loadWithin } from "../../browser/load-within.ts";
+import { isRefused } from "../../browser/refused-request.ts";
 import { SessionPage } from "../../platform/browser/session-page.ts";
 import { deadline } from "../../platform/deadline.ts";
-import { withinPatience } from "../../platform/within-patience.ts";
-import { agentWeb, isBlocked, NOT_PUBLIC } from "./guarded-fetch.ts";
+import { NOT_PUBLIC } from "./guarded-fetch.ts";
 import { MAX_TITLE, SKILL_PAGE_TEXT_LIMIT } from "./page-limits.ts";
 import { PageExtractSsrfError } from "./skill-source-error.ts";
 
@@ -69,7 +70,7 @@ export async function defaultOffscreenRender(
   signal: AbortSignal = new AbortController().signal,
 ): Promise<RenderedPage | null> {
   if (signal.aborted) return null;
-  const page = await SessionPage.open(agentWeb(), SCREEN);
+  const page = await SessionPage.open(browsingSession(), SCREEN);
   const close = () => void page.close();
   signal.addEventListener("abort", close);
   const isOver = () => signal.aborted || page.isGone;
@@ -80,7 +81,9 @@ export async function defaultOffscreenRender(
     if (isOver()) return null;
     const read = page.runApart(SKILL_EXTRACT_SCRIPT);
     const late = "skill page extraction timed out";
-    return Rendered.parse(await deadline(read, OFFSCREEN_EVAL_TIMEOUT_MS, late));
+    const rendered = Rendered.parse(await deadline(read, OFFSCREEN_EVAL_TIMEOUT_MS, late));
+    // A page that has led itself elsewhere may stand at what the browser says of a failure.
+    return /^https?:/.test(rendered.url) ? rendered : null;
   } finally {
     signal.removeEventListener("abort", close);
     await page.close();
@@ -89,11 +92,10 @@ export async function defaultOffscreenRender(
 
 async function load(page: SessionPage, address: string, signal: AbortSignal) {
   try {
-    await withinPatience(page.load(address), { waitMs: OFFSCREEN_LOAD_TIMEOUT_MS, signal });
+    await loadWithin(page, address, OFFSCREEN_LOAD_TIMEOUT_MS);
   } catch (error) {
     if (signal.aborted) return;
-    if (page.isGone || isBlocked(error)) throw new PageExtractSsrfError(NOT_PUBLIC);
-    const isReplaced = error instanceof LoadError && error.code === "ERR_ABORTED";
-    if (!isReplaced || !page.getURL()) throw error; // else the page chose to show something else
+    if (page.isGone || isRefused(error)) throw new PageExtractSsrfError(NOT_PUBLIC);
+    throw error;
   }
 }

@@ -1,7 +1,7 @@
 import { setTimeout as wait } from "node:timers/promises";
-import { faultMessage } from "../../core/log.ts";
-import { LoadError } from "../../platform/browser/page-navigation.ts";
-import type { SessionPage } from "../../platform/browser/session-page.ts";
+import { faultMessage } from "../core/log.ts";
+import { LoadError } from "../platform/browser/page-navigation.ts";
+import type { SessionPage } from "../platform/browser/session-page.ts";
 
 /** Loads an address as far as it comes in so much time. Loading goes on after that. */
 export async function loadWithin(page: SessionPage, address: string, ms: number) {

@@ -1,6 +1,6 @@
-import { guardedSession } from "../../platform/browser/guarded-session.ts";
-import type { NamedSession } from "../../platform/browser/named-session.ts";
-import type { SessionRequest } from "../../platform/browser/session-fetch.ts";
+import { guardedSession } from "../platform/browser/guarded-session.ts";
+import type { NamedSession } from "../platform/browser/named-session.ts";
+import type { SessionRequest } from "../platform/browser/session-fetch.ts";
 
 let session: NamedSession | undefined;
 
