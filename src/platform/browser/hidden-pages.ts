@@ -13,9 +13,18 @@ export async function workUnseen(
     if (type !== "beforeunload" && !isAttended())
       connection.call("Page.handleJavaScriptDialog", refused).catch(noteGone);
   });
+  // The question whether an objecting page may be left brings its window up.
+  connection.on("Page.javascriptDialogClosed", () => minimize(connection).catch(noteGone));
   const metrics = { width, height, deviceScaleFactor: scale, mobile: false };
   await Promise.all([
     connection.call("Emulation.setFocusEmulationEnabled", { enabled: true }),
     connection.call("Emulation.setDeviceMetricsOverride", metrics),
   ]);
+}
+
+async function minimize(connection: DebuggerConnection) {
+  const { windowId, bounds } = await connection.call("Browser.getWindowForTarget");
+  if (bounds.windowState === "minimized") return;
+  const minimized = { windowState: "minimized" } as const;
+  await connection.call("Browser.setWindowBounds", { windowId, bounds: minimized });
 }

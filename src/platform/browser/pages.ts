@@ -116,7 +116,8 @@ async function scriptsFor({ bridge, hidden }: PageOptions): Promise<PageScript[]
     bridge?.scripts() ?? [],
   ]);
   const before = silence ? [{ source: silence }] : [];
-  return [...before, { source: everyDocument, world: WORLD }, ...own];
+  const source = hidden ? `globalThis.isHidden = true;${everyDocument}` : everyDocument;
+  return [...before, { source, world: WORLD }, ...own];
 }
 
 /** What a window shows. It exists at once; what is asked of it waits until the browser has it. */

@@ -80,7 +80,10 @@ tellOfUse();
   window.addEventListener("beforeunload", (event) => {
     if (isAsking) return;
     event.stopImmediatePropagation();
-    tell({ leaving: objects() });
+    const isOwn = objects();
+    // The question would bring up the window of a page that nobody shall see.
+    if (!isOwn && "isHidden" in globalThis) return;
+    tell({ leaving: isOwn });
     event.preventDefault();
     event.returnValue = "ask";
   });
