@@ -53,9 +53,8 @@ export function answerGeneration(site: Site, name = "", args: Args = {}): object
 }
 
 /** The maker takes what it can fetch, and nothing that only the studio's computer has. */
-function unreachable(args: Args): string | undefined {
-  const { referenceImages = [], video } = args as { referenceImages?: string[]; video?: Args };
-  const given = [...referenceImages, ...(video ? [String(video.url)] : [])];
+function unreachable({ referenceImages, video }: Args): string | undefined {
+  const given = [referenceImages ?? [], video ? Object(video).url : []].flat().map(String);
   return given.find((one) => !/^https?:/.test(one));
 }
 
