@@ -42,6 +42,7 @@ if (agents) {
   const field = <Kind extends HTMLElement>(name: string) =>
     section.querySelector(`[name=${name}]`) as Kind;
   let requestId = "";
+  let isStopped = false;
   const cards = new Conversation(
     section.querySelector(".conversation") as HTMLElement,
     (approvalId, optionId) => studio.answerGeneration(requestId, approvalId, optionId),
@@ -62,12 +63,15 @@ if (agents) {
 
   onSubmit(section, async (_text, button, tell) => {
     if (button === "stop") {
+      if (!requestId) return "Nothing is being made.";
+      isStopped = true;
       await studio.stopGeneration(requestId);
-      return "Stopped.";
+      return "Stopped. What was begun already still comes into the project.";
     }
     const projectId = openedProject();
     if (!projectId) return "Open a project first.";
     requestId = crypto.randomUUID();
+    isStopped = false;
     cards.clear();
     tell("It is being made…");
     const made = await makePicture(projectId, field<HTMLInputElement>("prompt").value);
@@ -91,6 +95,7 @@ if (agents) {
     for (;;) {
       const waited = await ask(projectId, "wait_jobs", { ids: [id], waitSec: WAIT_SEC });
       const job = waited.data?.jobs?.[0];
+      if (isStopped) return "Stopped.";
       if (job?.status === "running") continue;
       return job?.status === "succeeded"
         ? "It is among the project's media."
