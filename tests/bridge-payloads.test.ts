@@ -45,9 +45,9 @@ const calls: [script: string, channel: Channel, payload: unknown][] = [
   [`connectors.list()`, IPC.connectorsList, {}],
   [`connectors.connect("site")`, IPC.connectorsConnect, { platform: "site" }],
   [
-    `connectors.connect("site", { transport: "in-app", unattachedAuth: false })`,
+    `connectors.connect("site", { transport: "electron", unattachedAuth: false })`,
     IPC.connectorsConnect,
-    { platform: "site", transport: "in-app", unattachedAuth: false },
+    { platform: "site", transport: "electron", unattachedAuth: false },
   ],
   [`connectors.openWorkbench()`, IPC.connectorsOpenWorkbench, {}],
   [`skills.themes()`, IPC.themesList, {}],

@@ -4,6 +4,9 @@ import { projectId, text, word } from "./fields.ts";
 /** The most tabs that one report may carry. */
 export const BROWSER_MAX_TABS = 50;
 
+/** What editor pages, stored accounts and signed documents call a page of the application itself. */
+export const IN_APP = "electron";
+
 const platform = text(2, 32, /^[a-z][a-z0-9_]+$/);
 const accountId = word(3, 80);
 const tabId = text(1, 100);
@@ -14,7 +17,7 @@ export const ConnectorsList = z.strictObject({ platform: platform.optional() }).
 
 export const ConnectorsConnect = z.strictObject({
   platform,
-  transport: z.enum(["in-app", "chrome-cdp"]).optional(),
+  transport: z.enum([IN_APP, "chrome-cdp"]).optional(),
   unattachedAuth: z.boolean().optional(),
 });
 export type ConnectorsConnect = z.infer<typeof ConnectorsConnect>;
