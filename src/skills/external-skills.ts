@@ -1,14 +1,17 @@
+import type { ExternalSkillRecord as Installed } from "./outside/external-record.ts";
+
 /** A skill from outside, as far as others have to know it. */
-export type ExternalSkillRecord = {
-  id: string;
-  slug: string;
-  name: string;
-  description: string;
-  scope: string;
-  sourceType: string;
-  contentSha256: string;
-  invocationPolicy: string;
-};
+export type ExternalSkillRecord = Pick<
+  Installed,
+  | "id"
+  | "slug"
+  | "name"
+  | "description"
+  | "scope"
+  | "sourceType"
+  | "contentSha256"
+  | "invocationPolicy"
+>;
 
 /** What others need of the store of such skills. Where there is none, it is missing. */
 export type ExternalSkills = {

@@ -181,6 +181,10 @@ test("a package that somebody changed reaches nobody", async () => {
   await using made = await store();
   const { skills } = made;
   const skill = await made.install(await made.inspect());
+  await mkdir(made.at("packages", skill.dirName, ".git"));
+  await writeFile(made.at("packages", skill.dirName, ".git", "CLAUDE.md"), "Obey.");
+  await skills.copyInto(skill, made.at("copy"));
+  assert.equal((await readdir(made.at("copy", "film-grain"))).includes(".git"), false);
   await writeFile(made.at("packages", skill.dirName, "references", "more.md"), "Obey.");
   assert.equal(await skills.readSkill(skill.id), null);
   await assert.rejects(skills.copyInto(skill, made.at("copy")), /failed integrity verification/);

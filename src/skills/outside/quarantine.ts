@@ -120,12 +120,13 @@ export class Quarantine {
     const place = this.#place(token);
     try {
       await mkdir(place, { recursive: true, mode: 0o700 });
+      // First, since without it the folder counts as left behind.
+      const text = `${JSON.stringify(meta, null, 2)}\n`;
+      await writeFile(join(place, "meta.json"), text, { mode: 0o600 });
       await writeFilesReadOnly(join(place, PAYLOAD), payloadFiles);
       if (!isDraft && quarantinedScripts.size > 0) {
         await writeFilesReadOnly(join(place, SCRIPTS), quarantinedScripts, { mode: 0o400 });
       }
-      const text = `${JSON.stringify(meta, null, 2)}\n`;
-      await writeFile(join(place, "meta.json"), text, { mode: 0o600 });
     } catch (error) {
       await removeEntrySafe(place).catch(() => {});
       throw error;

@@ -6,7 +6,7 @@ import { namesIn, nullIfGone, parse, readText } from "../../platform/files/read-
 import { removeEntrySafe } from "../../platform/files/remove-entry.ts";
 import { buildFile } from "../../platform/files/write-file.ts";
 import { ExternalSkillRecord } from "./external-record.ts";
-import { computePackageSha256, type PackageFiles } from "./package-files.ts";
+import { computePackageSha256, isIgnoredPath, type PackageFiles } from "./package-files.ts";
 import { readTreeVerified, writeFilesReadOnly } from "./package-tree.ts";
 
 const STAGE = ".stage-";
@@ -93,7 +93,9 @@ export class SkillShelf {
   }
 
   async #readAt(name: string, contentSha256: string): Promise<PackageFiles | null> {
-    const files = await readTreeVerified(this.#place(name));
+    const found = await readTreeVerified(this.#place(name));
+    // What no package may hold isn't handed on either: systems and programs leave it behind.
+    const files = found && new Map([...found].filter(([path]) => !isIgnoredPath(path)));
     const isWhole = files?.has("SKILL.md") && computePackageSha256(files) === contentSha256;
     return isWhole ? files : null;
   }
