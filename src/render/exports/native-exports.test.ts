@@ -8,6 +8,7 @@ import {
   mkdtempDisposable,
   readdir,
   readFile,
+  rename,
   rm,
   writeFile,
 } from "node:fs/promises";
@@ -363,6 +364,16 @@ test("an export whose folder is taken away says so, in the middle and at the end
     await exports.abort(PAGE, id);
     assert.equal(events.at(-1)?.[1].error_code, "disk_write");
   }
+
+  const [place, away] = [join(folder.path, "Disk"), join(folder.path, "pulled out")];
+  await mkdir(place);
+  const id = await open("h264", "Disk/film.mp4");
+  await rename(place, away);
+  await assert.rejects(exports.finish(PAGE, id), gone);
+  await rename(away, place);
+  assert.equal((await readdir(place)).length, 1);
+  await sweepExports(Date.now() + 1000); // at the next start
+  assert.deepEqual(await readdir(place), []);
 });
 
 test("two films that are given one name at once both stay", async () => {

@@ -112,6 +112,12 @@ export class NativeExports {
     return this.#film(id) !== undefined;
   }
 
+  /** Fails when a film's folder has gone: those who draw it may have nothing to write for a while. */
+  async checkPlace(id: string) {
+    const film = this.#film(id);
+    if (film) await this.#noting(film, Promise.resolve());
+  }
+
   /** For a page that may encode the whole picture. */
   singleEncoding(id: string): ExportEncoding | undefined {
     const film = this.#film(id);
@@ -377,7 +383,8 @@ export class NativeExports {
     // What was told to stop may write its last file meanwhile.
     const thoroughly = { recursive: true, force: true, maxRetries: 5 };
     await rm(job.scratch, thoroughly).catch(() => {});
-    await forgetExport(job.scratch).catch(() => {});
+    // A disk that was pulled out may be back at the next start, with what was written.
+    if (await isThere(dirname(job.partial))) await forgetExport(job.scratch).catch(() => {});
   }
 
   #beginFrames(job: Film | FilmPart): PictureAs<"frames"> {
