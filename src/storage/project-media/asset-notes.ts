@@ -13,6 +13,8 @@ import type { MediaBook, MediaEntry } from "../project/project-manifest.ts";
 
 const ASSETS_DIR = "assets";
 const MAX_DEPTH = 10;
+/** To find out what a new file holds takes a program's run. */
+const FILES_AT_ONCE = 4;
 const FORMAT = "tavren-asset";
 
 type Segment = {
@@ -77,20 +79,20 @@ export async function refreshSidecars(
   const known = new Map(found.map((one) => [one.note.assetId, one]));
   const failures = new Map<string, unknown>();
   let written = 0;
-  for (const [path, entry] of entriesByNote(book)) {
+  await sideBySide(entriesByNote(book), FILES_AT_ONCE, async ([path, entry]) => {
     sources.signal?.throwIfAborted();
     const former = known.get(entry.assetId);
     const file = await placeOf(folder, entry.path);
     const note = await fill(noteOf(entry, former?.note), file, sources);
     await sources.noted?.(note, file);
-    if (former?.path === path && isDeepStrictEqual(note, former.note)) continue;
+    if (former?.path === path && isDeepStrictEqual(note, former.note)) return;
     try {
       await writeSidecar(stateFolder, { ...note, updatedAt: sources.now() });
       written++;
     } catch (error) {
       failures.set(entry.assetId, error);
     }
-  }
+  });
 
   // Only now, for a file may have moved to where another one was.
   const claimed = entriesByNote(book);
