@@ -126,7 +126,7 @@ test("a part of a recording is cut where its page shows the seconds", async () =
   assert.deepEqual(await lastSent(site, media.path("sent.mp4")), [2, 3]);
 });
 
-test("Stop leaves no program and no file, in a cut as in an upload", async () => {
+test("Stop and quit leave no program and no file, in a cut as in an upload", async () => {
   await using site = await startSite();
   await using media = await mediaFolder();
   const film = await media.make("film.mp4", ...countingFilm(6));
@@ -152,6 +152,12 @@ test("Stop leaves no program and no file, in a cut as in an upload", async () =>
   await cutting;
   await until(isClean);
   assert.deepEqual(programsFor(slow), []);
+
+  const lastCut = change();
+  await until(() => programsFor(slow).length > 0);
+  await studio.hooks.end(); // as the studio does at quit
+  assert.deepEqual([programsFor(slow), await isClean()], [[], true]);
+  await lastCut;
 
   ffmpeg = "ffmpeg";
   const asked = Promise.withResolvers<void>();
