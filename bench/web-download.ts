@@ -34,11 +34,11 @@ export default async function webDownload(): Promise<string[]> {
 
   const before = process.memoryUsage.rss();
   let most = before;
+  const looking = setInterval(() => {
+    most = Math.max(most, process.memoryUsage.rss());
+  }, 50);
   const download = async () => {
-    const report = () => {
-      most = Math.max(most, process.memoryUsage.rss());
-    };
-    await downloadStreamToFile(needs, url, file, { signal: undefined, report });
+    await downloadStreamToFile(needs, url, file, { signal: undefined, report() {} });
     await rm(file);
   };
   const plainly = async () => {
@@ -53,6 +53,7 @@ export default async function webDownload(): Promise<string[]> {
       `memory that it took: ${((most - before) / MIB).toFixed(0)} MiB`,
     ];
   } finally {
+    clearInterval(looking);
     server.kill();
   }
 }
