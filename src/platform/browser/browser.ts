@@ -45,6 +45,11 @@ const NO_WARNINGS = ["--test-type", "--noerrdialogs"];
 /** A browser that ends in order keeps what its pages have stored last. One that is stuck is ended. */
 const CLOSING_MS = 8000;
 
+const running = new Set<number>();
+
+/** The processes of all browsers that run for the application now. Their windows are its windows. */
+export const browserPids = (): ReadonlySet<number> => new Set(running);
+
 export type Browser = {
   version: string;
   userAgent: string;
@@ -96,6 +101,9 @@ export async function startBrowser(needs: {
     child.on("error", () => resolve(-1));
     child.on("exit", (code) => resolve(code ?? -1));
   });
+  const pid = child.pid as number; // none, if it did not start
+  running.add(pid);
+  ended.then(() => running.delete(pid));
   const pipe = new DebuggerPipe(child.stdio[3] as Duplex, child.stdio[4] as Duplex);
   const { root } = pipe;
   const failed = ended.then((exitCode) => {
@@ -125,7 +133,7 @@ export async function startBrowser(needs: {
   return {
     version: product.split("/").at(-1) ?? "",
     userAgent,
-    pid: child.pid as number,
+    pid,
     root,
     connection,
     openWindow,

@@ -102,10 +102,16 @@ const guarded = new WeakSet<Session>();
 function guard(session: Session) {
   if (guarded.has(session)) return;
   guarded.add(session);
-  refuseWindows(session, (opener, url) => {
-    const page = pages.all().find(({ targetId }) => targetId === opener);
-    page?.rules.wantsWindow(url);
-  });
+  const openerOf = (opener = "") => pages.all().find(({ targetId }) => targetId === opener);
+  refuseWindows(
+    session,
+    (opener, url) => openerOf(opener)?.rules.wantsWindow(url),
+    (target) => {
+      const page = openerOf(target.info.openerId);
+      page?.takesWindow?.(target);
+      return page?.takesWindow !== undefined;
+    },
+  );
   session.mayDownload = (frameId) => pages.all().some((page) => page.hasFrame(frameId));
 }
 
@@ -126,6 +132,8 @@ export class Page extends EventEmitter<Events> {
   readonly session: Session;
   readonly debugger: PageDebugger;
   rules: PageRules = { mayNavigate: () => true, wantsWindow: () => {}, mayLeave: () => true };
+  /** Has the windows that the page opens, each still held. Without it they are refused. */
+  takesWindow?: (target: Target) => void;
   /** The user wants to close the page's window. */
   onCloseRequest: () => void = () => {};
   /** The user wants to load the page again, by the browser's own keys or its menu. */

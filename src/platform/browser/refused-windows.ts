@@ -9,10 +9,13 @@ const NO_REQUEST_MS = 1000;
 /** Hears which page, by the browser's name, wanted a window and for what. */
 type Wanted = (opener: string, url: string) => void;
 
+/** Takes a window that one of the application's own pages may open. Says whether it did. */
+type Taken = (target: Target) => boolean;
+
 /** No switch keeps pages from opening windows, so each is stopped before its first request. */
-export function refuseWindows(session: Session, wanted: Wanted) {
+export function refuseWindows(session: Session, wanted: Wanted, taken: Taken = () => false) {
   session.on("page", (target) => {
-    refuseWindow(session, target, wanted).catch(noteGone);
+    if (!taken(target)) refuseWindow(session, target, wanted).catch(noteGone);
   });
 }
 

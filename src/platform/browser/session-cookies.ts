@@ -2,7 +2,6 @@ import { isDeepStrictEqual } from "node:util";
 import type { Protocol } from "devtools-protocol";
 import { logger } from "../log.ts";
 import type { DebuggerConnection } from "./debugger-pipe.ts";
-import { untilAnswered } from "./until-answered.ts";
 
 type Cookie = Protocol.Network.Cookie;
 export type CookieChange = { name: string; domain: string; removed: boolean };
@@ -95,8 +94,7 @@ function loadRules() {
 }
 
 async function readAll(jar: Jar): Promise<Cookie[]> {
-  const { root } = jar.browser;
-  return (await untilAnswered(() => root.call("Storage.getCookies", contextOf(jar)))).cookies;
+  return (await jar.browser.root.call("Storage.getCookies", contextOf(jar))).cookies;
 }
 
 const contextOf = ({ browserContextId }: Jar) => (browserContextId ? { browserContextId } : {});
