@@ -1,10 +1,7 @@
 import { IPC } from "../core/ipc-table.ts";
 import { FILE_TICKET_ATTRIBUTE } from "../core/schemes.ts";
-import { sideBySide } from "../platform/files/side-by-side.ts";
 import { pathOf } from "../platform/page-side/bridge-world.ts";
 import { given, invoke } from "./invoke.ts";
-
-const FILES_AT_ONCE = 8;
 
 type PickOptions = {
   multiple?: boolean;
@@ -53,8 +50,12 @@ export async function localFile(sig: string) {
 
 /** The files of these contents, without those that can't be had any more. */
 export async function filesOf(sigs: string[]): Promise<File[]> {
-  const found = await sideBySide(sigs, FILES_AT_ONCE, (sig) => localFile(sig).catch(() => null));
-  return found.flatMap((one) => one?.file ?? []);
+  const files: File[] = [];
+  for (const sig of sigs) {
+    const found = await localFile(sig).catch(() => null);
+    if (found) files.push(found.file);
+  }
+  return files;
 }
 
 /** The files that lie on disk; any other is left out. */

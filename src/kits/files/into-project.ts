@@ -24,6 +24,9 @@ export type IntoProjectNeeds = Pick<
 type Row = Record<string, unknown>;
 type Brought = { rows: Row[]; misses: GivenMiss[] };
 
+/** The id under which a project's editor knows a file of this computer, by its content signature. */
+export const assetIdOf = (sig: string) => `file_${hash("sha256", sig).slice(0, 12)}`;
+
 /** Makes files media of the project, and tells of each under which id and where it lies. */
 export async function filesIntoProject(
   needs: IntoProjectNeeds,
@@ -48,7 +51,7 @@ export async function filesIntoProject(
     }
     const sig = entry.contentSig;
     const label = basename(path);
-    const id = `file_${hash("sha256", sig).slice(0, 12)}`;
+    const id = assetIdOf(sig);
     const { durationSec, width, height, hasAudio } = shown(await probeWith(needs.ffprobe)(path));
     const size = width && height ? { width, height } : {};
     const length = kind !== "image" && durationSec ? { durationSec } : {};

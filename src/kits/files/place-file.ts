@@ -36,13 +36,25 @@ export async function placeFile(
   if (!inside && !(await isIn([...(workspace ? [workspace] : []), ...scratchRoots], path))) {
     return { placed: "linked", path };
   }
-  const target = home ? await makeFolder(home, GENERATED_DIR) : folderlessMedia(projectId);
+  const place = { home, dir: GENERATED_DIR, elsewhere: folderlessMedia(projectId) };
+  return { placed: "copied", path: await copyIntoProject(place, path) };
+}
+
+/**
+ * Copies a file into one of the folders of a project, or `elsewhere` for a project that has none, under the
+ * first free name. Tells where it lies.
+ */
+export async function copyIntoProject(
+  { home, dir, elsewhere }: { home: string | null; dir: string; elsewhere: string },
+  path: string,
+  name = basename(path),
+): Promise<string> {
+  const target = home ? await makeFolder(home, dir) : elsewhere;
   if (!home) await makeFolders(target);
-  const copy = async (free: string) => {
+  return makeUnderFreeName(target, name, async (free) => {
     await cloneInto(path, free);
     return free;
-  };
-  return { placed: "copied", path: await makeUnderFreeName(target, basename(path), copy) };
+  });
 }
 
 async function isIn(folders: string[], path: string): Promise<boolean> {

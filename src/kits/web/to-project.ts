@@ -1,8 +1,8 @@
 import { basename } from "node:path";
 import { editorCall } from "../../agents/tool-server/editor-call.ts";
 import type { ToolContext } from "../../agents/tool-server/tool-contract.ts";
-import { cloneInto, makeFolders, makeUnderFreeName } from "../../platform/files/new-files.ts";
-import { LIBRARY_DIR, makeFolder } from "../../storage/project/project-layout.ts";
+import { LIBRARY_DIR } from "../../storage/project/project-layout.ts";
+import { copyIntoProject } from "../files/place-file.ts";
 import type { KitNeeds } from "../kit.ts";
 import { localProjectMedia, type WebFile } from "./project-media.ts";
 
@@ -18,12 +18,8 @@ export async function toProject(
   file: WebFile,
 ): Promise<KeptFile> {
   const home = await needs.projectFolder(ctx.projectId).catch(() => null);
-  const folder = home ? await makeFolder(home, LIBRARY_DIR) : needs.folderlessMedia(ctx.projectId);
-  if (!home) await makeFolders(folder);
-  const path = await makeUnderFreeName(folder, basename(from), async (free) => {
-    await cloneInto(from, free);
-    return free;
-  });
+  const elsewhere = needs.folderlessMedia(ctx.projectId);
+  const path = await copyIntoProject({ home, dir: LIBRARY_DIR, elsewhere }, from);
   const [entry] = await needs.registerMedia([path]);
   if (!entry?.contentSig) throw new Error("the file could not be registered");
   const asset = localProjectMedia(file, entry.contentSig);

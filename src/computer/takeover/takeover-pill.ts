@@ -1,0 +1,71 @@
+import { openOnTop } from "../../platform/browser/on-top-window.ts";
+import type { Box } from "../../platform/browser/screens.ts";
+import { formatPillCopy, type PillState } from "./pill-copy.ts";
+import type { PillHandle, PillPress } from "./takeover-monitor.ts";
+
+const SIZE = { width: 300, height: 40 };
+const FROM_RIGHT = 20;
+const FROM_TOP = 16;
+
+const inTopRightCorner = ({ x, y, width }: Box): Box => ({
+  x: Math.round(x + width - SIZE.width - FROM_RIGHT),
+  y: Math.round(y + FROM_TOP),
+  ...SIZE,
+});
+
+/** Opens the small bar that says what an agent does outside of the studio, with a button that stops it. */
+export async function openTakeoverPill(
+  state: PillState,
+  pressed: (press: PillPress) => void,
+): Promise<PillHandle> {
+  const window = await openOnTop(inTopRightCorner);
+  const { page } = window;
+  const show = (next: PillState) => page.run(`showPill(${JSON.stringify(formatPillCopy(next))})`);
+  const hear = async () => {
+    for (let press = ""; press !== "closed"; ) {
+      press = (await page.run("nextPress()")) as PillPress;
+      pressed(press as PillPress);
+    }
+    await window.destroy();
+  };
+  await page.run(PAGE);
+  await show(state);
+  hear().catch(() => {}); // nothing goes on any more
+  return {
+    update(next) {
+      show(next).catch(() => {});
+    },
+    close() {
+      window.destroy().catch(() => {});
+    },
+  };
+}
+
+const PAGE = `
+const pill = documentPictureInPicture.window;
+pill.document.body.innerHTML = \`<style>
+  body { display: flex; align-items: center; gap: 10px; height: 100vh; margin: 0; padding: 0 8px 0 14px;
+    box-sizing: border-box; background: #1b1c20; color: #f2f2f4; user-select: none;
+    font: 12.5px system-ui, sans-serif; }
+  i { flex: none; width: 8px; height: 8px; border-radius: 50%; background: #ff4d4f; }
+  span { flex: 1; overflow: hidden; text-overflow: ellipsis; white-space: nowrap; }
+  button { flex: none; padding: 5px 12px; border: 0; border-radius: 99px; background: #ff4d4f33;
+    color: #ff8a8b; font: inherit; }
+</style><i></i><span></span><button></button>\`;
+const presses = [];
+let waiting = null;
+function press(how) {
+  if (waiting) waiting(how);
+  else presses.push(how);
+  waiting = null;
+}
+function nextPress() {
+  return presses.shift() ?? new Promise((resolve) => { waiting = resolve; });
+}
+function showPill({ statusText, stopLabel }) {
+  pill.document.querySelector("span").textContent = statusText;
+  pill.document.querySelector("button").textContent = stopLabel;
+}
+pill.document.querySelector("button").onclick = () => press("stop");
+pill.addEventListener("pagehide", () => press("closed"));
+true`;

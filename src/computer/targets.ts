@@ -1,0 +1,251 @@
+import { z } from "zod";
+import { asList, asRecord, asText } from "../agents/runtimes/loosely.ts";
+import type { ToolContext } from "../agents/tool-server/tool-contract.ts";
+import { isRecord } from "../core/payloads/fields.ts";
+import type { AgentDesktopRunner } from "./agent-desktop.ts";
+import {
+  boundsOf,
+  type ComputerSessionState,
+  QUALIFIED_REF_RE,
+  type RefMeta,
+} from "./element-refs.ts";
+import { CodedError } from "./fault.ts";
+import type { Bounds, LiveWindow, Point } from "./geometry-guard.ts";
+import type { ComputerPermissionsManager } from "./permissions.ts";
+import type { RecorderHelper, RecorderWindow } from "./recording/recorder-helper.ts";
+import type { ElementFacts } from "./trust/element-risk.ts";
+import type { ComputerTarget } from "./trust/target.ts";
+import { ComputerTrustError } from "./trust/trust-error.ts";
+import type { ComputerTrustGate } from "./trust/trust-gate.ts";
+
+/** Where nothing more is known of an element. */
+export const UNKNOWN_APP = "Desktop Application";
+const LIST_MS = 6000;
+const LAST_LIST_MS = 7000;
+const PROPERTY_MS = 4000;
+
+type Needs = {
+  runner: AgentDesktopRunner;
+  recorderHelper?: RecorderHelper;
+  trustGate: ComputerTrustGate;
+  permissions: ComputerPermissionsManager;
+  sessionState: ComputerSessionState;
+};
+
+/** How agents name a window or an application. */
+export type Named = { app?: unknown; windowId?: unknown };
+export type Resolved = {
+  target: ComputerTarget;
+  /** Where exactly one window is meant. */
+  resolvedWindow?: LiveWindow;
+};
+
+const NOWHERE: Bounds = { x: 0, y: 0, width: 0, height: 0 };
+const Listed = z
+  .looseObject({
+    id: z.string(),
+    app_name: z.string().catch(""),
+    bundle_id: z.string().catch(""),
+    pid: z.number().catch(0),
+    title: z.string().catch(""),
+    visible: z.unknown(),
+    minimized: z.unknown(),
+  })
+  .transform(({ id, app_name, bundle_id, pid, title, bounds, visible, minimized }) => ({
+    id,
+    appName: app_name,
+    ...(bundle_id && { bundleId: bundle_id }),
+    pid,
+    title,
+    bounds: boundsOf(bounds) ?? NOWHERE,
+    visible: visible !== false,
+    minimized: minimized === true,
+  }));
+
+export type Targets = ReturnType<typeof createTargets>;
+
+/** Finds the windows, applications and elements that agents mean, and refuses what is protected. */
+export function createTargets(needs: Needs) {
+  const { runner, recorderHelper, trustGate, permissions, sessionState } = needs;
+
+  /** Null where the recorder can't tell. */
+  async function recordable(): Promise<RecorderWindow[] | null> {
+    if (!recorderHelper?.isAvailable()) return null;
+    return recorderHelper.sources().then(
+      ({ windows }) => windows,
+      () => null,
+    );
+  }
+
+  async function listWindows(app: string, timeoutMs: number, signal: AbortSignal) {
+    const words = ["list-windows", ...(app ? ["--app", app] : [])];
+    const { data } = await runner.exec(words, { skipSession: true, timeoutMs, signal });
+    const found = asList(data).flatMap((one) => Listed.safeParse(one).data ?? []);
+    return found.map((window, zOrder): LiveWindow => ({ ...window, zOrder }));
+  }
+
+  /** The windows that are open now, of one application or of all. */
+  async function queryLiveWindows(app: string, signal: AbortSignal): Promise<LiveWindow[]> {
+    const filter = app.trim();
+    if (filter) {
+      const found = await listWindows(filter, LIST_MS, signal).catch(() => null);
+      if (found) return found;
+    }
+    const filmed = await recordable();
+    if (!filmed) return listWindows(filter, LAST_LIST_MS, signal);
+    const live = filmed.map(asLive);
+    return filter ? live.filter((window) => isOf(window, filter)) : live;
+  }
+
+  /**
+   * The protected application whose window a press at a point would reach. On a picture of a whole display,
+   * which has no window, that is the front-most one there.
+   */
+  async function findOccludingBlockedApp(
+    { x, y }: Point,
+    windowId: string | undefined,
+  ): Promise<string | null> {
+    const windows = await recordable();
+    if (!windows) {
+      if (windowId) return null;
+      throw new CodedError(
+        "WINDOW_UNKNOWN",
+        `it can't be told which window lies at (${x}, ${y}), so no input was sent. Take a screenshot of the window itself (windowId) and point there.`,
+      );
+    }
+    for (const { agentDesktopWindowId, appName, bundleId, pid, title, bounds } of windows) {
+      if (windowId && agentDesktopWindowId === windowId) return null;
+      const isThere =
+        x >= bounds.x &&
+        x <= bounds.x + bounds.width &&
+        y >= bounds.y &&
+        y <= bounds.y + bounds.height;
+      if (!isThere) continue;
+      const target = { appName, ...(bundleId && { bundleId }), pid, windowTitle: title };
+      const { blocked } = await trustGate.isTier1Blocked(target);
+      if (blocked) return appName || bundleId || "Protected Application";
+      if (!windowId) return null;
+    }
+    return null;
+  }
+
+  async function checked(target: ComputerTarget, resolvedWindow?: LiveWindow): Promise<Resolved> {
+    await trustGate.assertTargetAllowed(target, "headless");
+    return { target, ...(resolvedWindow && { resolvedWindow }) };
+  }
+
+  async function resolveWindowOrAppTarget(args: Named, signal: AbortSignal): Promise<Resolved> {
+    const app = asText(args.app).trim();
+    const windowId = asText(args.windowId).trim();
+    if (!app && !windowId) {
+      const how = 'specify `app` or `windowId` (from `computer_observe({ action: "windows" })`).';
+      throw new CodedError("TARGET_REQUIRED", how);
+    }
+    if (app) await trustGate.assertTargetAllowed({ appName: app, bundleId: app }, "headless");
+
+    const windows = await queryLiveWindows(windowId ? "" : app, signal);
+    const named = windowId && windows.find(({ id }) => id === windowId);
+    if (named) {
+      const found = await checked(targetOf(named), named);
+      const filmed = (await recordable()) ?? [];
+      const isElevated = filmed.some(
+        ({ agentDesktopWindowId, elevated }) => elevated && agentDesktopWindowId === windowId,
+      );
+      permissions.assertNotElevatedWindow(named.appName, isElevated);
+      return found;
+    }
+    if (!app) {
+      const gone = `window "${windowId}" is no longer open. Call computer_observe({ action: "windows" }).`;
+      throw new CodedError("WINDOW_NOT_FOUND", gone);
+    }
+
+    const ofApp = windows.filter((window) => isOf(window, app));
+    const left = await trustGate.filterWindows(ofApp);
+    const [first] = left;
+    const given = windowId ? { windowId } : {};
+    if (!first && windows.length > 0) {
+      throw new ComputerTrustError(
+        "SENSITIVE_APP_BLOCKED",
+        `"${app}" resolves only to protected or Tavren-managed browser windows.`,
+      );
+    }
+    if (!first) return checked({ appName: app, ...given });
+    // By the application's name the program would also reach those that were left out.
+    if (left.length === 1 || left.length < ofApp.length) return checked(targetOf(first), first);
+    const { appName, bundleId, pid } = first;
+    return checked({ appName, ...(bundleId && { bundleId }), pid, ...given });
+  }
+
+  /** What a ref points to. What the chat hasn't seen yet is asked for. */
+  async function resolveRefMeta(
+    { sessionId }: ToolContext,
+    ref: string,
+    fallback: Named,
+    signal: AbortSignal,
+  ): Promise<RefMeta> {
+    if (!QUALIFIED_REF_RE.test(ref)) {
+      const how = `"${ref}" is not a qualified snapshot ref. Pass the full "@<snapshotId>:e<N>" ref from computer_observe.`;
+      throw new CodedError("INVALID_REF", how);
+    }
+    const known = sessionState.getRef(sessionId, ref);
+    if (known) return known;
+    const { target } =
+      fallback.app || fallback.windowId
+        ? await resolveWindowOrAppTarget(fallback, signal)
+        : { target: { appName: UNKNOWN_APP } };
+    const read = async (property: string): Promise<unknown> => {
+      const words = ["get", ref, "--property", property];
+      const options = { sessionId, timeoutMs: PROPERTY_MS, signal };
+      return runner.exec(words, options).then(
+        ({ data }) => data,
+        () => undefined,
+      );
+    };
+    const [role, name, states, box] = await Promise.all(
+      ["role", "text", "states", "bounds"].map(read),
+    );
+    const bounds = boundsOf(box) ?? boundsOf(asRecord(box).value);
+    const meta = { target, element: elementOf(role, name, states), ...(bounds && { bounds }) };
+    sessionState.refMap(sessionId).set(ref, meta);
+    return meta;
+  }
+
+  return {
+    queryLiveWindows,
+    findOccludingBlockedApp,
+    resolveWindowOrAppTarget,
+    resolveRefMeta,
+  };
+}
+
+function asLive(window: RecorderWindow, zOrder: number): LiveWindow {
+  const { agentDesktopWindowId: id, appName, bundleId, pid, title, bounds } = window;
+  const about = { id, appName, ...(bundleId && { bundleId }), pid, title, bounds };
+  return { ...about, visible: true, minimized: false, zOrder };
+}
+
+function isOf({ appName, bundleId }: LiveWindow, app: string): boolean {
+  return [appName, bundleId].some((name) => name?.toLowerCase() === app.toLowerCase());
+}
+
+function targetOf({ id, appName, bundleId, pid, title }: LiveWindow): ComputerTarget {
+  return {
+    appName,
+    ...(bundleId && { bundleId }),
+    pid,
+    windowId: id,
+    ...(title && { windowTitle: title }),
+  };
+}
+
+/** The program answers either with a value itself, or with a record that has it. */
+function elementOf(role: unknown, name: unknown, states: unknown): ElementFacts {
+  const within = (answer: unknown) => (isRecord(answer) ? answer.value : answer);
+  const [roleText, nameText] = [asText(within(role)), asText(within(name))];
+  const list = within(states);
+  return {
+    ...(roleText && { role: roleText }),
+    ...(nameText && { name: nameText }),
+    ...(Array.isArray(list) && { states: list.filter((state) => typeof state === "string") }),
+  };
+}

@@ -1,0 +1,93 @@
+import { ComputerTrustError } from "./trust-error.ts";
+
+/** What is known of a control in another application. */
+export type ElementFacts = {
+  role?: string;
+  subrole?: string;
+  states?: string[];
+  name?: string;
+  title?: string;
+  value?: string;
+  description?: string;
+};
+
+const TEXT_INPUT_ROLE_RE = /textfield|textarea|edit|input|searchfield|combobox|document/i;
+const PASSWORD_ROLE_RE = /password|securetext|axsecuretextfield/i;
+const PASSWORD_LABEL_RE =
+  /\b(password|passcode|pin\s*code|one[- ]time\s*code|otp|2fa|verification\s*code|cvv|cvc|security\s*code|secret\s*key|private\s*key|api\s*key|recovery\s*phrase|seed\s*phrase)\b|密码|口令|验证码|动态码|安全码|私钥|助记词/i;
+const SECRET_STATES = new Set(["protected", "password", "secure"]);
+
+/** The labels of controls whose press can't be taken back. */
+const HIGH_STAKES_PHRASES = [
+  "publish",
+  "post now",
+  "schedule post",
+  "send (?:message|email|now|post|money|payment)",
+  "submit (?:for )?review",
+  "deploy",
+  "make public",
+  "pay",
+  "place order",
+  "complete purchase",
+  "buy now",
+  "checkout",
+  "confirm (?:payment|order|purchase|transfer|delete)",
+  "authorize payment",
+  "subscribe",
+  "wire transfer",
+  "(?:delete|close) account",
+  "empty trash",
+  "erase disk",
+  "format drive",
+  "permanently delete",
+  "factory reset",
+].map((phrase) => phrase.replaceAll(" ", String.raw`\s+`));
+const HIGH_STAKES_CHINESE =
+  "立即发布|确认发布|定时发布|发表作品|确认发送|提交审核|公开分享|立即支付|确认付款|提交订单|立即购买|确认转账|立即订阅|注销账号|删除账号|清倒废纸篓|清空回收站|永久删除|抹掉磁盘";
+const HIGH_STAKES_CONTROL_RE = new RegExp(
+  String.raw`\b(?:${HIGH_STAKES_PHRASES.join("|")})\b|${HIGH_STAKES_CHINESE}`,
+  "i",
+);
+const TRIGGERS = new Set([
+  "click",
+  "double_click",
+  "right_click",
+  "toggle",
+  "check",
+  "select",
+  "press",
+]);
+/** What is longer is a text and no label. */
+const MAX_LABEL = 120;
+const MAX_SHOWN = 80;
+
+export type ElementRisk = { kind: "safe" } | { kind: "high_stakes"; actionLabel: string };
+
+/** How grave a step on a control is. Fields for passwords and codes are refused, whatever the step. */
+export function classifyElementRisk(
+  element: ElementFacts | undefined,
+  action: string,
+): ElementRisk {
+  if (!element) return { kind: "safe" };
+  const { role, subrole, states = [], name, title, value, description } = element;
+  const roles = [role, subrole].filter(Boolean).join(" ").trim();
+  const label = [name, title, description].filter(Boolean).join(" ").trim();
+  const isSecret =
+    PASSWORD_ROLE_RE.test(roles) ||
+    states.some((state) => SECRET_STATES.has(state.toLowerCase())) ||
+    (TEXT_INPUT_ROLE_RE.test(roles) && PASSWORD_LABEL_RE.test(label));
+  if (isSecret) {
+    throw new ComputerTrustError(
+      "SENSITIVE_CREDENTIAL_FIELD",
+      `Target control "${label || role || "password field"}" is a protected password or verification-code input. Ask the creator to enter credentials directly.`,
+    );
+  }
+  if (!TRIGGERS.has(action)) return { kind: "safe" };
+  const labels = [name, title, value, description].map((one) => one?.trim() ?? "");
+  const all = labels.filter((one) => one && one.length <= MAX_LABEL).join(" · ");
+  if (!HIGH_STAKES_CONTROL_RE.test(all)) return { kind: "safe" };
+  return {
+    kind: "high_stakes",
+    actionLabel: (name || title || value || all).trim().slice(0, MAX_SHOWN),
+  };
+}

@@ -1,0 +1,98 @@
+import type { ComputerTarget } from "./target.ts";
+
+type Named = Pick<ComputerTarget, "bundleId"> & { appName?: string };
+
+/** Tells applications by a name or identifier that is as one of these. */
+function appsNamed(patterns: string[]): (target: Named) => string | undefined {
+  const any = new RegExp(patterns.join("|"), "i");
+  return ({ appName, bundleId }) =>
+    [appName, bundleId].map((name) => name?.trim()).find((name) => name && any.test(name));
+}
+
+export const asTavren = appsNamed([
+  String.raw`^com\.tavren\.desktop$`,
+  String.raw`^tavren(?:\.exe)?$`,
+  "^tavren desktop$",
+]);
+
+/** What keeps secrets, asks for them, or rules the computer: no agent gets near it. */
+export const asProtected = appsNamed([
+  // Password managers.
+  String.raw`^com\.1password\b`,
+  String.raw`^com\.agilebits\.onepassword`,
+  String.raw`^1password(?:\.exe)?$`,
+  String.raw`^com\.bitwarden\b`,
+  String.raw`^bitwarden(?:\.exe)?$`,
+  String.raw`^org\.keepassxc\b`,
+  String.raw`^keepassxc?(?:\.exe)?$`,
+  String.raw`^com\.lastpass\b`,
+  String.raw`^lastpass(?:\.exe)?$`,
+  String.raw`^com\.dashlane\b`,
+  String.raw`^dashlane(?:\.exe)?$`,
+  // macOS: keychain, security prompts, settings.
+  String.raw`^com\.apple\.keychainaccess$`,
+  "^keychain access$",
+  String.raw`^com\.apple\.passwords$`,
+  "^passwords$",
+  String.raw`^com\.apple\.securityagent$`,
+  "^securityagent$",
+  String.raw`^com\.apple\.universalaccessauthwarn$`,
+  "^universalaccessauthwarn$",
+  String.raw`^com\.apple\.coreservices\.uiagent$`,
+  "^coreservicesuiagent$",
+  String.raw`^com\.apple\.usernotificationcenter$`,
+  "^usernotificationcenter$",
+  String.raw`^com\.apple\.systempreferences$`,
+  "^system settings$",
+  "^system preferences$",
+  // Windows: prompts, security, consoles.
+  String.raw`^credentialuibroker(?:\.exe)?$`,
+  String.raw`^consent(?:\.exe)?$`,
+  String.raw`^sechealthui(?:\.exe)?$`,
+  String.raw`^regedit(?:\.exe)?$`,
+  String.raw`^mmc(?:\.exe)?$`,
+  // Wallets.
+  String.raw`^io\.metamask\b`,
+  "^metamask$",
+  String.raw`^com\.ledger\.live$`,
+  String.raw`^ledger live(?:\.exe)?$`,
+  "^phantom$",
+  String.raw`^exodus(?:\.exe)?$`,
+]);
+
+/** Terminals, shells and what runs scripts: whoever types there can do anything. */
+export const asTerminal = appsNamed([
+  String.raw`^com\.apple\.terminal$`,
+  String.raw`^terminal(?:\.app)?$`,
+  String.raw`^com\.googlecode\.iterm2$`,
+  "^iterm2?$",
+  String.raw`^dev\.warp\b`,
+  String.raw`^warp(?:\.exe)?$`,
+  String.raw`^com\.mitchellh\.ghostty$`,
+  "^ghostty$",
+  String.raw`^org\.alacritty$`,
+  String.raw`^alacritty(?:\.exe)?$`,
+  String.raw`^net\.kovidgoyal\.kitty$`,
+  "^kitty$",
+  String.raw`^com\.github\.wez\.wezterm$`,
+  String.raw`^wezterm(?:-gui)?(?:\.exe)?$`,
+  String.raw`^co\.zeit\.hyper$`,
+  String.raw`^hyper(?:\.exe)?$`,
+  String.raw`^cmd(?:\.exe)?$`,
+  "^command prompt$",
+  String.raw`^powershell(?:\.exe)?$`,
+  String.raw`^pwsh(?:\.exe)?$`,
+  String.raw`^wt(?:\.exe)?$`,
+  String.raw`^windowsterminal(?:\.exe)?$`,
+  "^windows terminal$",
+  String.raw`^bash(?:\.exe)?$`,
+  "^zsh$",
+  "^sh$",
+  "^fish$",
+  String.raw`^node(?:\.exe)?$`,
+  String.raw`^python3?(?:\.exe)?$`,
+  "^osascript$",
+  String.raw`^wscript(?:\.exe)?$`,
+  String.raw`^cscript(?:\.exe)?$`,
+  String.raw`^mshta(?:\.exe)?$`,
+]);
