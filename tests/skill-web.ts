@@ -38,7 +38,8 @@ export function packedRepo(files: Record<string, string>): Buffer {
       writeFileSync(join(folder, path), text);
     }
     const who = ["-c", "user.name=a", "-c", "user.email=a@b.c"];
-    const git = (...args: string[]) => execFileSync("git", [...who, "-C", folder, ...args]);
+    const git = (...args: string[]) =>
+      execFileSync("git", [...who, "-C", folder, ...args], { maxBuffer: 64 * 1024 * 1024 });
     git("init", "-q");
     git("add", "-f", ".");
     git("commit", "-qm", "a");

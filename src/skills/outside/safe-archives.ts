@@ -14,6 +14,7 @@ const CENTRAL_SIGNATURE = 0x02014b50;
 const LOCAL_SIGNATURE = 0x04034b50;
 const [END_LENGTH, CENTRAL_LENGTH, LOCAL_LENGTH] = [22, 46, 30];
 const MAX_COMMENT = 0xffff;
+const SMALLEST_CHUNK = 64;
 const [FILE_TYPE, FOLDER, LINK] = [0xf000, 0x4000, 0xa000];
 
 type Limits = { maxTotalBytes?: number; maxFiles?: number };
@@ -155,7 +156,7 @@ function endOfDirectory(zip: Buffer): number {
 }
 
 function contentOf(zip: Buffer, entry: ZipEntry, bytesLeft: number): Uint8Array {
-  const { name, method, packedBytes, localAt } = entry;
+  const { name, method, packedBytes, bytes, localAt } = entry;
   const isThere = localAt + LOCAL_LENGTH <= zip.length;
   if (!isThere || zip.readUInt32LE(localAt) !== LOCAL_SIGNATURE) {
     throw unsafe(`Corrupt ZIP local file header for: ${name}`);
@@ -169,7 +170,7 @@ function contentOf(zip: Buffer, entry: ZipEntry, bytesLeft: number): Uint8Array 
   if (method === 0) return packed;
   if (method !== 8) throw unsafe(`Unsupported ZIP compression method (${method}) for: ${name}`);
   try {
-    return inflated(packed, bytesLeft);
+    return inflated(packed, { bytes, bytesLeft });
   } catch (error) {
     const why = faultMessage(error);
     throw unsafe(`Archive inflation failed or exceeded size guard (${name}): ${why}`);
@@ -177,9 +178,12 @@ function contentOf(zip: Buffer, entry: ZipEntry, bytesLeft: number): Uint8Array 
 }
 
 /** The inflater takes no bound of 0, under which an empty file still fits. */
-function inflated(packed: Buffer, mostBytes: number): Buffer {
-  const content = inflateRawSync(packed, { maxOutputLength: Math.max(1, mostBytes) });
-  if (content.length > mostBytes) throw new Error("there is no room left for it");
+function inflated(packed: Buffer, { bytes, bytesLeft }: { bytes: number; bytesLeft: number }) {
+  const content = inflateRawSync(packed, {
+    maxOutputLength: Math.max(1, bytesLeft),
+    chunkSize: Math.max(SMALLEST_CHUNK, bytes + 1), // at once, where the entry says how much there is
+  });
+  if (content.length > bytesLeft) throw new Error("there is no room left for it");
   return content;
 }
 
