@@ -1,4 +1,5 @@
 import { messageOf } from "../../platform/because.ts";
+import { BrowserGone } from "../../platform/browser/debugger-pipe.ts";
 import type { PictureFile } from "../../platform/painting/frame-clock.ts";
 import { type Complaints, DrawnPage } from "../../render/stage/drawn-page.ts";
 
@@ -34,6 +35,9 @@ const COMPLAINTS: Complaints = {
   picturing: "the page could not be pictured in time",
 };
 
+/** Each page has a browser of its own, which goes with it. */
+const plainly = (error: unknown) => (error instanceof BrowserGone ? new Error(CLOSED) : error);
+
 /** Opens a page that draws itself by `frameAt`, and waits until it is ready to. */
 export async function openPage(
   url: string,
@@ -45,6 +49,8 @@ export async function openPage(
     ...WINDOW,
     ...(!transparent && { background: WHITE }),
     ...(signal && { signal }),
+  }).catch((error) => {
+    throw plainly(error);
   });
   const { painted } = page;
   const close = () => painted.close();
@@ -64,7 +70,7 @@ export async function openPage(
           await page.draw(t, 2);
           return await page.picture(() => painted.picture(as));
         } catch (error) {
-          const message = painted.isGone ? CLOSED : messageOf(error);
+          const message = messageOf(plainly(error));
           await close();
           const when = `frameAt(${t}s)`;
           throw message.startsWith(when) ? error : new Error(`${when} failed: ${message}`);
