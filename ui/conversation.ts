@@ -26,6 +26,29 @@ function whyInstead(instead: object): string {
   return reason === "mismatch" ? `${who} made ${made}, not ${asked}` : `${who} failed last time`;
 }
 
+const SCOPES: Record<string, string> = {
+  headless: "in the background",
+  headed: "with your mouse and keyboard",
+  record_screen: "filming it",
+  high_stakes_action: "with consequences",
+};
+
+/** Which application a card is about, and what is to happen there. */
+function whereOnComputer(computerUse: object): string {
+  const { targetApp, windowTitle, actionLabel, scope, highRisk, externalSkill } =
+    computerUse as Record<string, string>;
+  const what = actionLabel ? `"${actionLabel}" in ${targetApp}` : targetApp;
+  const skill = Object(externalSkill).name;
+  return [
+    windowTitle ? `${what} (${windowTitle})` : what,
+    SCOPES[scope ?? ""],
+    highRisk && "take care",
+    skill && `may follow the skill ${skill}`,
+  ]
+    .filter(Boolean)
+    .join(", ");
+}
+
 /** Shows what is said and done in a session. */
 export class Conversation {
   #list: HTMLElement;
@@ -105,9 +128,10 @@ export class Conversation {
   }
 
   #showCard(request: ApprovalCard) {
-    const { approvalId, kind, toolCall, options, quote, dreamina, instead } = request;
+    const { approvalId, kind, toolCall, options, quote, dreamina, instead, computerUse } = request;
     const card = this.#add("card", `The agent wants to ${QUESTIONS[kind]}: ${toolCall.title}`);
     if (instead) card.append(` — ${whyInstead(instead)}`);
+    if (computerUse) card.append(` — ${whereOnComputer(computerUse)}`);
     const credits = Object(quote).credits ?? Object(dreamina).credits;
     if (credits) card.append(` (${credits} credits)`);
     if (request.externalSkill) card.append(skillFacts(request.externalSkill));

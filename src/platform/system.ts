@@ -22,6 +22,12 @@ export async function openExternal(address: string): Promise<void> {
   await handOver(url.href);
 }
 
+/** Opens a pane of macOS's own settings. */
+export async function openSystemSettings(pane: string): Promise<void> {
+  if (!pane.startsWith("x-apple.systempreferences:")) throw new Error("this is no settings pane");
+  await handOver(pane);
+}
+
 /** Opens a file or folder with the user's program for it. Gives "" or why it did not work. */
 export async function openPath(path: string): Promise<string> {
   try {

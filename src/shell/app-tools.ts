@@ -50,7 +50,11 @@ export function speechProgramPaths(): { recognize: string; voices: string } | nu
   return recognize && voices ? { recognize, voices } : null;
 }
 
+/** Where programs lie that stand in for those that see and operate other applications. */
+export const desktopToolsStandIn = () => devEnv("TAVREN_DESKTOP_TOOLS");
+
 export function agentDesktopPath(): string | null {
+  if (desktopToolsStandIn()) return desktopTool("agent-desktop");
   if (platform === "darwin" && !desktopTool("agent-desktop-macos-helper")) return null;
   return desktopTool("agent-desktop");
 }
@@ -76,6 +80,8 @@ function tool(name: string): string | null {
 }
 
 function desktopTool(name: string): string | null {
+  const standIn = desktopToolsStandIn();
+  if (standIn) return found(join(standIn, name));
   return HAS_DESKTOP_TOOLS ? found(join(appToolsDir(), "desktop", programName(name))) : null;
 }
 

@@ -46,22 +46,21 @@ import { ffmpegPath, ffprobePath, speechProgramPaths } from "../shell/app-tools.
 import { getMainWindow, pageBridge } from "../shell/main-window.ts";
 import { V3_TOOL_IDS } from "../studio/tool-table.ts";
 import type { Analyses } from "./analyses.ts";
+import { startComputerUse } from "./computer-use.ts";
 import type { Models } from "./models.ts";
 import type { Site } from "./site.ts";
 import type { Skills } from "./skills.ts";
 import type { StudioStorage } from "./storage.ts";
 
-/**
- * In the order in which agents see their tools: pages, skills, assets, web, other applications, watching,
- * graphics, footage, files, separations, sound, vision, quality, beats, bodies, people.
- */
-const KITS: Kit[] = [
+/** In the order in which agents see their tools. Those for other applications need more than kits have. */
+const kitsWith = (otherApplications: Kit): Kit[] => [
   pageTools,
   skillTools,
   outsideSkillTools,
   assetTools,
-  watchTools,
   webTools,
+  otherApplications,
+  watchTools,
   graphicTools,
   footageTools,
   fileTools,
@@ -70,8 +69,8 @@ const KITS: Kit[] = [
   visionTools,
   qualityTools,
   beatTools,
-  bodyTools,
   peopleTools,
+  bodyTools,
 ];
 
 const log = scoped("agents");
@@ -174,7 +173,8 @@ export async function startAgentTools(
   const gate = modelGate(site.modelStore, {
     modelsFor: (feature) => missingModels(models, feature),
   });
-  const tools = KITS.flatMap((kit) => kit(kitNeeds));
+  const computer = startComputerUse(kitNeeds, { storage, skillTaint: host.skillTaint });
+  const tools = kitsWith(() => computer.tools).flatMap((kit) => kit(kitNeeds));
   const hooks = generationReferences({ ...kitNeeds, ...host });
   onShutdown("generations", hooks.end);
   for (const tool of tools) wrapSkillTaintTracking(tool, host.skillTaint);
@@ -189,7 +189,7 @@ export async function startAgentTools(
     modelGate: gate,
   });
   await server.listen();
-  return { server, toolHosts, landing, jobs: running.jobs, endJobs: running.end };
+  return { server, toolHosts, landing, computer, jobs: running.jobs, endJobs: running.end };
 }
 
 /** The packages that a feature still needs here. Speech is recognised by programs of its own. */

@@ -135,6 +135,14 @@ async function createAgentHost(needs: Needs): Promise<AgentHost> {
     confirmations,
     jimengCli: () => account.isInstalled(),
     listCacheMs: LIST_CACHE_MS,
+    onTurnSettled(sessionId, reason) {
+      const tidied = tools.computer.onTurnSettled(sessionId, reason);
+      tidied.catch(untidied(`turn settle cleanup failed for ${sessionId}`));
+    },
+    onSessionClosed(sessionId) {
+      const tidied = tools.computer.onSessionClosed(sessionId);
+      tidied.catch(untidied(`session cleanup failed for ${sessionId}`));
+    },
     onAgentsChanged: () => tellAll(IPC.agentsChanged),
     onProjectRemoved(projectId) {
       tools.toolHosts.drop(projectId);
@@ -173,10 +181,15 @@ async function createAgentHost(needs: Needs): Promise<AgentHost> {
     const jobsEnded = tools.endJobs();
     tools.toolHosts.closeAll();
     tracker.clearAll();
+    await tools.computer.shutdown().catch(untidied("shutdown failed"));
     await Promise.all([jobsEnded, host.dispose()]);
   });
   return host;
 }
+
+/** Nobody waits for what is tidied up after agents in other applications. */
+const untidied = (what: string) => (error: unknown) =>
+  log.warn(`computer: ${what}: ${faultMessage(error)}`);
 
 function tellAll(channel: string, payload?: HostEvent) {
   for (const { page } of allWindows()) send(page, channel, payload);

@@ -37,7 +37,9 @@ import { readTimeline } from "./project/project-timeline.ts";
 import {
   type NotePatch,
   type NoteSources,
+  type RecordedFilm,
   withBeats,
+  withPointer,
   withShots,
   withSound,
   withTranscript,
@@ -323,6 +325,27 @@ export class ProjectFolders extends EventEmitter<Events> {
 
   noteBeats(sig: string, analysis: BeatAnalysis): Promise<void> {
     return this.#note(sig, withBeats(analysis));
+  }
+
+  /** Notes what the pointer did in a film that was recorded into a project. Its book may not have it yet. */
+  async notePointer(id: string, film: RecordedFilm, pointer: object): Promise<void> {
+    const project = await this.#index.locate(id);
+    if (!project) return;
+    const { facts, ...known } = film;
+    const name = basename(film.path);
+    const now = this.#sources.now();
+    const coming = {
+      ...known,
+      kind: "generated",
+      name,
+      label: name,
+      size: 0,
+      mtimeMs: now,
+      entryIno: null,
+      inIndex: true,
+      addedAt: now,
+    };
+    await this.#notes.patch(project, film.sig, withPointer(pointer, facts), coming);
   }
 
   /** The media groups, with the assets made of files that came into the folder meanwhile. */

@@ -1,13 +1,16 @@
 import { realpath } from "node:fs/promises";
 import { basename, join } from "node:path";
+import { fileURLToPath } from "node:url";
 import { askEditor, editorCall } from "../../agents/tool-server/editor-call.ts";
 import type { ToolContext } from "../../agents/tool-server/tool-contract.ts";
 import { assetIdOf } from "../../kits/files/into-project.ts";
 import { copyIntoProject } from "../../kits/files/place-file.ts";
 import type { KitNeeds } from "../../kits/kit.ts";
 import { AnsweringThread } from "../../platform/answering-thread.ts";
-import { type MediaFacts, probeWith, thousandths } from "../../storage/media/media-facts.ts";
+import { bundle } from "../../platform/bundle.ts";
+import { probeWith, thousandths } from "../../storage/media/media-facts.ts";
 import { GENERATED_DIR } from "../../storage/project/project-layout.ts";
+import type { RecordedFilm } from "../../storage/project-media/asset-notes.ts";
 import type { ComputerTarget } from "../trust/target.ts";
 import type { FinishedTrace, UnfinishedTrace } from "./finish-trace.ts";
 import {
@@ -20,6 +23,7 @@ import type { StoppedResponse } from "./recorder-helper.ts";
 
 const RELEASE_MS = 60_000;
 const AGENTS_DIR = "edit/recordings";
+const CURSOR_RIG = fileURLToPath(new URL("./cursor-rig-script.ts", import.meta.url));
 const FINISHING_THREAD = new URL("./finish-trace-thread.ts", import.meta.url);
 
 export type LandingNeeds = Pick<
@@ -33,11 +37,8 @@ export type LandingNeeds = Pick<
   | "imported"
 > & {
   /** Keeps in a film's note what the pointer did. The project may not know the film yet. */
-  notePointer(projectId: string, film: PointerFilm, pointer: PointerSummary): Promise<void>;
-  /** The script that draws the pointer in agents' pages. */
-  cursorRig(): Promise<string>;
+  notePointer(projectId: string, film: RecordedFilm, pointer: PointerSummary): Promise<void>;
 };
-export type PointerFilm = { assetId: string; sig: string; path: string; facts: MediaFacts | null };
 
 /** What has been recorded, and where it lies. */
 export type Recorded = {
@@ -113,7 +114,7 @@ export async function landRecording(
         ? {
             json: join(workspace, `${own}.json`),
             script: join(workspace, `${own}.js`),
-            rig: await needs.cursorRig(),
+            rig: await bundle(CURSOR_RIG),
           }
         : null,
   });

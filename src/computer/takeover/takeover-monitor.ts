@@ -24,7 +24,7 @@ export type PillHandle = {
   close(): void;
 };
 
-type Needs = {
+export type TakeoverNeeds = {
   getCursorPoint?(): Point | null;
   registerShortcut?(accelerator: string, pressed: () => void): boolean;
   unregisterShortcut?(accelerator: string): void;
@@ -80,7 +80,7 @@ export class HumanTakeoverError extends CodedError {
  * by a key, by the pill's button, or by simply moving the mouse.
  */
 export class TakeoverMonitor {
-  #needs: Needs;
+  #needs: TakeoverNeeds;
   #headedLease: HeadedLease | null = null;
   #recordingHud: { sessionId: string; targetLabel: string; elapsedSec: number } | null = null;
   #pill: PillHandle | null = null;
@@ -88,7 +88,7 @@ export class TakeoverMonitor {
   #poll: NodeJS.Timeout | undefined;
   #held = new Set<string>();
 
-  constructor(needs: Needs = {}) {
+  constructor(needs: TakeoverNeeds = {}) {
     this.#needs = needs;
   }
 

@@ -48,6 +48,9 @@ export type AssetSidecar = {
   };
 };
 
+/** A film that was recorded into a project, by its path there. */
+export type RecordedFilm = { assetId: string; sig: string; path: string; facts: MediaFacts | null };
+
 export type NotePatch = (note: AssetSidecar) => AssetSidecar;
 
 type Found = { path: string; note: AssetSidecar };
@@ -180,6 +183,14 @@ export function withSound(scan: SoundScan): NotePatch {
 export function withBeats(analysis: BeatAnalysis): NotePatch {
   const { bpm, beatsPerBar, beats, downbeats, tempo } = analysis;
   return withAnalysis({ beats: { bpm, beatsPerBar, beats, downbeats, tempo } });
+}
+
+/** What the pointer did in a film that was recorded here. */
+export function withPointer(pointer: object, facts: MediaFacts | null): NotePatch {
+  return (note) => ({
+    ...withAnalysis({ pointer })(note),
+    ...(!note.media && facts && { media: facts }),
+  });
 }
 
 function withAnalysis(more: NonNullable<AssetSidecar["analysis"]>): NotePatch {

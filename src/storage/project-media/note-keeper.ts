@@ -1,7 +1,7 @@
 import { queueByKey } from "../../platform/queue.ts";
 import { isCutOff } from "../media/cut-off.ts";
 import { kindFor } from "../media/media-kinds.ts";
-import { manifestAt, type Project } from "../project/project-manifest.ts";
+import { type MediaEntry, manifestAt, type Project } from "../project/project-manifest.ts";
 import {
   type AssetSidecar,
   type NotePatch,
@@ -53,14 +53,19 @@ export class NoteKeeper {
     return this.#broken.get(sig);
   }
 
-  /** Changes the notes that a project has of the media with a signature. */
-  patch({ id, stateFolder }: Project, sig: string, patch: NotePatch) {
+  /**
+   * Changes the notes that a project has of the media with a signature. `coming` is one that the project's
+   * book may not have yet.
+   */
+  patch({ id, stateFolder }: Project, sig: string, patch: NotePatch, coming?: MediaEntry) {
     const { sources } = this.#needs;
     // Until then the note of a renamed file lies where another file may be now.
     if (sources && this.#timers.has(id)) this.#refreshNow(id, sources);
     return this.#run(id, async () => {
       const manifest = await manifestAt(stateFolder);
-      if (manifest) await patchSidecars(stateFolder, manifest, sig, patch, this.#needs.now());
+      const isKnown = manifest?.media.some((entry) => entry.sig === sig);
+      const book = coming && !isKnown ? { media: [coming], removed: [] } : manifest;
+      if (book) await patchSidecars(stateFolder, book, sig, patch, this.#needs.now());
     });
   }
 
