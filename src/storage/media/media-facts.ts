@@ -2,11 +2,13 @@ import { execFile } from "node:child_process";
 import { stat } from "node:fs/promises";
 import { promisify } from "node:util";
 import { z } from "zod";
+import { RecentlyUsed } from "../../platform/recently-used.ts";
 
 const run = promisify(execFile);
 
 const PROBE_LIMIT_MS = 30_000;
 const MAX_OUTPUT_BYTES = 8 * 1024 * 1024;
+const MOST_KNOWN = 1000;
 const ALPHA_FORMAT = /^(yuva|rgba|argb|abgr|bgra|gbrap|ya)/;
 
 export type MediaFacts = {
@@ -54,11 +56,18 @@ export const Report = z.object({
 });
 type Stream = z.infer<typeof Stream>;
 
-/** What a media file holds, told by ffprobe. Null for what is no file. */
+/**
+ * What a media file holds, told by ffprobe. Null for what is no file. A new film is asked about by whoever
+ * lists it and again for its note: the program runs once.
+ */
 export function probeWith(ffprobe: () => string): MediaProbe {
+  const known = new RecentlyUsed<MediaFacts>(MOST_KNOWN);
   return async (file) => {
     const found = await stat(file).catch(() => null);
     if (!found?.isFile()) return null;
+    const mark = [found.dev, found.ino, found.size, found.mtimeMs].join();
+    const told = known.get(mark);
+    if (told) return told;
     try {
       const args = ["-v", "error", "-show_format", "-show_streams", "-of", "json", file];
       const { stdout } = await run(ffprobe(), args, {
@@ -67,7 +76,7 @@ export function probeWith(ffprobe: () => string): MediaProbe {
         maxBuffer: MAX_OUTPUT_BYTES,
         windowsHide: true,
       });
-      return factsOf(JSON.parse(stdout), found.size);
+      return known.keep(mark, factsOf(JSON.parse(stdout), found.size));
     } catch {
       return { sizeBytes: found.size, durationSec: null, container: null };
     }
