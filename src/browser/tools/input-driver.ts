@@ -1,4 +1,15 @@
+import { setTimeout as wait } from "node:timers/promises";
+import type { Protocol } from "devtools-protocol";
+import type { CdpSession } from "../cdp/cdp-session.ts";
+import {
+  type ActionableNode,
+  type ActionableOptions,
+  resolveActionableNode,
+} from "./actionability.ts";
+import type { AriaSnapshotEngine } from "./aria-snapshot.ts";
 import type { ElementTarget, ForbiddenClickRule } from "./element-target.ts";
+import { parseKeyChord } from "./keys.ts";
+import { placeInPage } from "./place-in-page.ts";
 
 export type MouseButton = "left" | "right" | "middle";
 type Waiting = {
@@ -42,3 +53,176 @@ export type TrustedInputDriver = {
   selectOption(target: ElementTarget, values: string[], options?: SelectOptions): Promise<string[]>;
   scroll(options: ScrollOptions): Promise<void>;
 };
+
+const EVENT_MS = 5000;
+const TYPING_PAUSE_MS = 15;
+/** Where the wheel turns when no element is meant. */
+const SOMEWHERE = { x: 400, y: 300 };
+
+const SELECT_ALL = `function () {
+  this.focus();
+  if (/^(INPUT|TEXTAREA)$/.test(this.tagName) && this.select) this.select();
+  else if (this.isContentEditable) getSelection().selectAllChildren(this);
+}`;
+/** What a page's own script put back, or what takes no keys, such as a date. */
+const EMPTY = `function () {
+  const kind = { INPUT: HTMLInputElement, TEXTAREA: HTMLTextAreaElement }[this.tagName];
+  if (!kind || this.value === "") return;
+  Object.getOwnPropertyDescriptor(kind.prototype, "value").set.call(this, "");
+  const options = { bubbles: true, inputType: "deleteContentBackward" };
+  this.dispatchEvent(new InputEvent("input", options));
+}`;
+const TELL_CHANGE = `function () { this.dispatchEvent(new Event("change", { bubbles: true })) }`;
+const SELECT = `function (wanted) {
+  if (this.tagName !== "SELECT") return null;
+  const isWanted = ({ value, label, textContent }) =>
+    wanted.includes(value) || wanted.includes((label || textContent).trim());
+  const found = [...this.options].filter(isWanted);
+  if (this.multiple) for (const one of this.options) one.selected = found.includes(one);
+  else if (found.length > 0) {
+    found.length = 1;
+    found[0].selected = true;
+  }
+  for (const kind of ["input", "change"]) this.dispatchEvent(new Event(kind, { bubbles: true }));
+  return found.map(({ value }) => value);
+}`;
+
+export function createTrustedInputDriver(
+  cdp: CdpSession,
+  aria: AriaSnapshotEngine,
+): TrustedInputDriver {
+  /** Waits for an element, and lets go of it after the work. */
+  async function on<T>(
+    target: ElementTarget,
+    options: ActionableOptions & { blockSensitiveControls?: boolean | undefined },
+    work: (node: ActionableNode, center: Point) => Promise<T>,
+  ): Promise<T> {
+    const node = await resolveActionableNode(cdp, aria, target, options);
+    try {
+      assertNotSensitive(node, options.blockSensitiveControls === true);
+      return await work(node, await placeInPage(cdp, node.frameId, node.center, options.signal));
+    } finally {
+      await node.release();
+    }
+  }
+
+  function mouse(event: Protocol.Input.DispatchMouseEventRequest, signal?: AbortSignal) {
+    return cdp.send("Input.dispatchMouseEvent", event, { timeoutMs: EVENT_MS, signal });
+  }
+
+  async function clickAt(point: Point, { button = "left", clickCount = 1, ...how }: ClickOptions) {
+    const { modifiers = 0, signal } = how;
+    const common = { ...point, modifiers };
+    await mouse({ ...common, type: "mouseMoved", button: "none", buttons: 0 }, signal);
+    for (let count = 1; count <= clickCount; count++) {
+      const click = { ...common, button, clickCount: count };
+      await mouse({ ...click, type: "mousePressed", buttons: buttonMask(button) }, signal);
+      await mouse({ ...click, type: "mouseReleased", buttons: 0 }, signal);
+    }
+  }
+
+  async function press(chord: string, { modifiers = 0, signal }: PressOptions = {}) {
+    const { def, modifiers: own } = parseKeyChord(chord);
+    const { key, code, windowsVirtualKeyCode: number, text } = def;
+    const options = { timeoutMs: EVENT_MS, signal };
+    const event = {
+      key,
+      ...(code && { code }),
+      ...(number && { windowsVirtualKeyCode: number, nativeVirtualKeyCode: number }),
+      modifiers: modifiers | own,
+    };
+    const typed = text === undefined ? {} : { text, unmodifiedText: text };
+    const type = text === undefined ? "rawKeyDown" : "keyDown";
+    await cdp.send("Input.dispatchKeyEvent", { type, ...event, ...typed }, options);
+    await cdp.send("Input.dispatchKeyEvent", { type: "keyUp", ...event }, options);
+  }
+
+  const insert = (text: string, signal?: AbortSignal) =>
+    cdp.send("Input.insertText", { text }, { timeoutMs: EVENT_MS, signal });
+
+  /** Runs a function on an element, in its page. */
+  async function call(
+    { objectId, sessionId }: ActionableNode,
+    functionDeclaration: string,
+    signal: AbortSignal | undefined,
+    ...values: unknown[]
+  ): Promise<unknown> {
+    const asked = {
+      objectId,
+      functionDeclaration,
+      arguments: values.map((value) => ({ value })),
+      returnByValue: true,
+    };
+    const options = { sessionId, timeoutMs: EVENT_MS, signal };
+    const answer = await cdp.send("Runtime.callFunctionOn", asked, options);
+    const { exception, text } = answer.exceptionDetails ?? {};
+    if (answer.exceptionDetails) throw new Error(exception?.description ?? text);
+    return answer.result.value;
+  }
+
+  return {
+    press,
+
+    click: (target, options = {}) =>
+      on(target, options, async (_node, center) => {
+        await clickAt(center, options);
+        return center;
+      }),
+
+    hover: (target, { timeoutMs, signal } = {}) =>
+      on(target, { requireEnabled: false, timeoutMs, signal }, async (_node, center) => {
+        await mouse({ ...center, type: "mouseMoved", button: "none", buttons: 0 }, signal);
+        return center;
+      }),
+
+    fill: (target, value, options = {}) =>
+      on(target, { ...options, requireEditable: true }, async (node, center) => {
+        const { signal, submitWithEnter = false } = options;
+        const { objectId, sessionId } = node;
+        await clickAt(center, { signal });
+        const asked = { sessionId, timeoutMs: EVENT_MS, signal };
+        await cdp.send("DOM.focus", { objectId }, asked).catch(() => {});
+        await call(node, SELECT_ALL, signal);
+        await press("Backspace", { signal });
+        await call(node, EMPTY, signal).catch(() => {});
+        if (value) await insert(value, signal);
+        await call(node, TELL_CHANGE, signal).catch(() => {});
+        if (submitWithEnter) await press("Enter", { signal });
+      }),
+
+    async type(target, text, options = {}) {
+      const { delayMs = TYPING_PAUSE_MS, signal } = options;
+      if (target) await on(target, options, (_node, center) => clickAt(center, { signal }));
+      for (const character of text) {
+        if (signal?.aborted) throw new Error("cancelled: typing aborted");
+        if (character === "\n") await press("Enter", { signal });
+        else if (character.charCodeAt(0) < 128) await press(character, { signal });
+        else await insert(character, signal);
+        if (delayMs > 0) await wait(delayMs);
+      }
+    },
+
+    selectOption: (target, values, options = {}) =>
+      on(target, { ...options, requireHitTest: false }, async (node) => {
+        const selected = await call(node, SELECT, options.signal, values);
+        if (selected === null) throw new Error("target element is not a <select>");
+        return Array.isArray(selected) ? selected : [];
+      }),
+
+    async scroll({ target, deltaX = 0, deltaY, signal }) {
+      const looked = { requireEnabled: false, requireHitTest: false, signal };
+      const point = target ? await on(target, looked, async (_node, center) => center) : SOMEWHERE;
+      await mouse({ ...point, type: "mouseWheel", deltaX, deltaY }, signal);
+    },
+  };
+}
+
+/** Refuses what only the creator may fill in or agree to. */
+export function assertNotSensitive(node: ActionableNode, block: boolean) {
+  if (!block || !node.isSensitiveControl) return;
+  const refused =
+    "automated interaction with password or payment card fields is blocked on signed-in browser tabs";
+  throw new Error(`sensitive_control: ${refused}; ask the creator to fill it themselves.`);
+}
+
+const buttonMask = (button: MouseButton) => ({ left: 1, right: 2, middle: 4 })[button];

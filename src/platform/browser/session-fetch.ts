@@ -126,7 +126,7 @@ function lookupWithin({ addressesOf }: Bounds): LookupFunction {
   };
 }
 
-function cookieHeader(cookies: { name: string; value: string }[]): string {
+export function cookieHeader(cookies: { name: string; value: string }[]): string {
   const text = cookies.map(({ name, value }) => (name ? `${name}=${value}` : value)).join("; ");
   return Buffer.from(text).toString("latin1"); // headers hold bytes
 }
