@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { existsSync, readdirSync } from "node:fs";
 import { mkdir } from "node:fs/promises";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { after, test } from "node:test";
 import { PERSON_FILE } from "../src/models/runtime/model-files.ts";
 import { installAgent } from "../tests/agent/installed.ts";
@@ -16,6 +16,7 @@ import { home } from "../tests/own-home.ts";
 import { writePersonGraph } from "../tests/person-graph.ts";
 import { writeFilm } from "../tests/picture-film.ts";
 import { programsFor, until } from "../tests/processes.ts";
+import { writeQualityGraphs } from "../tests/quality-graphs.ts";
 import { siteWithModels } from "../tests/site/model-site.ts";
 import { Studio } from "../tests/studio.ts";
 
@@ -26,6 +27,7 @@ const site = await siteWithModels({
   portrait: media.path("portrait"),
   pose: await writeBodyGraphs(media.path("pose")),
   edgetam: await writeObjectGraphs(media.path("edgetam")),
+  rife: dirname((await writeQualityGraphs(media.path("quality"))).framesModel),
 });
 const env = { ...site.env, ...installAgent({}) };
 after(async () => {
@@ -48,7 +50,7 @@ async function cutWith(studio: Studio, title: string, ...paths: string[]) {
   return { call, clipIds };
 }
 
-test("an agent ties a sticker to a hand, and cuts a thing out of a film", async () => {
+test("an agent ties a sticker to a hand, slows the film down and cuts a thing out of another", async () => {
   await using studio = new Studio(home, env);
   const places = Array.from({ length: 10 }, (_, at) => ({ x: 160 + 30 * at, y: 180, size: 100 }));
   const pictures = await Promise.all(places.map((hand) => drawnHands(640, 360, [hand])));
@@ -67,6 +69,14 @@ test("an agent ties a sticker to a hand, and cuts a thing out of a film", async 
   assert.deepEqual(tied.follow, { ...follow, seen: 1 });
   const told = `star.png (muted, follows ${side}_palm)`.replace("muted, ", "");
   await studio.until(`document.querySelector(".clips .tracks").textContent.includes("${told}")`);
+
+  const slower = { mode: "slow_motion", clipId: footage, swap: true, waitSec: 50 };
+  const slow = await call("improve_video", slower);
+  assert.deepEqual([slow.durationSec, slow.swapped.clipId], [2, footage]);
+  await studio.until(
+    `document.querySelector(".clips .tracks").textContent.includes("wave-slow 2x.mp4")`,
+  );
+  assert.deepEqual(await call("improve_video", slower), slow); // it isn't slowed down once more
 
   const thing = filmHidingThing(media.path("thing.mp4"), { frames: 6 });
   const objects = [{ t: 0.1, points: [pointOnThing(0.1)] }];

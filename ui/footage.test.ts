@@ -3,6 +3,7 @@ import { readdirSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import test from "node:test";
+import { claudeHands } from "../tests/agent-programs/claude-hands.ts";
 import { studioHome } from "../tests/agent-programs/studio-home.ts";
 import { hands, makeProject } from "../tests/hands.ts";
 import { mediaFolder } from "../tests/made-media.ts";
@@ -40,17 +41,8 @@ test("the real Claude Code dubs a film, over an undo and a studio that is killed
   const { home, relay } = agents;
   const open = () => new Studio(join(home, ".config"), models);
   const callsIn = (studio: Studio) => {
-    const { type, click } = hands(studio, ".agents");
-    return async (name: string, input: object = {}) => {
-      const before = relay.toolResults.length;
-      relay.steps.push({ tool: `mcp__tavren_desktop__${name}`, input }, "Done.");
-      await type("message", `Use ${name}.`);
-      await click("[value=send]");
-      await until(() => relay.toolResults.length > before && relay.steps.length === 0);
-      await studio.until("document.querySelector('.agents [value=send]').checkVisibility()");
-      const [{ text }] = JSON.parse(relay.toolResults.at(-1) ?? "");
-      return JSON.parse(text);
-    };
+    const use = claudeHands(studio, relay);
+    return async (name: string, input?: object) => (await use(name, input)).receipt;
   };
   let jobId = "";
   {

@@ -1,7 +1,10 @@
 import { IPC } from "../core/ipc-table.ts";
 import { FILE_TICKET_ATTRIBUTE } from "../core/schemes.ts";
+import { sideBySide } from "../platform/files/side-by-side.ts";
 import { pathOf } from "../platform/page-side/bridge-world.ts";
 import { given, invoke } from "./invoke.ts";
+
+const FILES_AT_ONCE = 8;
 
 type PickOptions = {
   multiple?: boolean;
@@ -50,12 +53,8 @@ export async function localFile(sig: string) {
 
 /** The files of these contents, without those that can't be had any more. */
 export async function filesOf(sigs: string[]): Promise<File[]> {
-  const files: File[] = [];
-  for (const sig of sigs) {
-    const found = await localFile(sig).catch(() => null);
-    if (found) files.push(found.file);
-  }
-  return files;
+  const found = await sideBySide(sigs, FILES_AT_ONCE, (sig) => localFile(sig).catch(() => null));
+  return found.flatMap((one) => one?.file ?? []);
 }
 
 /** The files that lie on disk; any other is left out. */

@@ -1,5 +1,5 @@
-import { open } from "node:fs/promises";
 import type { SessionRequest } from "./browser/session-fetch.ts";
+import { DiskWriter } from "./files/disk-writer.ts";
 
 /** A connection that says nothing for so long won't go on. */
 const SILENCE_MS = 60_000;
@@ -43,16 +43,17 @@ export async function downloadFile(
     judge?.(answer);
     if (!answer.ok || !answer.body) throw new Error(`answered ${answer.status}`);
     if (Number(answer.headers.get("content-length")) > maxBytes) throw new Error(tooLarge);
-    await using file = await open(target, "wx");
+    await using file = await DiskWriter.open(target, "wx");
     let bytes = 0;
     for await (const piece of answer.body) {
       timer.refresh();
       bytes += piece.length;
       if (bytes > maxBytes) throw new Error(tooLarge);
-      onPiece?.(piece);
-      await file.writeFile(piece);
+      await file.write(piece);
+      onPiece?.(piece); // while the disk is at work
       onProgress?.(bytes);
     }
+    await file.finish();
   } finally {
     clearTimeout(timer);
     silence.abort(); // what was not read is not wanted

@@ -109,11 +109,8 @@ export function isDisallowedResolvedAddress(address: string): boolean {
 export const systemResolve: Resolver = async (hostname) =>
   (await lookup(hostname, { all: true })).map(({ address }) => address);
 
-/** The address that a person or an agent has typed, if it is a public page's. */
-export async function checkPublicUrl(
-  raw: unknown,
-  resolve: Resolver = systemResolve,
-): Promise<URL> {
+/** The address that a person or an agent has typed, if it can be a public page's. */
+export function webAddress(raw: unknown): URL {
   if (typeof raw !== "string" || raw.trim() === "") throw new Error("`url` is required");
   const typed = raw.trim();
   const url = URL.parse(/^[a-z][a-z0-9+.-]*:/i.test(typed) ? typed : `https://${typed}`);
@@ -125,6 +122,15 @@ export async function checkPublicUrl(
     const refused = "only public web pages can be opened, not this computer or its local network";
     throw new Error(refused);
   }
+  return url;
+}
+
+/** The same, if by what its name leads to it is one. */
+export async function checkPublicUrl(
+  raw: unknown,
+  resolve: Resolver = systemResolve,
+): Promise<URL> {
+  const url = webAddress(raw);
   const host = hostOf(url);
   if (isIP(rawIp(host))) return url;
   const addresses = await resolve(host).catch(() => []);

@@ -2,7 +2,7 @@ import { createHash, type Hash } from "node:crypto";
 import { createReadStream } from "node:fs";
 import { rename, rm, stat } from "node:fs/promises";
 import { setTimeout as wait } from "node:timers/promises";
-import { DiskWriter } from "./disk-writer.ts";
+import { DiskWriter } from "../../platform/files/disk-writer.ts";
 import { DownloadFault } from "./download-fault.ts";
 
 const PIECE_BYTES = 1024 * 1024;

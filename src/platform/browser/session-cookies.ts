@@ -2,6 +2,7 @@ import { isDeepStrictEqual } from "node:util";
 import type { Protocol } from "devtools-protocol";
 import { logger } from "../log.ts";
 import type { DebuggerConnection } from "./debugger-pipe.ts";
+import { untilAnswered } from "./until-answered.ts";
 
 type Cookie = Protocol.Network.Cookie;
 export type CookieChange = { name: string; domain: string; removed: boolean };
@@ -94,7 +95,8 @@ function loadRules() {
 }
 
 async function readAll(jar: Jar): Promise<Cookie[]> {
-  return (await jar.browser.root.call("Storage.getCookies", contextOf(jar))).cookies;
+  const { root } = jar.browser;
+  return (await untilAnswered(() => root.call("Storage.getCookies", contextOf(jar)))).cookies;
 }
 
 const contextOf = ({ browserContextId }: Jar) => (browserContextId ? { browserContextId } : {});

@@ -1,4 +1,4 @@
-import { isIPv6, type LookupFunction } from "node:net";
+import { isIP, isIPv6, type LookupFunction } from "node:net";
 import { Agent, type Dispatcher } from "undici";
 import { fromBrowserText, isOwnHost, ownHostEnds, toBrowserText } from "../addresses.ts";
 import type { Guard } from "../proxy/proxy-guard.ts";
@@ -84,7 +84,7 @@ function stepsFrom(
     };
     const ask = async () => {
       checkOutside(url);
-      if (bounds && !(await bounds.mayRequest(url))) throw new Error("ERR_BLOCKED_BY_CLIENT");
+      if (bounds && !(await isWithin(bounds, url))) throw new Error("ERR_BLOCKED_BY_CLIENT");
       await kept;
       const headers = new Headers(request.headers as Record<string, string>);
       const sent = (await cookies?.get(url, begunAt)) ?? [];
@@ -106,6 +106,13 @@ function checkOutside(url: string) {
   if (ownHostEnds().some((end) => hostname.endsWith(end))) {
     throw new Error(`${hostname} is not outside`);
   }
+}
+
+async function isWithin({ mayRequest, addressesOf }: Bounds, url: string): Promise<boolean> {
+  if (!(await mayRequest(url))) return false;
+  const host = new URL(url).hostname.replace(/^\[|\]$/g, "");
+  // An address isn't looked up any more.
+  return !isIP(host) || (await addressesOf({ host, port: 0 })).length > 0;
 }
 
 /** A name is looked up when its connection is made, and leads nowhere else than it may. */

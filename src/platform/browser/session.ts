@@ -1,7 +1,6 @@
 import { EventEmitter } from "node:events";
 import { mkdir, rm } from "node:fs/promises";
 import { join } from "node:path";
-import { setTimeout as wait } from "node:timers/promises";
 import type { Protocol } from "devtools-protocol";
 import { fromBrowserText, ownHostEnds } from "../addresses.ts";
 import { ensureDisplay } from "../display.ts";
@@ -17,6 +16,7 @@ import { ruleDownloads, watchDownloads } from "./downloads.ts";
 import { logIn } from "./proxy-login.ts";
 import { SessionCookies } from "./session-cookies.ts";
 import type { SessionFetch, SessionRequest } from "./session-fetch.ts";
+import { untilAnswered } from "./until-answered.ts";
 
 const log = logger("session");
 
@@ -50,7 +50,6 @@ export const PERMISSIONS = {
   "window-management": "window-management",
 };
 
-const LOST_ANSWER_MS = 4000;
 const YEAR_SECONDS = 365 * 24 * 60 * 60;
 
 type Running = { browser: Browser; proxy: Proxy };
@@ -287,9 +286,7 @@ export class Session extends EventEmitter<Events> {
   /** The browser may have lost them, with its process for the network. */
   async giveCookies() {
     const { root } = (await this.start()).browser;
-    const give = () => root.call("Storage.setCookies", { cookies: this.#cookies }).then(() => true);
-    // No answer comes when it loses that process meanwhile.
-    while (!(await Promise.race([give(), wait(LOST_ANSWER_MS, false, { ref: false })])));
+    await untilAnswered(() => root.call("Storage.setCookies", { cookies: this.#cookies }));
   }
 
   /** Once for each browser: all its pages share what it has learnt. */

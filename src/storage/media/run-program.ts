@@ -38,6 +38,7 @@ export async function run(
     cwd,
     stdio: [input ? "pipe" : "ignore", capture === "stdout" ? "pipe" : "ignore", "pipe"],
     windowsHide: true,
+    detached: process.platform !== "win32", // the terminal's Ctrl+C is not for it
   };
   const child = spawn(command, commandArgs, options);
   // It may end without reading all of it: how it ends says whether that is a fault.

@@ -17,7 +17,7 @@ export class DiskWriter implements AsyncDisposable {
     this.#file = file;
   }
 
-  static async open(path: string, flags: "w" | "a"): Promise<DiskWriter> {
+  static async open(path: string, flags: "w" | "wx" | "a"): Promise<DiskWriter> {
     return new DiskWriter(await open(path, flags));
   }
 
