@@ -14,6 +14,7 @@ import { dirname, join } from "node:path";
 import test from "node:test";
 import { callTool, kitNeeds, toolContext } from "../../../tests/kit-needs.ts";
 import { mediaFolder } from "../../../tests/made-media.ts";
+import { noteTurned } from "../../../tests/turned-photo.ts";
 import { registerPaths } from "../../render/public-media.ts";
 import { contentSigForFile } from "../../storage/media/content-signature.ts";
 import { LocalMediaRegistry } from "../../storage/media/media-registry.ts";
@@ -112,7 +113,7 @@ test("a file comes into the project by where it lies", async () => {
   assert.match(`${id} ${localSig}`, /^file_[0-9a-f]{12} tavren2:/);
 });
 
-test("an upright film is told as it is shown, and where the project keeps it", async () => {
+test("what a phone took upright is told as it is shown, and where the project keeps it", async () => {
   await using at = await project();
   await using media = await mediaFolder();
   const lying = await media.make("lying.mp4", ...film);
@@ -126,9 +127,13 @@ test("an upright film is told as it is shown, and where the project keeps it", a
   const kept = { assetId: "a1", sig, kind: "file", path: "media/Town/phone.mp4", name: "phone" };
   const manifest = { format: "tavren-project", version: 1, id: "p1", media: [kept] };
   await writeFile(join(at.folder, "project.json"), JSON.stringify(manifest));
-  const { media: rows } = await at.bring(upright);
+  const photo = at.place("film", "media", "50%3d.jpg"); // to ffmpeg, many photos
+  await rename(await media.make("photo.jpg", ...film, "-frames:v", "1"), photo);
+  await noteTurned(photo);
+  const { media: rows } = await at.bring(upright, photo);
   const [{ width, height, inProject, file }] = rows;
   assert.deepEqual([width, height, inProject, file], [36, 64, "media/Town/phone.mp4", undefined]);
+  assert.deepEqual([rows[1].width, rows[1].height, rows[1].file], [36, 64, photo]);
 });
 
 test("a project without a folder has its media in one of its own", async () => {

@@ -3,7 +3,9 @@ import { realpath } from "node:fs/promises";
 import { basename } from "node:path";
 import { askEditor, editorCall } from "../../agents/tool-server/editor-call.ts";
 import type { ToolContext } from "../../agents/tool-server/tool-contract.ts";
-import { type MediaFacts, probeWith } from "../../storage/media/media-facts.ts";
+import type { MediaKind } from "../../core/answers/media.ts";
+import { shownSize } from "../../models/runtime/films/still-picture.ts";
+import { probeWith } from "../../storage/media/media-facts.ts";
 import { manifestAt } from "../../storage/project/project-manifest.ts";
 import type { KitNeeds } from "../kit.ts";
 import { type GivenFile, type GivenLut, type GivenMiss, unreadable } from "./given-files.ts";
@@ -52,7 +54,7 @@ export async function filesIntoProject(
     const sig = entry.contentSig;
     const label = basename(path);
     const id = assetIdOf(sig);
-    const { durationSec, width, height, hasAudio } = shown(await probeWith(needs.ffprobe)(path));
+    const { durationSec, width, height, hasAudio } = await shownFacts(needs.ffprobe, path, kind);
     const size = width && height ? { width, height } : {};
     const length = kind !== "image" && durationSec ? { durationSec } : {};
     const heard = kind === "video" ? { hasAudio } : {};
@@ -114,9 +116,12 @@ async function released(needs: IntoProjectNeeds, ctx: ToolContext, signal: Abort
   await askEditor(needs.editors, ctx, "tavren/release", {}, limits).catch(() => {});
 }
 
-/** The picture as it is shown: a phone's upright film may be stored lying. */
-function shown(facts: MediaFacts | null) {
-  const { video, audio, durationSec } = facts ?? {};
+type Facts = { width?: number; height?: number; durationSec?: number | null; hasAudio?: boolean };
+
+/** The picture as it is shown: what a phone took upright may be stored lying. */
+async function shownFacts(ffprobe: () => string, path: string, kind: MediaKind): Promise<Facts> {
+  if (kind === "image") return (await shownSize(ffprobe(), path)) ?? {};
+  const { video, audio, durationSec } = (await probeWith(ffprobe)(path)) ?? {};
   const isTurned = Math.abs(video?.rotation ?? 0) % 180 === 90;
   const [width, height] = isTurned ? [video?.height, video?.width] : [video?.width, video?.height];
   return { durationSec, width, height, hasAudio: audio !== undefined };

@@ -4,6 +4,7 @@ import test from "node:test";
 import sharp from "sharp";
 import { callTool, kitNeeds, toolContext } from "../../../tests/kit-needs.ts";
 import { mediaFolder } from "../../../tests/made-media.ts";
+import { noteTurned } from "../../../tests/turned-photo.ts";
 import type { KitNeeds } from "../kit.ts";
 import { footageTools } from "./footage-tools.ts";
 import type { SpeechReading } from "./speech-reading.ts";
@@ -71,9 +72,10 @@ test("a recording is shown and heard in its own time, also when its sound begins
 
 test("photos, songs and what can't be read have a place in the answer", async () => {
   await using media = await mediaFolder();
-  const photo = media.path("50%3d.png");
+  const photo = media.path("50%3d.jpg");
   const red = ["-f", "lavfi", "-i", "color=red:s=64x36", "-frames:v", "1"];
-  await rename(await media.make("photo.png", ...red), photo);
+  await rename(await media.make("photo.jpg", ...red), photo);
+  await noteTurned(photo);
   const cover = ["-map", "0", "-map", "1", "-disposition:v", "attached_pic"];
   const song = await media
     .make("song.mp3", ...tone, "-i", photo.replace("%3d", "%%3d"), ...cover)
@@ -90,7 +92,7 @@ test("photos, songs and what can't be read have a place in the answer", async ()
     ["text", "image", "text", "text"],
   );
   const [still, , heard, missing] = parts.map((part) => "text" in part && JSON.parse(part.text));
-  assert.deepEqual([still.width, still.cells, still.speech], [64, undefined, undefined]);
+  assert.deepEqual([still.width, still.cells, still.speech], [36, undefined, undefined]);
   assert.deepEqual([heard.kind, heard.width, heard.speech.length], ["audio", undefined, 1]);
   assert.equal(missing.error, "not_found");
 });

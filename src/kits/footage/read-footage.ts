@@ -4,7 +4,7 @@ import { receiptContent } from "../../agents/tool-server/receipts.ts";
 import type { ToolContent } from "../../agents/tool-server/tool-contract.ts";
 import { faultMessage } from "../../core/log.ts";
 import { inPageTime } from "../../models/runtime/films/film-entry.ts";
-import { pictureSource } from "../../models/runtime/films/still-picture.ts";
+import { pictureSource, shownSize } from "../../models/runtime/films/still-picture.ts";
 import { roundedTo } from "../../models/runtime/rounded.ts";
 import { sideBySide } from "../../platform/files/side-by-side.ts";
 import { contentSigForFile } from "../../storage/media/content-signature.ts";
@@ -66,6 +66,7 @@ export async function readFootage(
     kind,
     durationSec: hundredths(facts.durationSec),
     ...facts.video,
+    ...(isStill && (await shownSize(needs.ffprobe(), path))),
     hasAudio: facts.hasAudio,
     range: { from: hundredths(range.from), to: hundredths(range.to) },
   };

@@ -139,7 +139,9 @@ async function bake(
   const { film, stage } = await makeFilm(needs, id, baked, ctx, report, stop);
   const [medium] = await needs.registerMedia([film]);
   if (!medium) {
-    await rm(film, { force: true });
+    for (const left of [film, film.replace(/\.webm$/, "")]) {
+      await rm(left, { recursive: true, force: true });
+    }
     throw new Error("the rendered graphic could not be registered");
   }
   const about = { kind: "video", localSig: medium.contentSig, label, width, height };

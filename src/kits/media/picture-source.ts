@@ -1,4 +1,5 @@
 import type { ToolContext } from "../../agents/tool-server/tool-contract.ts";
+import { shownSize } from "../../models/runtime/films/still-picture.ts";
 import { thousandths } from "../../models/runtime/rounded.ts";
 import { probeFile } from "../../storage/media/probe-file.ts";
 import { str } from "../../studio/tool-schemas/builders.ts";
@@ -38,11 +39,13 @@ export async function pictureOf(
   if (!signed) {
     throw new Error("unreadable: the file could not be read; check it opens on this computer");
   }
-  const facts = await probeFile(needs.ffprobe(), path).catch(() => null);
+  const facts =
+    kind === "image"
+      ? { video: await shownSize(needs.ffprobe(), path), durationSec: 0 }
+      : await probeFile(needs.ffprobe(), path).catch(() => null);
   if (!facts?.video) throw new Error("not_picture: the file has no picture");
   const { width, height } = facts.video;
-  const durationSec = kind === "image" ? 0 : facts.durationSec;
-  return { ...signed, kind, durationSec, width, height };
+  return { ...signed, kind, durationSec: facts.durationSec, width, height };
 }
 
 /** The stretch of a film that a call is about, in seconds: usually what the named clip shows. */

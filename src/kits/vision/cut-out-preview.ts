@@ -1,6 +1,7 @@
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { CutOutJob, CutOutResult } from "../../models/host/cut-out/cut-out-file.ts";
+import { pictureSource } from "../../models/runtime/films/still-picture.ts";
 import { run } from "../../storage/media/run-program.ts";
 import type { KitNeeds } from "../kit.ts";
 import { JPEG_COLOURS } from "../media/picture-sheet.ts";
@@ -21,9 +22,10 @@ export async function cutoutPreview(
   signal: AbortSignal,
 ): Promise<string> {
   await using folder = await scratch("vision", "cutout");
+  const [made, input] = still ? await pictureSource(out) : [out];
   const draw = (args: string[]) => {
     const quiet = ["-hide_banner", "-loglevel", "error", "-y"];
-    return run(ffmpeg(), [...quiet, ...args], { cwd: folder.path, signal });
+    return run(ffmpeg(), [...quiet, ...args], { cwd: folder.path, input, signal });
   };
   const isAlpha = output === "alpha";
   // A later moment's first frame lies a little behind the background's: it would show only that.
@@ -43,7 +45,7 @@ export async function cutoutPreview(
     const name = `p_${names.length}.jpg`;
     const moment = still ? [] : ["-ss", (share * durationSec).toFixed(3)];
     const decoder = isAlpha && !still ? ALPHA_DECODER : [];
-    await draw([...moment, ...decoder, "-i", out, ...look, "-frames:v", "1", "-q:v", "4", name]);
+    await draw([...moment, ...decoder, "-i", made, ...look, "-frames:v", "1", "-q:v", "4", name]);
     names.push(name);
   }
   if (names.length > 1) {

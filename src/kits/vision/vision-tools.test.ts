@@ -115,10 +115,11 @@ test("what is cut out lands in the project, once", async () => {
 });
 
 test("people are cut out of a photo, and each output says what it is", async () => {
-  const photo = media.path("team.png");
+  const photo = media.path("50%3d.png"); // to ffmpeg, many photos
   await drawPeople(320, 180, [{ x: 160, y: 90, size: 80 }]).toFile(photo);
-  const { receipt } = await call("cut_out", { path: photo, output: "matte" });
-  assert.deepEqual([receipt.inProject, receipt.format], ["generated/team-matte.png", "png gray"]);
+  const { receipt, images } = await call("cut_out", { path: photo, output: "matte" });
+  assert.deepEqual([receipt.inProject, receipt.format], ["generated/50%3d-matte.png", "png gray"]);
+  assert.equal(images.length, 1);
   assert.ok(receipt.kept > 0.02 && !("frames" in receipt), JSON.stringify(receipt));
   const refused: [object, RegExp][] = [
     [{ path: film, subject: true }, /^Error: subject_is_for_photos: /],

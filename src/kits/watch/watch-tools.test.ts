@@ -225,5 +225,5 @@ test("what can't be asked is refused before anything is rendered", async () => {
     message: "The timeline is empty: there is nothing to watch yet.",
   });
   assert.deepEqual(actions, []);
-  assert.deepEqual([29.97, 23.98, 30, 25, 12.5].map(exactRate), [FPS, 24_000 / 1001, 30, 25, 12.5]);
+  assert.deepEqual([29.97, 23.98, 30, 4, 12.5].map(exactRate), [FPS, 24_000 / 1001, 30, 4, 12.5]);
 });

@@ -105,6 +105,7 @@ function cutOf(
 
 /** Of a rate such as 30000/1001 only two decimals are told, which is a frame too few in a minute. */
 export function exactRate(told: number): number {
+  if (Number.isInteger(told)) return told;
   const fraction = (Math.round(told) * 1000) / 1001;
   return Math.abs(told - fraction) < 0.005 ? fraction : told;
 }

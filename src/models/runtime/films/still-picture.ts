@@ -35,7 +35,7 @@ export async function colourProfile(ffmpeg: string, path: string): Promise<Buffe
 }
 
 /** A picture's size as it is shown: a phone's upright photo may be stored lying. */
-async function shownSize(
+export async function shownSize(
   ffprobe: string,
   path: string,
 ): Promise<{ width: number; height: number } | null> {
