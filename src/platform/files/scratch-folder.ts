@@ -27,7 +27,7 @@ export async function scratchFolder(
     return {
       path,
       async [Symbol.asyncDispose]() {
-        await rm(path, { recursive: true, force: true });
+        await rm(path, { recursive: true, force: true }).catch(() => {}); // it goes at a later start
         await rmdir(shared).catch(() => {}); // others are still in it
       },
     };
