@@ -4,6 +4,7 @@ import { pages } from "./browser/pages.ts";
 import { defaultSession } from "./browser/session.ts";
 import { allWindows } from "./browser/windows.ts";
 import { setFallbackBox } from "./dialogs.ts";
+import { closePartitions } from "./guests/partition.ts";
 import { type Arrival, type Claim, claimInstance } from "./single-instance.ts";
 
 type Events = {
@@ -86,7 +87,7 @@ class App extends EventEmitter<Events> {
 
   /** Ends without asking anybody. */
   async exit(code: number): Promise<never> {
-    await defaultSession.close();
+    await Promise.all([defaultSession.close(), closePartitions()]);
     this.#claim?.release();
     process.exit(code);
   }

@@ -84,7 +84,7 @@ export class BrowserContext {
   /** What its pages have started: windows, which they don't get, and workers that they share. */
   async #meet(target: Target, { connection }: Browser) {
     const closeTarget = (id: string) => defaultSession.closeTarget(id);
-    if (target.info.type === "page") return refuseWindow({ closeTarget }, target, () => {});
+    if (target.info.type === "page") return refuseWindow({ closeTarget }, target, () => undefined);
     await guardPart(target.debugger, {
       session: this.#session,
       proxy: await this.#session.network(),

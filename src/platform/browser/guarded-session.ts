@@ -25,11 +25,7 @@ export function guardedSession(
 ): NamedSession {
   const session = namedSession(name);
   session.mayRequest = (url) => isPublicRequest(url, resolve, ownSchemes);
-  session.addressesOf = async ({ host }) => {
-    const address = `http://${host.includes(":") ? `[${host}]` : host}/`;
-    const found = isAllowedRequest(address) ? await publicAddresses(host, resolve) : [];
-    return found.some(isOfOwnNetwork) ? [] : found;
-  };
+  session.addressesOf = (to) => publicPlaces(to, resolve);
   session.mayAnswer = (url, address) => {
     if (!isPrivateAddress(address)) return true;
     const found = `a request reached ${address} after its name checked out as public`;
@@ -38,6 +34,16 @@ export function guardedSession(
     return false;
   };
   return session;
+}
+
+/** Where a host of the public internet can be reached. Nothing of this computer's network is one. */
+export async function publicPlaces(
+  { host }: { host: string },
+  resolve: Resolver = systemResolve,
+): Promise<string[]> {
+  const address = `http://${host.includes(":") ? `[${host}]` : host}/`;
+  const found = isAllowedRequest(address) ? await publicAddresses(host, resolve) : [];
+  return found.some(isOfOwnNetwork) ? [] : found;
 }
 
 /** Computers at home may have public addresses too, and so may their neighbours. */

@@ -1,7 +1,6 @@
 import { mkdir, rm } from "node:fs/promises";
-import { join } from "node:path";
+import { dirname } from "node:path";
 import { ownHostEnds } from "../addresses.ts";
-import { folder } from "../identity.ts";
 import { openProxy, type Proxy } from "../proxy/proxy.ts";
 import type { Guard, Outside } from "../proxy/proxy-guard.ts";
 import { systemResolve } from "../public-address.ts";
@@ -9,8 +8,7 @@ import { SchemeServer } from "../schemes.ts";
 import { BrowserContext } from "./browser-context.ts";
 import type { SessionCookies } from "./session-cookies.ts";
 import type { SessionFetch, SessionRequest } from "./session-fetch.ts";
-
-let lastSocket = 0;
+import { nextSocket } from "./session-socket.ts";
 
 /**
  * What pages of one purpose share: their own handlers of the application's schemes, and rules for all
@@ -34,10 +32,7 @@ export class NamedSession {
   #refused = new Set<string>();
 
   constructor(name: string) {
-    this.#socket =
-      process.platform === "win32"
-        ? `\\\\.\\pipe\\${name}-${process.pid}`
-        : join(folder("userData"), "sessions", `${++lastSocket}.sock`); // a longer path may be refused
+    this.#socket = nextSocket(name);
     this.schemes = new SchemeServer({ socket: this.#socket });
   }
 
@@ -106,7 +101,7 @@ export class NamedSession {
 
   async #open(): Promise<Proxy> {
     if (process.platform !== "win32") {
-      await mkdir(join(folder("userData"), "sessions"), { recursive: true, mode: 0o700 });
+      await mkdir(dirname(this.#socket), { recursive: true, mode: 0o700 });
       await rm(this.#socket, { force: true });
     }
     await this.schemes.listen();

@@ -8,7 +8,7 @@ import { PageDebugger } from "./page-debugger.ts";
 import { type LoadFailure, type ProcessEnd, watchHealth } from "./page-health.ts";
 import { PageNavigation, type ReloadOptions } from "./page-navigation.ts";
 import { pageSide } from "./page-side.ts";
-import { refuseWindows } from "./refused-windows.ts";
+import { refuseWindows, type TakeWindow } from "./refused-windows.ts";
 import { runScript } from "./run-script.ts";
 import { resume, type Session, type Target } from "./session.ts";
 
@@ -30,6 +30,8 @@ export type PageRules = {
   mayNavigate(url: string): boolean | Promise<boolean>;
   /** The page asked for a window, which it does not get. */
   wantsWindow(url: string): void;
+  /** Gives who takes a window that the page may open after all. */
+  popup?(url: string): TakeWindow | undefined;
   /** The page's scripts object to being left; whether it is left all the same. */
   mayLeave(): boolean | Promise<boolean>;
 };
@@ -70,6 +72,10 @@ type PageOptions = {
   bridge?: Bridge;
   /** For a page that nobody sees: how large it takes its window to be. */
   hidden?: { width: number; height: number };
+  /** What runs in its documents in place of this layer's usual scripts. */
+  scripts?: PageScript[];
+  /** It is there already: another page has opened it. */
+  opened?: Target;
 };
 
 class Pages extends EventEmitter<{ created: [page: Page] }> {
@@ -105,7 +111,12 @@ function guard(session: Session) {
   const openerOf = (opener = "") => pages.all().find(({ targetId }) => targetId === opener);
   refuseWindows(
     session,
-    (opener, url) => openerOf(opener)?.rules.wantsWindow(url),
+    (opener, url) => {
+      const rules = openerOf(opener)?.rules;
+      const take = rules?.popup?.(url);
+      if (!take) rules?.wantsWindow(url);
+      return take;
+    },
     (target) => {
       const page = openerOf(target.info.openerId);
       page?.takesWindow?.(target);
@@ -115,7 +126,8 @@ function guard(session: Session) {
   session.mayDownload = (frameId) => pages.all().some((page) => page.hasFrame(frameId));
 }
 
-async function scriptsFor({ bridge, hidden }: PageOptions): Promise<PageScript[]> {
+async function scriptsFor({ bridge, hidden, scripts }: PageOptions): Promise<PageScript[]> {
+  if (scripts) return scripts;
   const [everyDocument, silence, own] = await Promise.all([
     pageSide("every-document"),
     hidden && pageSide("silence"),
@@ -213,12 +225,18 @@ export class Page extends EventEmitter<Events> {
   /** Opens the window that the page begins in. */
   async open(): Promise<Target> {
     const { session } = this;
-    const opened = this.isHidden ? session.openHidden() : session.openWindow();
+    const given = this.#options.opened;
+    const opened = given
+      ? Promise.resolve(given)
+      : this.isHidden
+        ? session.openHidden()
+        : session.openWindow();
     this.#opened = opened;
     try {
       // The scripts are bundled while the window opens.
       const [target, scripts] = await Promise.all([opened, scriptsFor(this.#options)]);
       await Promise.race([this.#prepare(target, scripts), crashOf(target)]);
+      if (given) await this.#catchUp(target.debugger);
       this.#isReady = true;
       this.#target.resolve(target);
       return target;
@@ -344,6 +362,12 @@ export class Page extends EventEmitter<Events> {
       handleAuthRequests: true,
     });
     resume(target);
+  }
+
+  /** A page that was there already has a document that nobody has told of. */
+  async #catchUp(connection: DebuggerConnection) {
+    const { frame } = (await connection.call("Page.getFrameTree")).frameTree;
+    if (!this.getURL() && /^https?:/.test(frame.url)) this.#navigated(connection, frame);
   }
 
   #listen(connection: DebuggerConnection) {

@@ -23,3 +23,10 @@ export async function runScript(
   });
   throw new Error(message.value);
 }
+
+/** The same in a world of its own: it sees the frame's document, and nothing that its scripts changed. */
+export async function runApart(connection: DebuggerConnection, frameId: string, script: string) {
+  const world = { frameId, worldName: "apart" };
+  const { executionContextId } = await connection.call("Page.createIsolatedWorld", world);
+  return runScript(connection, script, executionContextId);
+}

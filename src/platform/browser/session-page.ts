@@ -6,7 +6,7 @@ import type { NamedSession } from "./named-session.ts";
 import { guardPart, type PageAnswer } from "./page-guard.ts";
 import { LoadError } from "./page-navigation.ts";
 import { pageSide } from "./page-side.ts";
-import { runScript } from "./run-script.ts";
+import { runApart, runScript } from "./run-script.ts";
 import { defaultSession, type Target } from "./session.ts";
 
 /** How large a page takes its window to be, and how many points of a picture each of its own has. */
@@ -94,11 +94,9 @@ export class SessionPage extends EventEmitter<Events> {
     return runScript(this.#page, script);
   }
 
-  /** The same in a world of its own: it sees the page's document, and nothing that its scripts changed. */
-  async runApart(script: string): Promise<unknown> {
-    const world = { frameId: this.#targetId, worldName: "apart" };
-    const { executionContextId } = await this.#page.call("Page.createIsolatedWorld", world);
-    return runScript(this.#page, script, executionContextId);
+  /** The same in a world of its own. */
+  runApart(script: string): Promise<unknown> {
+    return runApart(this.#page, this.#targetId, script);
   }
 
   /** What it calls itself to sites from its next load on. */

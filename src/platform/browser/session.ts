@@ -1,6 +1,6 @@
 import { EventEmitter } from "node:events";
 import { mkdir, rm } from "node:fs/promises";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import type { Protocol } from "devtools-protocol";
 import { fromBrowserText, ownHostEnds } from "../addresses.ts";
 import { ensureDisplay } from "../display.ts";
@@ -8,6 +8,7 @@ import { application, folder } from "../identity.ts";
 import { logger } from "../log.ts";
 import { howItEnded, processEnds } from "../process-ends.ts";
 import { openProxy, type Proxy } from "../proxy/proxy.ts";
+import type { Guard } from "../proxy/proxy-guard.ts";
 import { SchemeServer } from "../schemes.ts";
 import { type Browser, startBrowser } from "./browser.ts";
 import { prepareProfile } from "./browser-profile.ts";
@@ -70,11 +71,15 @@ export class Session extends EventEmitter<Events> {
   mayUse: (origin: string, permission: string) => boolean = () => false;
   /** Whether a frame, by the browser's name, may save files. */
   mayDownload: (frameId: string) => boolean = () => true;
+  /** False when none of its pages may save files. */
+  savesFiles = true;
   allowsDevTools = true;
   /** What its pages call themselves to sites, once there is a browser. */
   userAgent?: string;
   /** The folder in which its browser keeps what it knows. */
   readonly profile: string;
+  readonly #socket: string;
+  readonly #addressesOf: Guard | undefined;
   #network?: Promise<Proxy>;
   /** Settles when the browser's process is there. */
   #launched?: Promise<unknown>;
@@ -97,16 +102,24 @@ export class Session extends EventEmitter<Events> {
   #reminding = false;
   #isClosing = false;
 
-  constructor(name: string) {
+  constructor(
+    name: string,
+    bounds: {
+      /** Where a host outside may be reached. Without it, all can be. */
+      addressesOf?: Guard;
+      /** Where the scheme server listens: a path of some 100 characters is refused. */
+      socket?: string;
+    } = {},
+  ) {
     super();
     this.profile = join(folder("userData"), name);
+    this.#addressesOf = bounds.addressesOf;
+    this.#socket =
+      bounds.socket ??
+      (process.platform === "win32"
+        ? `\\\\.\\pipe\\${application.name}-${process.pid}`
+        : join(this.profile, "schemes.sock"));
     this.schemes = new SchemeServer({ socket: this.#socket });
-  }
-
-  get #socket(): string {
-    return process.platform === "win32"
-      ? `\\\\.\\pipe\\${application.name}-${process.pid}`
-      : join(this.profile, "schemes.sock");
   }
 
   /** Its pages go with the application, and none come any more. */
@@ -156,6 +169,7 @@ export class Session extends EventEmitter<Events> {
     const proxy = openProxy({
       ownHosts: ownHostEnds(),
       socketPath: this.#socket,
+      ...(this.#addressesOf && { guard: this.#addressesOf }),
       forgotten: () => this.#remind().catch((error) => log.warn(error.message)),
     });
     const [opened] = await Promise.all([proxy, this.#listen()]);
@@ -163,8 +177,10 @@ export class Session extends EventEmitter<Events> {
   }
 
   async #listen() {
-    await mkdir(this.profile, { recursive: true, mode: 0o700 });
-    await rm(this.#socket, { force: true });
+    if (process.platform !== "win32") {
+      await mkdir(dirname(this.#socket), { recursive: true, mode: 0o700 });
+      await rm(this.#socket, { force: true });
+    }
     await this.schemes.listen();
   }
 
@@ -226,7 +242,7 @@ export class Session extends EventEmitter<Events> {
         if (!root.isBrowserGone) log.warn(error.message);
       });
     }
-    watchDownloads(root, (frameId) => this.mayDownload(frameId));
+    watchDownloads(root, (frameId) => this.savesFiles && this.mayDownload(frameId));
     root.ended.then(() => {
       for (const page of this.#awaited.values()) page.reject(new BrowserGone());
       this.#awaited.clear();

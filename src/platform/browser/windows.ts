@@ -3,8 +3,8 @@ import { setTimeout as wait } from "node:timers/promises";
 import type { Protocol } from "devtools-protocol";
 import { logger } from "../log.ts";
 import { run } from "../run.ts";
-import { type Bridge, Page } from "./pages.ts";
-import { defaultSession, type Session } from "./session.ts";
+import { type Bridge, Page, type PageScript } from "./pages.ts";
+import { defaultSession, type Session, type Target } from "./session.ts";
 
 const log = logger("windows");
 const LOOK_EVERY_MS = 1000;
@@ -25,6 +25,10 @@ export type WindowOptions = (Place | { place: Promise<Place> } | ({ hidden: true
   session?: Session;
   /** For pages of one own origin, where the window then begins. */
   bridge?: Bridge;
+  /** What runs in its documents in place of the usual scripts. */
+  scripts?: PageScript[];
+  /** It is there already: a page has opened it. */
+  opened?: Target;
 };
 
 type Events = {
@@ -52,9 +56,15 @@ export class Window extends EventEmitter<Events> {
 
   constructor(options: WindowOptions) {
     super();
-    const { session = defaultSession, bridge } = options;
+    const { session = defaultSession, bridge, scripts, opened } = options;
     const hidden = "hidden" in options ? { hidden: options } : {};
-    this.page = new Page({ session, ...hidden, ...(bridge && { bridge }) });
+    this.page = new Page({
+      session,
+      ...hidden,
+      ...(bridge && { bridge }),
+      ...(scripts && { scripts }),
+      ...(opened && { opened }),
+    });
     this.page.onCloseRequest = () => {
       this.close().catch((error) => log.warn(`a window stays open: ${error.message}`));
     };

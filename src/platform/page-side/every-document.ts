@@ -1,24 +1,10 @@
+import { afterPage } from "./after-page.ts";
+import { askBeforeLeaving, hearLinks } from "./leaving.ts";
 import { listenForMenu } from "./menu-bar.ts";
 import { tellOfUse } from "./user-presence.ts";
-import { tell } from "./words.ts";
 
 /** With Ctrl, the browser opens a window or a dialog of its own at these. */
 const BROWSERS_KEYS = /^(n|t|h|j|s|p|o|u|d|shift (n|t|p|o|d|delete))$/;
-
-/**
- * Hears an event after the page's own listeners, which may have dealt with it: who is added last is
- * called last.
- */
-function afterPage<K extends keyof WindowEventMap>(
-  kind: K,
-  listener: (event: WindowEventMap[K]) => void,
-) {
-  const moveToEnd = () => {
-    window.removeEventListener(kind, listener);
-    window.addEventListener(kind, listener);
-  };
-  window.addEventListener(kind, moveToEnd, true);
-}
 
 // A link or file dropped where the page does not want it would open in a window.
 afterPage("dragover", (event) => {
@@ -38,20 +24,7 @@ tellOfUse();
 (() => {
   if (window !== window.top) return;
   listenForMenu(afterPage);
-  let isAsking = false;
-
-  /** Whether the page's own scripts object to leaving it. */
-  function objects(): boolean {
-    const event = document.createEvent("BeforeUnloadEvent") as BeforeUnloadEvent;
-    event.initEvent("beforeunload", false, true);
-    isAsking = true;
-    try {
-      window.dispatchEvent(event);
-    } finally {
-      isAsking = false;
-    }
-    return event.defaultPrevented || event.returnValue !== "";
-  }
+  askBeforeLeaving();
 
   /** Whether a script or style of the page's own host did not come, or not whole. */
   let hasLost = false;
@@ -76,35 +49,8 @@ tellOfUse();
     return isCutOff || (hasLost && !isMissing);
   }
 
-  Object.assign(globalThis, { objects, lacksParts });
-  window.addEventListener("beforeunload", (event) => {
-    if (isAsking) return;
-    event.stopImmediatePropagation();
-    const isOwn = objects();
-    // The question would bring up the window of a page that nobody shall see.
-    if (!isOwn && "isHidden" in globalThis) return;
-    tell({ leaving: isOwn });
-    event.preventDefault();
-    event.returnValue = "ask";
-  });
-
-  for (const kind of ["click", "auxclick"] as const) {
-    afterPage(kind, (event) => {
-      if (event.defaultPrevented || event.button === 2) return;
-      const link = event.composedPath().find((node) => node instanceof HTMLAnchorElement);
-      if (!link?.href || link.hasAttribute("download")) return;
-      const opensWindow =
-        event.button === 1 ||
-        event.ctrlKey ||
-        event.metaKey ||
-        event.shiftKey ||
-        link.target === "_blank";
-      const isForeign = !/^(https?|javascript|blob|data|about):$/.test(link.protocol);
-      if (!opensWindow && !isForeign) return;
-      event.preventDefault();
-      tell(opensWindow ? { opens: link.href } : { leads: link.href });
-    });
-  }
+  Object.assign(globalThis, { lacksParts });
+  hearLinks();
 })();
 
 // The menu may have the key first.

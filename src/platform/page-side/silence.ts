@@ -1,12 +1,22 @@
 /**
  * Runs before the scripts of a page that nobody sees, in their own world: the debugger can't mute a
- * page. Sound that the page works with stays as it is; it only never reaches the speakers.
+ * page. Sound that the page works with stays as it is; it only never reaches the speakers. A page that is
+ * shown at times is heard then: it is told by an event whose name no script of the page can know.
  */
+declare const hearing: { event: string } | undefined;
+
 (() => {
   const { AudioContext, HTMLMediaElement } = window;
-  const noSpeaker = { sinkId: { type: "none" } };
+  let isHeard = false;
+  const contexts = new Set<WeakRef<AudioContext>>();
+  const speakerOf = () => (isHeard ? "" : { type: "none" as const });
   window.AudioContext = new Proxy(AudioContext, {
-    construct: (made, [options], as) => Reflect.construct(made, [{ ...options, ...noSpeaker }], as),
+    construct(made, [options], as) {
+      const own = isHeard ? {} : { sinkId: speakerOf() };
+      const context = Reflect.construct(made, [{ ...options, ...own }], as);
+      if (typeof hearing !== "undefined") contexts.add(new WeakRef(context));
+      return context;
+    },
   });
   AudioContext.prototype.constructor = window.AudioContext;
 
@@ -20,8 +30,12 @@
     return source;
   };
 
+  /** Those that would be heard, if anybody saw the page. */
+  const silenced = new Set<HTMLMediaElement>();
   const silence = (element: HTMLMediaElement) => {
-    if (!heardByContext.has(element)) element.muted = true;
+    if (isHeard || heardByContext.has(element)) return;
+    if (typeof hearing !== "undefined" && !element.muted) silenced.add(element);
+    element.muted = true;
   };
   const { play } = HTMLMediaElement.prototype;
   HTMLMediaElement.prototype.play = function () {
@@ -30,4 +44,22 @@
   };
   // One that plays by itself.
   window.addEventListener("play", ({ target }) => silence(target as HTMLMediaElement), true);
+
+  if (typeof hearing === "undefined") return;
+  for (const heard of [true, false]) {
+    window.addEventListener(`${hearing.event}-${heard}`, () => {
+      isHeard = heard;
+      for (const ref of contexts) {
+        const context = ref.deref() as { setSinkId?(id: unknown): Promise<void> } | undefined;
+        if (context) context.setSinkId?.(speakerOf()).catch(() => {});
+        else contexts.delete(ref);
+      }
+      if (heard) for (const element of silenced) element.muted = false;
+      else
+        for (const element of document.querySelectorAll("audio, video")) {
+          if (!(element as HTMLMediaElement).paused) silence(element as HTMLMediaElement);
+        }
+      if (heard) silenced.clear();
+    });
+  }
 })();

@@ -1,3 +1,5 @@
+import type { Protocol } from "devtools-protocol";
+
 /** What a document tells the main process over the debugger, which knows who says it. */
 export type Word =
   /** The bridge of a new document, and the name by which its socket will come. */
@@ -15,7 +17,27 @@ export type Word =
   /** A new document doesn't know the application's menu yet. */
   | { wants: "menu" }
   /** The user has chosen an entry of the menu. */
-  | { chosen: string };
+  | { chosen: string }
+  /** What happens to a view of another page, by its number. */
+  | { view: number; act: ViewAct };
+
+export type ViewSize = { width: number; height: number };
+
+/** What a document tells of a canvas in which it shows another page. */
+export type ViewAct =
+  /** An element wants to show a page. */
+  | { does: "open"; src: string; partition: string; size: ViewSize }
+  | { does: "load"; src: string }
+  /** Its size in points of the page. It has none while the document hides it. */
+  | { does: "size"; size: ViewSize }
+  | { does: "go"; where: "back" | "forward" | "reload" }
+  | { does: "mouse"; event: Protocol.Input.DispatchMouseEventRequest }
+  | { does: "key"; event: Protocol.Input.DispatchKeyEventRequest }
+  /** Text that an input method still changes. */
+  | { does: "compose"; text: string }
+  | { does: "insert"; text: string }
+  /** The element has left its document. */
+  | { does: "close" };
 
 /** What a page knows of the application's menu. The main process does what an entry is for. */
 export type MenuEntry = {

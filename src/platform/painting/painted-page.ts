@@ -218,7 +218,7 @@ export class PaintedPage extends EventEmitter<Events> {
         isHeld: waitingForDebugger,
       };
       if (targetInfo.type === "page") {
-        refuseWindow({ closeTarget }, target, () => {}).catch(noteGone);
+        refuseWindow({ closeTarget }, target, () => undefined).catch(noteGone);
       } else this.#guard(target.debugger).catch(noteGone);
     });
     root.call("Target.setAutoAttach", ATTACHING).catch(noteGone);

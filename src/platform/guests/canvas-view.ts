@@ -1,0 +1,142 @@
+import { setTimeout as wait } from "node:timers/promises";
+import type { Protocol } from "devtools-protocol";
+import { noteGone } from "../browser/debugger-pipe.ts";
+import { pageSide } from "../browser/page-side.ts";
+import type { Page } from "../browser/pages.ts";
+import type { ViewAct, ViewSize } from "../page-side/words.ts";
+import type { GuestPage } from "./guest-page.ts";
+
+/** How long after a press or a key a file chooser is taken for the user's wish. */
+const WISH_MS = 5000;
+const QUALITY = 80;
+
+const BEFORE_NEXT_TRY_MS = 50;
+
+function isWithoutDocument(error: Error): false {
+  if (error.message.includes("active page")) return false;
+  throw error;
+}
+
+/** Lets a document have views. To be done for each of its documents. */
+export async function prepareViews(host: Page): Promise<void> {
+  await host.runBeside(await pageSide("guest-views"));
+}
+
+/** Shows a page in a view of another page's document, and passes on what its user does there. */
+export class CanvasView implements Disposable {
+  #host: Page;
+  #number: number;
+  #guest: GuestPage;
+  #steps = new DisposableStack();
+  #size: ViewSize = { width: 0, height: 0 };
+  #isDrawing = false;
+  #usedAt = 0;
+  #isEnded = false;
+
+  constructor(host: Page, number: number, guest: GuestPage) {
+    this.#host = host;
+    this.#number = number;
+    this.#guest = guest;
+  }
+
+  async begin(size: ViewSize, chooseFiles: (isMulti: boolean) => Promise<string[] | undefined>) {
+    const { debugger: page } = await this.#guest.page.ready;
+    if (this.#isEnded) return;
+    const stop = page.on("Page.screencastFrame", ({ data, sessionId }) => {
+      // The next picture comes when this one has arrived: a busy document gets fewer.
+      this.#draw(data).finally(() => {
+        page.call("Page.screencastFrameAck", { sessionId }).catch(noteGone);
+      });
+    });
+    this.#steps.defer(stop);
+    this.#guest.onFileRequest = async ({ isMulti, give }) => {
+      if (performance.now() - this.#usedAt > WISH_MS) return; // whoever drives the page sees to it
+      const paths = await chooseFiles(isMulti).catch(() => undefined);
+      if (paths?.length) await give(paths).catch(noteGone);
+    };
+    this.#steps.defer(() => {
+      this.#guest.onFileRequest = () => {};
+    });
+    await this.#resize(size);
+  }
+
+  async #draw(picture: string) {
+    if (this.#isEnded) return;
+    await this.#host.runBeside(`guestViews.draw(${this.#number}, "${picture}")`).catch(noteGone);
+  }
+
+  /** Does what the user did in the view. */
+  take(act: ViewAct) {
+    this.#take(act).catch(noteGone);
+  }
+
+  async #take(act: ViewAct) {
+    const { page } = this.#guest;
+    const { debugger: connection } = await page.ready;
+    if (act.does === "size") await this.#resize(act.size);
+    else if (act.does === "mouse") {
+      if (act.event.type !== "mouseMoved") this.#usedAt = performance.now();
+      await connection.call("Input.dispatchMouseEvent", act.event);
+    } else if (act.does === "key") {
+      this.#usedAt = performance.now();
+      await connection.call("Input.dispatchKeyEvent", act.event);
+    } else if (act.does === "insert") await connection.call("Input.insertText", { text: act.text });
+    else if (act.does === "compose") {
+      const { text } = act;
+      const [selectionStart, selectionEnd] = [text.length, text.length];
+      await connection.call("Input.imeSetComposition", { text, selectionStart, selectionEnd });
+    } else if (act.does === "go") await this.#go(act.where);
+  }
+
+  async #go(where: Extract<ViewAct, { does: "go" }>["where"]) {
+    const { page } = this.#guest;
+    if (where === "reload") {
+      await page.reload();
+      return;
+    }
+    const { debugger: connection } = await page.ready;
+    const { currentIndex, entries } = await connection.call("Page.getNavigationHistory");
+    const entry = entries[currentIndex + (where === "back" ? -1 : 1)];
+    if (entry) await connection.call("Page.navigateToHistoryEntry", { entryId: entry.id });
+  }
+
+  /** A view without a size isn't seen, and its page is neither drawn nor heard. */
+  async #resize(size: ViewSize) {
+    this.#size = size;
+    const isSeen = size.width > 0 && size.height > 0;
+    const { debugger: page } = await this.#guest.page.ready;
+    this.#guest.isHeard = isSeen;
+    if (!isSeen) {
+      if (this.#isDrawing) await page.call("Page.stopScreencast");
+      this.#isDrawing = false;
+      return;
+    }
+    // As many points as the screen has: 0 takes them from the browser.
+    const metrics: Protocol.Emulation.SetDeviceMetricsOverrideRequest = {
+      ...size,
+      deviceScaleFactor: 0,
+      mobile: false,
+    };
+    await page.call("Emulation.setDeviceMetricsOverride", metrics);
+    if (this.#isDrawing || this.#size !== size || this.#isEnded) return;
+    this.#isDrawing = true;
+    const start = () => page.call("Page.startScreencast", { format: "jpeg", quality: QUALITY });
+    // Between one document and the next there is nothing to draw.
+    while (this.#isDrawing && !(await start().then(() => true, isWithoutDocument))) {
+      await wait(BEFORE_NEXT_TRY_MS);
+    }
+  }
+
+  /** The page lives on, unseen. */
+  [Symbol.dispose]() {
+    if (this.#isEnded) return;
+    this.#isEnded = true;
+    this.#steps.dispose();
+    this.#guest.isHeard = false;
+    if (!this.#isDrawing) return;
+    this.#isDrawing = false;
+    this.#guest.page.ready
+      .then(({ debugger: page }) => page.call("Page.stopScreencast"))
+      .catch(noteGone);
+  }
+}

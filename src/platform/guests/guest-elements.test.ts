@@ -1,0 +1,154 @@
+import assert from "node:assert/strict";
+import { readdir, stat } from "node:fs/promises";
+import { join } from "node:path";
+import { after, test } from "node:test";
+import { until } from "../../../tests/processes.ts";
+import { home, publish } from "../../../tests/public-web.ts";
+import { registerSchemes } from "../addresses.ts";
+import { defaultSession } from "../browser/session.ts";
+import { allWindows, Window } from "../browser/windows.ts";
+import { replaceDialogs } from "../dialogs.ts";
+import { systemResolve } from "../public-address.ts";
+import { hostGuests } from "./guest-elements.ts";
+import type { GuestPage } from "./guest-page.ts";
+import { closePartitions, partition } from "./partition.ts";
+
+registerSchemes([{ scheme: "own" }]);
+const guests: GuestPage[] = [];
+const kept = partition("persist:site");
+kept.rules = {
+  addressesOf: ({ host }) => systemResolve(host),
+  savesFiles: false,
+  mayUse: () => false,
+};
+
+publish("host.example", (_request, response) => {
+  response.setHeader("content-type", "text/html");
+  response.end(`<body style="margin: 0"><web-view src="https://site.example/" partition="persist:site"
+    style="position: absolute; left: 100px; top: 50px; width: 600px; height: 400px"></web-view>`);
+});
+publish("site.example", (request, response) => {
+  response.setHeader("content-type", "text/html");
+  if (request.url === "/popup") {
+    response.end(`<title>Sign in</title><script>opener.postMessage("signed in", "*")</script>`);
+    return;
+  }
+  response.setHeader("set-cookie", "known=yes; max-age=9999");
+  response.end(`<title>Site</title><body style="margin: 0; background: rgb(0, 200, 0)">
+    <input id="text" style="position: absolute; left: 20px; top: 20px; width: 200px">
+    <select id="list" style="position: absolute; left: 20px; top: 80px; width: 200px; height: 30px">
+      <option>one<option>two<option>three</select>
+    <input id="file" type="file" style="position: absolute; left: 20px; top: 300px">
+    <button id="opens" style="position: absolute; left: 300px; top: 20px; width: 100px; height: 30px"
+      onclick="open('/popup', '', 'width=300,height=300')">Sign in</button>
+    <script>onmessage = ({ data }) => { document.title = data }; cookies = document.cookie</script>`);
+});
+
+const window = new Window({ width: 900, height: 600 });
+hostGuests(window.page, {
+  mayShow: ({ partition }) => partition === "persist:site",
+  opened(guest) {
+    guests.push(guest);
+    guest.page.rules = {
+      ...guest.page.rules,
+      popup: () => guest.popupOf({ width: 400, height: 400 }, () => {}),
+    };
+  },
+});
+after(async () => {
+  await closePartitions();
+  await defaultSession.close();
+});
+
+const guest = () => guests.at(-1) as GuestPage;
+async function mouse(type: "mousePressed" | "mouseReleased" | "mouseMoved", x: number, y: number) {
+  const { debugger: host } = await window.page.ready;
+  const button = type === "mouseMoved" ? "none" : "left";
+  const at = { x: x + 100, y: y + 50 };
+  await host.call("Input.dispatchMouseEvent", { type, ...at, button, clickCount: 1 });
+}
+async function click(x: number, y: number) {
+  await mouse("mouseMoved", x, y);
+  await mouse("mousePressed", x, y);
+  await mouse("mouseReleased", x, y);
+}
+const inGuest = (script: string) => guest().page.run(script);
+/** The colour of the host's own window at a place of the guest. */
+async function colourAt(x: number, y: number) {
+  const { debugger: host } = await window.page.ready;
+  const { data } = await host.call("Page.captureScreenshot", { format: "png" });
+  const sharp = (await import("sharp")).default(Buffer.from(data, "base64")).removeAlpha();
+  const place = { left: x + 100, top: y + 50, width: 1, height: 1 };
+  return [...(await sharp.extract(place).raw().toBuffer())];
+}
+
+test("a document shows a page of another site, which hears what happens there", async () => {
+  await window.page.loadURL("https://host.example/");
+  const element = 'document.querySelector("web-view")';
+  await until(
+    async () => (await window.page.run(`${element}.getAttribute("guest-title")`)) === "Site",
+  );
+  assert.equal(
+    await window.page.run(`${element}.getAttribute("guest-id")`),
+    String(guest().page.id),
+  );
+  await until(async () => (await colourAt(500, 300))[1] === 200);
+
+  await click(60, 30);
+  const { debugger: host } = await window.page.ready;
+  for (const key of ["a", "B"]) {
+    const code = `Key${key.toUpperCase()}`;
+    await host.call("Input.dispatchKeyEvent", { type: "keyDown", key, code, text: key });
+    await host.call("Input.dispatchKeyEvent", { type: "keyUp", key, code });
+  }
+  await host.call("Input.imeSetComposition", {
+    text: "ni hao",
+    selectionStart: 6,
+    selectionEnd: 6,
+  });
+  await host.call("Input.insertText", { text: "你好" });
+  await until(async () => (await inGuest("text.value")) === "aB你好");
+});
+
+test("a list, a file and a window that signs in work as in a browser", async () => {
+  await click(60, 95);
+  await until(() => inGuest('list.matches(":open")'));
+  const place =
+    "(({ x, y, height }) => [x + 20, y + height / 2])(list.options[1].getBoundingClientRect())";
+  const [x = 0, y = 0] = (await inGuest(place)) as number[];
+  await click(x, y);
+  await until(async () => (await inGuest("list.value")) === "two");
+  await until(async () => !(await inGuest('list.hasAttribute("data-shown-list")')));
+
+  const file = join(home, "film.txt");
+  (await import("node:fs")).writeFileSync(file, "film");
+  const back = replaceDialogs({ openDialog: async () => [file] });
+  await click(40, 310);
+  await until(async () => (await inGuest("file.files[0]?.name")) === "film.txt");
+  back();
+
+  await click(350, 35);
+  await until(async () => (await inGuest("document.title")) === "signed in");
+  const popup = () => allWindows().find(({ page }) => page.getURL().endsWith("/popup"));
+  await (await until(popup)).destroy();
+});
+
+test("a page goes with its document; what it is known by stays, until the partition is cleared", async () => {
+  const first = guest();
+  await window.page.reload();
+  await until(() => guest() !== first && inGuest("cookies").catch(() => ""));
+  assert.ok(first.page.isDestroyed);
+  assert.equal(await inGuest("cookies"), "known=yes");
+
+  await window.page.loadURL("about:blank");
+  await kept.close();
+  await window.page.loadURL("https://host.example/");
+  const second = guest();
+  await until(() => guest() !== second && inGuest("cookies").catch(() => ""));
+  assert.equal(await inGuest("cookies"), "known=yes");
+
+  await window.page.loadURL("about:blank");
+  await kept.clear();
+  assert.deepEqual(await readdir(join(home, "Tavren", "partitions", "kept")), []);
+  assert.ok((await stat(join(home, "Tavren"))).isDirectory());
+});

@@ -1,0 +1,151 @@
+import { randomUUID } from "node:crypto";
+import type { Protocol } from "devtools-protocol";
+import { type DebuggerConnection, noteGone } from "../browser/debugger-pipe.ts";
+import { ATTACHING } from "../browser/page-guard.ts";
+import { pageSide } from "../browser/page-side.ts";
+import { Page, type PageScript, WORLD } from "../browser/pages.ts";
+import type { TakeWindow } from "../browser/refused-windows.ts";
+import { runApart } from "../browser/run-script.ts";
+import type { Session } from "../browser/session.ts";
+import { Window } from "../browser/windows.ts";
+
+type Size = { width: number; height: number };
+type Sources = { silence: string; document: string };
+/** The page wants files of the user's. */
+type FileRequest = { isMulti: boolean; give(paths: string[]): Promise<unknown> };
+
+/** A page of an outside site that nobody sees or hears until a view shows it. */
+export class GuestPage {
+  readonly page: Page;
+  /** Hears when the page opens a file chooser. */
+  onFileRequest: (request: FileRequest) => void = () => {};
+  #scripts: PageScript[];
+  /** The page itself, and the frames of other sites in it. */
+  #parts = new Map<DebuggerConnection, Set<number>>();
+  #hearing = randomUUID();
+  #isHeard = false;
+  readonly ready: Promise<void>;
+
+  static async load(): Promise<Sources> {
+    const [silence, document] = await Promise.all([
+      pageSide("silence"),
+      pageSide("guest-document"),
+    ]);
+    return { silence, document };
+  }
+
+  constructor(session: Session, sources: Sources, size: Size) {
+    // In a block of its own no script of the page can read the name.
+    const hearing = JSON.stringify({ event: this.#hearing });
+    this.#scripts = [
+      { source: `{ const hearing = ${hearing}; ${sources.silence} }` },
+      { source: `globalThis.isHidden = true; ${sources.document}`, world: WORLD },
+    ];
+    this.page = new Page({ session, hidden: size, scripts: this.#scripts });
+    this.ready = this.#open();
+    this.ready.catch(() => {});
+  }
+
+  async #open() {
+    const { debugger: connection } = await this.page.open();
+    await this.#meet(connection);
+    // In front of its window a press would bring that up.
+    await this.page.session.coverHidden();
+  }
+
+  /** Frames of other sites have a connection of their own, and need all that the page has. */
+  async #meet(part: DebuggerConnection) {
+    const contexts = new Set<number>();
+    this.#parts.set(part, contexts);
+    part.ended.then(() => this.#parts.delete(part));
+    part.on("Runtime.executionContextCreated", ({ context }) => {
+      if (!context.auxData?.isDefault) return;
+      contexts.add(context.id);
+      if (this.#isHeard) this.#tellHeard(part, context.id);
+    });
+    part.on("Runtime.executionContextDestroyed", ({ executionContextId }) => {
+      contexts.delete(executionContextId);
+    });
+    part.on("Runtime.executionContextsCleared", () => contexts.clear());
+    part.on("Page.fileChooserOpened", (chooser) => this.#chooserOpened(part, chooser));
+    part.on("Target.attachedToTarget", ({ sessionId, targetInfo }) => {
+      const child = part.child(sessionId);
+      if (targetInfo.type === "iframe") this.#meetFrame(child).catch(noteGone);
+      else child.call("Runtime.runIfWaitingForDebugger").catch(noteGone);
+    });
+    part.on("Target.detachedFromTarget", ({ sessionId }) => part.child(sessionId).end());
+    await Promise.all([
+      part.call("Page.setInterceptFileChooserDialog", { enabled: true }),
+      part.call("Target.setAutoAttach", ATTACHING),
+    ]);
+  }
+
+  async #meetFrame(frame: DebuggerConnection) {
+    await Promise.all([
+      frame.call("Page.enable"),
+      frame.call("Runtime.enable"),
+      ...this.#scripts.map(({ source, world }) =>
+        frame.call("Page.addScriptToEvaluateOnNewDocument", {
+          source,
+          ...(world && { worldName: world }),
+        }),
+      ),
+      this.#meet(frame),
+    ]);
+    await frame.call("Runtime.runIfWaitingForDebugger");
+  }
+
+  #chooserOpened(part: DebuggerConnection, chooser: Protocol.Page.FileChooserOpenedEvent) {
+    const { backendNodeId, mode } = chooser;
+    if (backendNodeId === undefined) return;
+    const give = (files: string[]) => part.call("DOM.setFileInputFiles", { files, backendNodeId });
+    this.onFileRequest({ isMulti: mode === "selectMultiple", give });
+  }
+
+  /** Runs a script that sees the page's document, and nothing that its own scripts changed. */
+  async runApart(script: string): Promise<unknown> {
+    const { debugger: connection } = await this.page.ready;
+    return runApart(connection, this.page.targetId, script);
+  }
+
+  /** What the page shows now, as a PNG. */
+  async capture(): Promise<Buffer> {
+    const { debugger: connection } = await this.page.ready;
+    const { data } = await connection.call("Page.captureScreenshot", { format: "png" });
+    return Buffer.from(data, "base64");
+  }
+
+  get isHeard(): boolean {
+    return this.#isHeard;
+  }
+
+  set isHeard(isHeard: boolean) {
+    if (isHeard === this.#isHeard) return;
+    this.#isHeard = isHeard;
+    for (const [part, contexts] of this.#parts) {
+      for (const context of contexts) this.#tellHeard(part, context);
+    }
+  }
+
+  #tellHeard(part: DebuggerConnection, contextId: number) {
+    const expression = `dispatchEvent(new Event("${this.#hearing}-${this.#isHeard}"))`;
+    part.call("Runtime.evaluate", { expression, contextId }).catch(noteGone);
+  }
+
+  /** Gives what lets a window that the page opens stand as a window of the application. */
+  popupOf(size: Size, opened: (window: Window) => void): TakeWindow {
+    const { session } = this.page;
+    return async (target) => {
+      const source = await pageSide("guest-document");
+      const window = new Window({
+        ...size,
+        session,
+        scripts: [{ source, world: WORLD }],
+        opened: target,
+      });
+      opened(window);
+      await window.page.ready;
+      await session.coverHidden(); // the page made last is in front of those that nobody sees
+    };
+  }
+}

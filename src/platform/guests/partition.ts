@@ -1,0 +1,146 @@
+import { rm } from "node:fs/promises";
+import { join } from "node:path";
+import { pages } from "../browser/pages.ts";
+import { Session } from "../browser/session.ts";
+import { nextSocket } from "../browser/session-socket.ts";
+import { folder } from "../identity.ts";
+import type { Guard } from "../proxy/proxy-guard.ts";
+import { GuestPage } from "./guest-page.ts";
+
+/** Only what begins with this outlives the application. */
+const KEPT = "persist:";
+const FOLDER = "partitions";
+/** One page may follow the last at once, as when the page around it is loaded again. */
+const REST_AFTER_MS = 3000;
+
+export type PartitionRules = {
+  /** Where a host outside may be reached, whoever asks: no connection passes this by. */
+  addressesOf: Guard;
+  savesFiles: boolean;
+  /** Whether its pages may use something of the browser's. */
+  mayUse(permission: string): boolean;
+};
+
+/**
+ * What pages of outside sites have in common under a name: cookies and storage that no others have. It
+ * has a browser of its own, which runs as long as one of them is open.
+ */
+export class Partition {
+  readonly name: string;
+  rules: PartitionRules | undefined;
+  #session: Session | undefined;
+  #closing: Promise<unknown> = Promise.resolve();
+  #resting: NodeJS.Timeout | undefined;
+  #isGone = false;
+
+  constructor(name: string) {
+    this.name = name;
+  }
+
+  get isKept(): boolean {
+    return this.name.startsWith(KEPT);
+  }
+
+  get #folder(): string {
+    const kind = this.isKept ? "kept" : "passing";
+    return join(FOLDER, kind, this.name.replace(KEPT, "").replaceAll(":", "+"));
+  }
+
+  /** Whether a page is one of its own. */
+  has(page: { session: Session }): boolean {
+    return page.session === this.#session;
+  }
+
+  /** Opens a page that nobody sees until it is given a view. */
+  async open(size: { width: number; height: number }): Promise<GuestPage> {
+    const scripts = await GuestPage.load();
+    for (let closing: unknown; closing !== this.#closing; ) {
+      closing = this.#closing;
+      await this.#closing; // a folder has one browser at a time
+    }
+    if (this.#isGone) throw new Error("the application is closing");
+    this.#session ??= this.#begin();
+    const guest = new GuestPage(this.#session, scripts, size);
+    await guest.ready;
+    return guest;
+  }
+
+  #begin(): Session {
+    const { rules } = this;
+    if (!rules) throw new Error(`nobody has said where the pages of ${this.name} may go`);
+    const session = new Session(this.#folder, {
+      addressesOf: rules.addressesOf,
+      socket: nextSocket("guests"),
+    });
+    session.savesFiles = rules.savesFiles;
+    session.mayUse = (_origin, permission) => rules.mayUse(permission);
+    session.allowsDevTools = false;
+    return session;
+  }
+
+  /** A page has gone. Without any, the browser isn't needed. */
+  left() {
+    clearTimeout(this.#resting);
+    this.#resting = setTimeout(() => {
+      if (!pages.all().some((page) => this.has(page))) void this.close();
+    }, REST_AFTER_MS).unref();
+  }
+
+  /** Closes its browser in order: cookies reach the disk only then. */
+  close(): Promise<unknown> {
+    clearTimeout(this.#resting);
+    const session = this.#session;
+    this.#session = undefined;
+    if (session) {
+      this.#closing = this.#closing
+        .then(() => session.close())
+        .then(() => (this.isKept ? undefined : this.#remove()))
+        .catch(() => {});
+    }
+    return this.#closing;
+  }
+
+  /** Forgets all that its pages have left. No browser is started for it. */
+  async clear(): Promise<void> {
+    await this.close();
+    this.#closing = this.#remove();
+    await this.#closing;
+  }
+
+  #remove(): Promise<void> {
+    const path = join(folder("userData"), this.#folder);
+    return rm(path, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 });
+  }
+
+  /** The application ends. */
+  async end() {
+    this.#isGone = true;
+    await this.close();
+  }
+}
+
+const partitions = new Map<string, Partition>();
+
+pages.on("created", (page) => {
+  page.once("destroyed", () => {
+    for (const one of partitions.values()) if (one.has(page)) one.left();
+  });
+});
+
+/** The same name always gives the same one. */
+export function partition(name: string): Partition {
+  const known = partitions.get(name) ?? new Partition(name);
+  partitions.set(name, known);
+  return known;
+}
+
+/** Ends the browsers of all partitions. */
+export async function closePartitions() {
+  await Promise.all([...partitions.values()].map((one) => one.end()));
+}
+
+/** Removes what an earlier run had to leave of partitions that keep nothing. */
+export async function removePassingPartitions() {
+  const path = join(folder("userData"), FOLDER, "passing");
+  await rm(path, { recursive: true, force: true });
+}

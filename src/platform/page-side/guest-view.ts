@@ -1,0 +1,207 @@
+import { tell, type ViewAct } from "./words.ts";
+
+const STYLE = `
+  :host { display: block; overflow: hidden; background: #fff; }
+  div { position: relative; width: 100%; height: 100%; overflow: hidden; }
+  canvas { display: block; width: 100%; height: 100%; outline: none; }
+  textarea { position: absolute; width: 1px; height: 1em; padding: 0; border: 0; outline: none;
+    resize: none; opacity: 0; pointer-events: none; }`;
+
+const BUTTONS = ["left", "middle", "right", "back", "forward"] as const;
+type Mouse = Extract<ViewAct, { does: "mouse" }>["event"];
+/** By the bits of `buttons`. */
+const HELD = [
+  [1, "left"],
+  [2, "right"],
+  [4, "middle"],
+] as const;
+const DOUBLE_CLICK_PX = 5;
+
+/** The pictures of another page in a canvas, which passes on what the user does there. */
+export class GuestView {
+  readonly element: HTMLElement;
+  readonly number: number;
+  #canvas = document.createElement("canvas");
+  /** Has the keyboard: input methods write only where text can stand. */
+  #field = document.createElement("textarea");
+  #lastDrawn = 0;
+  #lastPicture = 0;
+  #sizes: ResizeObserver;
+  #isComposing = false;
+  /** The key whose text is about to come. */
+  #pressed: KeyboardEvent | undefined;
+
+  constructor(element: HTMLElement, number: number) {
+    this.element = element;
+    this.number = number;
+    const root = element.attachShadow({ mode: "closed" });
+    const sheet = new CSSStyleSheet();
+    sheet.replaceSync(STYLE);
+    root.adoptedStyleSheets = [sheet];
+    const frame = document.createElement("div");
+    this.#field.ariaLabel = "page";
+    this.#field.autocapitalize = "off";
+    this.#field.spellcheck = false;
+    frame.append(this.#canvas, this.#field);
+    root.append(frame);
+    this.#hearPointer();
+    this.#hearKeys();
+    this.#hearText();
+    this.#sizes = new ResizeObserver(() => this.tell({ does: "size", size: this.size }));
+    this.#sizes.observe(element);
+  }
+
+  get size() {
+    const { clientWidth: width, clientHeight: height } = this.element;
+    return { width, height };
+  }
+
+  tell(act: ViewAct) {
+    tell({ view: this.number, act });
+  }
+
+  end() {
+    this.#sizes.disconnect();
+    this.tell({ does: "close" });
+  }
+
+  /** Shows a picture, a JPEG in Base64. */
+  async draw(picture: string) {
+    const number = ++this.#lastPicture;
+    const bytes = Uint8Array.from(atob(picture), (character) => character.charCodeAt(0));
+    const bitmap = await createImageBitmap(new Blob([bytes], { type: "image/jpeg" }));
+    if (number < this.#lastDrawn) return bitmap.close();
+    this.#lastDrawn = number;
+    const canvas = this.#canvas;
+    if (canvas.width !== bitmap.width) canvas.width = bitmap.width;
+    if (canvas.height !== bitmap.height) canvas.height = bitmap.height;
+    canvas.getContext("2d", { alpha: false })?.drawImage(bitmap, 0, 0);
+    bitmap.close();
+  }
+
+  #hearPointer() {
+    const canvas = this.#canvas;
+    let clicks = { count: 0, at: 0, x: 0, y: 0 };
+    const mouse = (type: "mousePressed" | "mouseReleased" | "mouseMoved", event: PointerEvent) => {
+      const { offsetX: x, offsetY: y, buttons, pressure } = event;
+      const held = HELD.find(([bit]) => buttons & bit)?.[1] ?? "none";
+      const button: Mouse["button"] =
+        type === "mouseMoved" ? held : (BUTTONS[event.button] ?? "none");
+      const clickCount = type === "mouseMoved" ? 0 : clicks.count;
+      const how = { button, buttons, clickCount, force: pressure, modifiers: modifiersOf(event) };
+      this.tell({ does: "mouse", event: { type, x, y, ...how } });
+    };
+    canvas.addEventListener("pointerdown", (event) => {
+      const { offsetX: x, offsetY: y, timeStamp: at } = event;
+      const isNear = Math.hypot(x - clicks.x, y - clicks.y) < DOUBLE_CLICK_PX;
+      const isAgain = isNear && at - clicks.at < 500;
+      clicks = { count: isAgain ? clicks.count + 1 : 1, at, x, y };
+      canvas.setPointerCapture(event.pointerId);
+      this.#field.style.left = `${x}px`;
+      this.#field.style.top = `${y}px`;
+      mouse("mousePressed", event);
+    });
+    // Else the press would take the keyboard from the field again.
+    canvas.addEventListener("mousedown", (event) => {
+      event.preventDefault();
+      this.#field.focus({ preventScroll: true });
+    });
+    canvas.addEventListener("pointerup", (event) => mouse("mouseReleased", event));
+    canvas.addEventListener("pointermove", (event) => mouse("mouseMoved", event));
+    canvas.addEventListener("contextmenu", (event) => event.preventDefault());
+    const wheel = (event: WheelEvent) => {
+      event.preventDefault();
+      const { offsetX: x, offsetY: y, deltaX, deltaY } = event;
+      const how = { deltaX, deltaY, modifiers: modifiersOf(event) };
+      this.tell({ does: "mouse", event: { type: "mouseWheel", x, y, ...how } });
+    };
+    canvas.addEventListener("wheel", wheel, { passive: false });
+  }
+
+  /** The page's own short cuts rest while its guest has the keyboard. */
+  #hearKeys() {
+    const field = this.#field;
+    field.addEventListener("keydown", (event) => {
+      event.stopPropagation();
+      this.#pressed = event;
+      if (event.isComposing || event.key === "Process" || event.key === "Dead") return;
+      const where = placeOf(event);
+      if (where) {
+        event.preventDefault();
+        this.tell({ does: "go", where });
+      } else if (!writes(event)) {
+        event.preventDefault();
+        const text = event.key === "Enter" ? { text: "\r" } : {};
+        const type = event.key === "Enter" ? "keyDown" : "rawKeyDown";
+        this.tell({ does: "key", event: { type, ...keyOf(event), ...text } });
+      }
+    });
+    field.addEventListener("keypress", (event) => {
+      event.stopPropagation();
+      event.preventDefault();
+      const pressed = this.#pressed ?? event;
+      const key = { ...keyOf(pressed), key: event.key };
+      this.tell({ does: "key", event: { type: "keyDown", ...key, text: event.key } });
+    });
+    field.addEventListener("keyup", (event) => {
+      event.stopPropagation();
+      if (event.isComposing || event.key === "Process" || event.key === "Dead") return;
+      this.tell({ does: "key", event: { type: "keyUp", ...keyOf(event) } });
+    });
+  }
+
+  /** What an input method writes, and what else comes without a key. */
+  #hearText() {
+    const field = this.#field;
+    field.addEventListener("compositionstart", () => {
+      this.#isComposing = true;
+    });
+    field.addEventListener("compositionupdate", ({ data }) =>
+      this.tell({ does: "compose", text: data }),
+    );
+    field.addEventListener("compositionend", ({ data }) => {
+      this.#isComposing = false;
+      this.tell(data ? { does: "insert", text: data } : { does: "compose", text: "" });
+      field.value = "";
+    });
+    field.addEventListener("input", (event) => {
+      event.stopPropagation();
+      if (this.#isComposing) return;
+      const { inputType, data } = event as InputEvent;
+      if (inputType === "insertText" && data) this.tell({ does: "insert", text: data });
+      field.value = "";
+    });
+  }
+}
+
+type Modified = Pick<MouseEvent, "altKey" | "ctrlKey" | "metaKey" | "shiftKey">;
+const modifiersOf = ({ altKey, ctrlKey, metaKey, shiftKey }: Modified) =>
+  (altKey ? 1 : 0) | (ctrlKey ? 2 : 0) | (metaKey ? 4 : 0) | (shiftKey ? 8 : 0);
+
+/** Whether a text follows the key. AltGr counts as Ctrl and Alt. */
+function writes(event: KeyboardEvent): boolean {
+  const isShortCut = (event.ctrlKey || event.metaKey) && !event.getModifierState("AltGraph");
+  return [...event.key].length === 1 && !isShortCut;
+}
+
+function keyOf(event: KeyboardEvent) {
+  const { key, code, keyCode, repeat, location } = event;
+  return {
+    key,
+    code,
+    windowsVirtualKeyCode: keyCode,
+    nativeVirtualKeyCode: keyCode,
+    autoRepeat: repeat,
+    location,
+    isKeypad: location === KeyboardEvent.DOM_KEY_LOCATION_NUMPAD,
+    modifiers: event.getModifierState("AltGraph") ? 0 : modifiersOf(event),
+  };
+}
+
+/** What browsers do at these keys, and pages don't. */
+function placeOf({ key, altKey, ctrlKey, shiftKey }: KeyboardEvent) {
+  if (altKey && !ctrlKey && key === "ArrowLeft") return "back";
+  if (altKey && !ctrlKey && key === "ArrowRight") return "forward";
+  const isReload = key === "F5" || (ctrlKey && !shiftKey && !altKey && key.toLowerCase() === "r");
+  return isReload ? "reload" : undefined;
+}
