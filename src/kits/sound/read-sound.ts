@@ -40,7 +40,7 @@ export function readSound(needs: KitNeeds): LocalTool {
     if (kind === "image") return silent("Pass an audio or video file.");
     const { audio, durationSec } = await probeFile(needs.ffprobe(), path, signal);
     if (!audio) return silent("This file has no sound.");
-    const { from, to } = stretchOf(args, durationSec);
+    const { from, to } = stretchOf(args, durationSec, durationSec || Number.POSITIVE_INFINITY);
     const found = await levels(needs.ffmpeg(), path, from, to, QUIET_DB, LEAST_SILENCE_SEC, signal);
     const { quiet, quietTotal, loudnessEverySecond, ...loudness } = found;
     const report = {

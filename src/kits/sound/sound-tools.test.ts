@@ -93,6 +93,12 @@ test("sounds are measured in their film's time, with what has none beside them",
   assert.deepEqual([silent.fix, missing.error], ["This file has no sound.", "not_found"]);
   const end = await call("read_sound", { paths: [film], from: 60, speech: false });
   assert.deepEqual([end.range, "speech" in end], [{ from: 6.7, to: 6.75 }, false]);
+
+  const live = ["-f", "lavfi", "-i", "sine=d=4", "-live", "1"]; // as browsers record: without a length
+  const recorded = await media.make("live.webm", ...live);
+  const told = await call("read_sound", { paths: [recorded], to: 3, speech: false });
+  assert.deepEqual([told.durationSec, told.range.to], [0, 3]);
+  assert.ok(told.integratedLufs < 0, JSON.stringify(told));
 });
 
 test("a sound's name fits every disk", () => {
