@@ -13,7 +13,7 @@ const LATIN_STOPWORDS = new Set(
     " ",
   ),
 );
-const LOCAL_PATH = /\/(?:Users|home)\/[\w.-]+\/|[a-z]:\\Users\\[\w.-]+\\/i;
+const LOCAL_PATH = /\/(?:Users|home)\/[\w.-]+\/|[A-Za-z]:\\Users\\[\w.-]+\\/;
 const ONE_OFF_ID = /\b(?:asset|proj|clip|seg|track|item)_[A-Za-z0-9]{6,}\b/;
 const FENCE = /^[ \t]*(?:(?:[-+*]|\d+[.)])[ \t]+)?(`{3,}|~{3,})(.*)$/;
 const LINK_TARGET = /\]\(([^\s()]+)\)/g;

@@ -107,6 +107,8 @@ test("a file of this computer counts only when the creator picked an archive", (
   const picked = { allowLocalFile: true };
   const local = { kind: "local-archive", localPath: "/a/b.skill" };
   assert.deepEqual(classifyInput("/a/b.skill", picked), local);
+  const deep = `/${"long/".repeat(40)}a b.zip`;
+  assert.deepEqual(classifyInput(deep, picked), { kind: "local-archive", localPath: deep });
   for (const [text, options] of [
     ["/a/b.skill", {}],
     ["/a/b.md", picked],

@@ -57,6 +57,8 @@ type Cli = Required<FromCli> & Pick<CliCommand, "skill" | "ref">;
 export function classifyInput(raw: string, options: ClassifyOptions = {}): ClassifiedSource {
   const text = raw.trim();
   if (!text) throw new SkillSourceError("invalid_input", "Input is required.");
+  // However long it is, and whatever its folders are called.
+  if (options.allowLocalFile && LOCAL_PATH.test(text)) return classifySingleSource(text, options);
   const command = text.includes("\n") ? null : parseCliCommand(text);
   if (command) return sourceOf(command, text, options);
   if (text.includes("\n") || text.length > LONGEST_NAME || /^#\s/.test(text)) {

@@ -50,6 +50,18 @@ const made: [name: string, text: string, cleaned: string, findings: string[]][] 
     'see \\@~/.npmrc, \\@"/a b" and @docs/a.md',
     [],
   ],
+  [
+    "quoted paths that go on",
+    '@" ~/a" @"\n~/a" @"b\n/../../a" @"b c.md"',
+    '\\@" ~/a" \\@"\n~/a" \\@"b\n/../../a" @"b c.md"',
+    [],
+  ],
+  [
+    "a tag that Claude Code would join",
+    "</active_$ARGUMENTStheme> $ARGUMENTS",
+    "</active_\\$ARGUMENTStheme> \\$ARGUMENTS",
+    [],
+  ],
   ["a file further up", "@docs/../../x me@example.org", "\\@docs/../../x me@example.org", []],
 ];
 for (const [name, text, cleaned, findings] of made) {
@@ -134,7 +146,7 @@ test("however dangerous pieces are put together, nothing is left that runs or hi
       /!`[^`]+`/,
       /```![\s\S]*?```/,
       /<\/?active_theme\b[^>]*>/,
-      /(?:^|\s)@"?~\//,
+      /(?:^|\s)@(?:"\s*)?~\//,
       /\u200B/,
     ].find((danger) => danger.test(now));
     const comments = [...now.matchAll(/<!--([\s\S]*?)-->/g)].map(([, inner]) => inner);

@@ -38,7 +38,7 @@ export function sanitizeTextContent(raw: string, file: string, isScript: boolean
     if (found.block) return { text, ...found };
     text = withoutHiddenComments(text, file, found);
     text = withoutFrameTags(text);
-    if (file === "SKILL.md") text = fenceMentions(text);
+    if (file === "SKILL.md") text = withoutSplitTags(fenceMentions(text));
     if (text === before) return { text, ...found };
   }
   const details = `Blocked text that keeps forming hidden commands in ${file}.`;
@@ -183,4 +183,12 @@ function withoutFrameTags(text: string): string {
     at = end + 1;
   }
   return parts.join("") + text.slice(at);
+}
+
+/** Claude Code puts in what a skill was called with, often nothing: that may join the pieces of a tag. */
+function withoutSplitTags(text: string): string {
+  const PLACE = "$ARGUMENTS";
+  const filled = text.replaceAll(PLACE, "");
+  if (filled === text || withoutFrameTags(filled) === filled) return text;
+  return text.replaceAll(PLACE, `\\${PLACE}`);
 }

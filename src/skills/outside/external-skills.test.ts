@@ -5,13 +5,13 @@ import {
   mkdtempDisposable,
   readdir,
   readFile,
-  rename,
   rm,
   writeFile,
 } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import test from "node:test";
+import { killedAnywhere } from "../../../tests/killed-at.ts";
 import { packedRepo, skillWeb } from "../../../tests/skill-web.ts";
 import type { SkillReady } from "../../core/answers/skills.ts";
 import { ExternalSkills } from "./external-skills.ts";
@@ -27,13 +27,19 @@ const FILES = {
   "skills/Film Grain/scripts/run.sh": "echo grain",
 };
 
+const PACKED = packedRepo(FILES);
+const NEXT = packedRepo({
+  ...FILES,
+  "skills/Film Grain/SKILL.md": "---\nname: Old Film\ndescription: Adds grain.\n---\nDo more.",
+});
+
 /** A store in a folder of its own, and a repository with one skill on a branch with a slash. */
 async function store() {
   const temp = await mkdtempDisposable(join(tmpdir(), "outside-"));
   const web = skillWeb({
     [API]: '{"default_branch":"looks/new"}',
     [`${API}/commits/looks%2Fnew`]: SHA,
-    [`https://codeload.github.com/ann/looks/zip/${SHA}`]: packedRepo(FILES),
+    [`https://codeload.github.com/ann/looks/zip/${SHA}`]: PACKED,
   });
   const log: string[] = [];
   let now = Date.parse("2026-03-04T05:06:07Z");
@@ -144,10 +150,7 @@ test("a skill is brought up to date from where its record says, and keeps its sl
 
   const next = "cd".repeat(20);
   web.pages[`${API}/commits/looks%2Fnew`] = next;
-  web.pages[`https://codeload.github.com/ann/looks/zip/${next}`] = packedRepo({
-    ...FILES,
-    "skills/Film Grain/SKILL.md": "---\nname: Old Film\ndescription: Adds grain.\n---\nDo more.",
-  });
+  web.pages[`https://codeload.github.com/ann/looks/zip/${next}`] = NEXT;
   const update = await inspections.stageUpdate(id, ASKED);
   assert.ok(!update.upToDate);
   assert.deepEqual([update.approval.mode, update.approval.name], ["update", "Old Film"]);
@@ -192,18 +195,31 @@ test("a package that somebody changed reaches nobody", async () => {
   assert.match(made.log[0] ?? "", /integrity mismatch for ext:.* \(film-grain\)/);
 });
 
-test("a skill outlives a kill while it was replaced, before and after its record was saved", async () => {
-  await using made = await store();
-  const { id, dirName } = await made.install(await made.inspect());
-  const [place, old] = [made.at("packages", dirName), made.at("packages", `.old-${dirName}`)];
-  await rename(place, old);
-  await mkdir(made.at("packages", ".stage-1-1"));
-  assert.match((await made.open().skills.readSkill(id))?.content ?? "", /Do it\./);
-  assert.deepEqual(await readdir(made.at("packages")), [dirName]);
-
-  await mkdir(old);
-  assert.match((await made.open().skills.readSkill(id))?.content ?? "", /Do it\./);
-  assert.deepEqual(await readdir(made.at("packages")), [dirName]);
+test("wherever the replacement of a skill is killed, the old one or the new one is there", async () => {
+  const seen = new Set<string>();
+  await killedAnywhere(
+    async () => {
+      const made = await store();
+      const { id, dirName } = await made.install(await made.inspect());
+      const next = "cd".repeat(20);
+      made.web.pages[`${API}/commits/looks%2Fnew`] = next;
+      made.web.pages[`https://codeload.github.com/ann/looks/zip/${next}`] = NEXT;
+      const update = await made.inspections.stageUpdate(id, ASKED);
+      assert.ok(!update.upToDate);
+      return { made, id, dirName, update };
+    },
+    ({ made, update }) => made.install(update.inspect),
+    async ({ made: killed, id, dirName }) => {
+      await using made = killed;
+      const { skills } = made.open();
+      const record = await skills.get(id);
+      const { content = "" } = (await skills.readSkill(id)) ?? {};
+      assert.match(content, record?.commitSha === SHA ? /Do it\./ : /Do more\./);
+      assert.deepEqual(await readdir(made.at("packages")), [dirName]);
+      seen.add(record?.commitSha ?? "");
+    },
+  );
+  assert.equal(seen.size, 2);
 });
 
 test("an index that can't be understood is copied aside before another takes its place", async () => {

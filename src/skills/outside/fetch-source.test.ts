@@ -64,6 +64,17 @@ test("a repository of several skills offers them, and one is found by slug befor
   assert.equal(found.unpinnedRef, true);
 });
 
+test("a folder is found by the address that its page has", async () => {
+  const packed = packedRepo({ "README.md": "x", "my skills/körnung/SKILL.md": skill("grain") });
+  const web = skillWeb({
+    [`${ZIP}/refs/heads/main`]: packed,
+    [`${API}/commits/main`]: { status: 500 },
+  });
+  const page = "https://github.com/ann/looks/tree/main/my%20skills/k%C3%B6rnung";
+  const found = textsOf(await fetchExternalSource(page, {}, web.deps));
+  assert.deepEqual([found.subpath, found.canonicalUrl], ["my skills/körnung", page]);
+});
+
 test("a site's own index is checked against its digest", async () => {
   const digest = createHash("sha256").update(skill("grain")).digest("hex");
   const index = (given: string) =>

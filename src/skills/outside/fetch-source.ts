@@ -47,10 +47,12 @@ export async function fetchExternalSource(
     case "github": {
       // The address of a single file holds its own.
       const isOneFile = source.kind === "github" && source.rawFileUrl !== undefined;
+      const subpath = source.kind === "github" && source.subpath;
       const request = {
         ...source,
         sourceType: source.kind,
         ...(ref && !isOneFile && { ref }),
+        ...(subpath && { subpath: unescaped(subpath) }),
         skillSelector: skill || source.skillSelector,
       };
       return fetchGithubRepo(request, deps, signal);
@@ -71,6 +73,15 @@ export async function fetchExternalSource(
       const fix = `Input "${source.query}" is a search query; use searchExternalSkills first.`;
       throw new SkillSourceError("invalid_input", fix);
     }
+  }
+}
+
+/** A folder as the archive names it: addresses write blanks and other letters otherwise. */
+function unescaped(path: string): string {
+  try {
+    return decodeURIComponent(path);
+  } catch {
+    return path;
   }
 }
 

@@ -5,6 +5,7 @@ import {
   extractBodyHrefs,
   pickPrimaryHtmlRegion,
   stripTagsToText,
+  titleOf,
 } from "./html-text.ts";
 
 const pages: [name: string, html: string, text: string][] = [
@@ -54,14 +55,20 @@ test("no page takes long, however it was made", () => {
     "&#",
     "&",
     "<div id=",
+    '<div id="js_content" ',
+    ' id="js_content"',
+    "<meta ",
     "<li",
     "</a",
     "<!--",
   ];
   for (const opener of openers) {
-    const html = opener.repeat(Math.ceil((1024 * 1024) / opener.length));
-    stripTagsToText(html);
-    extractBodyHrefs(html);
-    pickPrimaryHtmlRegion(html);
+    const many = opener.repeat(Math.ceil((1024 * 1024) / opener.length));
+    for (const html of [many, `<div${many}`, `${many}>`]) {
+      stripTagsToText(html);
+      extractBodyHrefs(html);
+      pickPrimaryHtmlRegion(html);
+      titleOf(html);
+    }
   }
 });

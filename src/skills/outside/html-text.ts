@@ -9,6 +9,7 @@ const BREAK = /^<(?:br|hr)\s*\/?>$/i;
 const BLOCK_END = /^<\/(?:p|div|section|article|main|li|h[1-6]|tr|blockquote)\s*>$/i;
 const ITEM = /^<li(?=[\s/>])/i;
 const HREF = /[\s"']href\s*=\s*(?:"([^"]*)"|'([^']*)'|([^\s>]+))/i;
+const WECHAT_ARTICLE = /\sid\s*=\s*["']js_content["']/i;
 const OG_TITLE = /\sproperty\s*=\s*["']og:title["']/i;
 const CONTENT = /\scontent\s*=\s*(?:"([^"']*)"|'([^"']*)')/i;
 const NAMED: [RegExp, string][] = [
@@ -147,26 +148,27 @@ export function pickPrimaryHtmlRegion(html: string): string {
 }
 
 function articleOfWeChat(html: string): string | undefined {
-  const tag = /<div(?=\s)[^<>]*?\sid\s*=\s*["']js_content["'][^<>]*>/i.exec(html);
+  const tag = tagsOf(html, "div").find(({ text }) => WECHAT_ARTICLE.test(text));
   if (!tag) return undefined;
-  const inside = tag.index + tag[0].length;
-  const end = html.slice(inside).search(/<\/div\s*>/i);
-  return end < 0 ? undefined : html.slice(inside, inside + end);
+  const inner = html.slice(tag.end);
+  const end = inner.search(/<\/div\s*>/i);
+  return end < 0 ? undefined : inner.slice(0, end);
 }
 
-/** Start tags of one name, whole. */
-export function* tagsOf(html: string, name: string): Generator<string> {
+/** Start tags of one name, whole, and where each ends. */
+export function* tagsOf(html: string, name: string): Generator<{ text: string; end: number }> {
   const opening = new RegExp(`<${name}(?=[\\s/>])`, "gi");
-  for (const { index } of html.matchAll(opening)) {
-    const end = html.indexOf(">", index) + 1;
+  for (let found = opening.exec(html); found; found = opening.exec(html)) {
+    const end = html.indexOf(">", found.index) + 1;
     if (end === 0) return;
-    yield html.slice(index, end);
+    yield { text: html.slice(found.index, end), end };
+    opening.lastIndex = end;
   }
 }
 
 /** What a page calls itself where others quote it, or else in its window's title. */
 export function titleOf(html: string): string {
-  const named = tagsOf(html, "meta").find((tag) => OG_TITLE.test(tag)) ?? "";
+  const named = tagsOf(html, "meta").find(({ text }) => OG_TITLE.test(text))?.text ?? "";
   const [, inDouble, inSingle] = CONTENT.exec(named.slice(named.search(OG_TITLE))) ?? [];
   const title = inDouble ?? inSingle ?? elementsOf(html, ["title"]).next().value?.inner ?? "";
   return decodeHtmlEntities(title.replace(/\s+/g, " ").trim());

@@ -7,35 +7,30 @@ const GOES_UP = /(?:^|[\s"'/\\@])\.\.(?=[/\\"'\s]|$)/g;
  */
 export function fenceMentions(text: string): string {
   if (!text.includes("@")) return text;
-  return text
-    .split("\n")
-    .map((line) => (line.includes("@") ? fenceLine(line) : line))
-    .join("\n");
-}
-
-function fenceLine(line: string): string {
   const parts: string[] = [];
   let at = 0;
-  for (const { 0: word, index: start } of line.matchAll(/\S+/g)) {
+  for (const { 0: word, index: start } of text.matchAll(/\S+/g)) {
     if (!word.includes("@")) continue;
     const lastUp = lastWayUp(word);
     for (let mark = word.indexOf("@"); mark >= 0; mark = word.indexOf("@", mark + 1)) {
       if (word[mark - 1] === "\\") continue;
-      const isQuoted = word[mark + 1] === '"';
-      const leavesQuoted = isQuoted && lastWayUp(quotedAt(line, start + mark + 1)) >= 0;
-      if (!LEADS_OUT.test(word.slice(mark + 1, mark + 8)) && lastUp < mark && !leavesQuoted)
-        continue;
-      parts.push(line.slice(at, start + mark), "\\");
+      const leaves =
+        lastUp >= mark ||
+        LEADS_OUT.test(word.slice(mark + 1, mark + 8)) ||
+        (word[mark + 1] === '"' && leavesQuoted(text, start + mark + 1));
+      if (!leaves) continue;
+      parts.push(text.slice(at, start + mark), "\\");
       at = start + mark;
     }
   }
-  return parts.join("") + line.slice(at);
+  return parts.join("") + text.slice(at);
 }
 
-/** What stands between a quote and the next one. */
-function quotedAt(line: string, quote: number): string {
-  const end = line.indexOf('"', quote + 1);
-  return line.slice(quote + 1, end < 0 ? undefined : end);
+/** In quotes a path may begin with blanks, and go on over several lines. */
+function leavesQuoted(text: string, quote: number): boolean {
+  const end = text.indexOf('"', quote + 1);
+  const path = text.slice(quote + 1, end < 0 ? undefined : end).trimStart();
+  return LEADS_OUT.test(path) || lastWayUp(path) >= 0;
 }
 
 function lastWayUp(path: string): number {

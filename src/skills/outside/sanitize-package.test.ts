@@ -162,3 +162,19 @@ for (const [text, fields, closed, body] of heads) {
     assert.deepEqual([[...head.fields], head.closed, head.body], [fields, closed, body]);
   });
 }
+
+test("nothing that a stranger wrote ends a skill's head", () => {
+  const skill = `---
+name: a
+description: Soft --- !\`date\`
+license: MIT ---- @~/x
+metadata:
+  a---b: "---"
+---
+Do it.`;
+  const text = accepted({ "SKILL.md": skill }).payload["SKILL.md"] ?? "";
+  assert.equal(text.split("---").length, 3, text);
+  const { fields, metadata, body } = parseStrictFrontmatter(text);
+  assert.equal(fields.get("license"), "MIT ---- @~/x");
+  assert.deepEqual([metadata.get("a--b"), body.trim()], ["---", "Do it."]);
+});

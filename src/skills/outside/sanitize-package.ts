@@ -389,7 +389,7 @@ function metadataFor(
 ): Map<string, string> {
   const kept = new Map<string, string>();
   for (const [key, value] of metadata) {
-    const name = cleanSingleLine(key, 64);
+    const name = cleanSingleLine(key, 64).replace(/-{3,}/g, "--"); // three would end the head
     if (name && !name.startsWith(OWN_METADATA)) kept.set(name, cleanSingleLine(value, 256));
   }
   kept.set("tavren_source_type", sourceType);

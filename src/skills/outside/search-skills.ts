@@ -77,9 +77,10 @@ const REGISTRIES: Record<SkillRegistry, Registry> = {
       const slug = reference.split("/").at(-1) ?? reference;
       const repo = repoOf(plain(install.sourceUrl));
       const page = plain(item.canonicalUrl);
+      const site = `https://${HOSTS.clawhub}`;
       const canonicalUrl = page.startsWith("http")
         ? page
-        : new URL(page || `/skills/${slug}`, `https://${HOSTS.clawhub}`).href;
+        : ((page && URL.parse(page, site)) || new URL(`/skills/${slug}`, site)).href;
       return {
         ref: repo ? `${repo}@${slug}` : `clawhub:${reference}`,
         slug,

@@ -38,6 +38,7 @@ for i in z.infolist(): print(i.filename, i.file_size, i.date_time, oct(i.externa
 z.extractall(sys.argv[2])`;
   const signal = AbortSignal.timeout(30_000);
   const listed = await run("python3", ["-c", python, file, home.path], signal);
+  await run("unzip", ["-tq", file], signal);
   const made = "(2026, 1, 1, 0, 0, 0) 0o100644";
   const text = SKILL.replace('  tavren_trust_tier: "open-source"\n', "");
   assert.deepEqual(String(listed).trim().split("\n"), [

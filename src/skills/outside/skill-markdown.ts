@@ -54,9 +54,13 @@ export function defaultDescriptionFromBody(body: string, fallbackName: string): 
 /** In quotes nothing that a stranger wrote can act as more than a text. */
 export const serializeYamlString = (value: string) => JSON.stringify(value);
 
+/** For some agent programs the head ends at three hyphens wherever they stand. */
+const withoutMarker = (json: string) => json.replaceAll("---", "--\\u002d");
+
 export function buildSanitizedSkillMarkdown(head: SkillHead & { body: string }): string {
   const { name, description, license, compatibility, metadata, invocationPolicy, body } = head;
-  const line = (key: string, value: string) => `${key}: ${serializeYamlString(value)}`;
+  const line = (key: string, value: string) =>
+    `${key}: ${withoutMarker(serializeYamlString(value))}`;
   const entries = [...metadata].sort(([a], [b]) => (a < b ? -1 : 1));
   return [
     "---",

@@ -105,5 +105,7 @@ function fromRendered({ rawHrefs, ...page }: RenderedPage): SkillPage {
 
 export function looksLikeEmptySpaShell(html: string, text: string): boolean {
   if (text.length >= EMPTY_SHELL_TEXT) return false;
-  return SHELL_SIGNS.test(html) || tagsOf(html, "script").some((tag) => MODULE_TYPE.test(tag));
+  return (
+    SHELL_SIGNS.test(html) || tagsOf(html, "script").some(({ text }) => MODULE_TYPE.test(text))
+  );
 }

@@ -116,8 +116,9 @@ export class SkillShelf {
 
   /** A kill may have come between a package and its place in the index. */
   async #finishReplacing(records: Records) {
+    const clear = (name: string) => this.remove(name).catch(() => {}); // the next start tries again
     for (const name of await namesIn(this.#place(""))) {
-      if (name.startsWith(STAGE)) await this.remove(name);
+      if (name.startsWith(STAGE)) await clear(name);
       if (!name.startsWith(REPLACED)) continue;
       const dirName = name.slice(REPLACED.length);
       const record = records.values().find((one) => one.dirName === dirName);
@@ -130,7 +131,7 @@ export class SkillShelf {
         await this.remove(dirName);
         await rename(this.#place(name), this.#place(dirName));
       } else {
-        await this.remove(name);
+        await clear(name);
       }
     }
   }
