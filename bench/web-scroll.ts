@@ -11,7 +11,7 @@ import { mediansMs } from "../tests/medians.ts";
 
 const FPS = 10;
 const SECONDS = 2;
-const ROUNDS = 3;
+const ROUNDS = 5;
 const CARDS = Array.from(
   { length: 60 },
   (_, n) => `<p style="background: hsl(${n * 31} 60% 80%)">Thing ${n}<br>costs ${n * 7}</p>`,

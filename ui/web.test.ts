@@ -26,13 +26,11 @@ test("an agent films a product's site, and fetches the video of a shared text", 
   await studio.until("document.querySelector('.agents [value=workbuddy]')");
   await type("agent", "workbuddy");
 
-  /** Waits for a job as agents do. */
+  /** The same call finds its job again. */
   const made = async (name: string, args: object) => {
-    const told = await call(name, { ...args, waitSec: 50 });
-    if (told.status === "done") return told;
     for (;;) {
-      const { jobs } = await call("wait_jobs", { ids: [told.jobId], waitSec: 50 });
-      if (jobs[0].status !== "running") return jobs[0];
+      const told = await call(name, { ...args, waitSec: 50 });
+      if (told.status !== "running") return told;
     }
   };
   const site = { url: "acme.example", what: "scroll", seconds: 2 };

@@ -35,6 +35,12 @@ async function command(...args: string[]) {
   return { out, said, code };
 }
 
+const NEWER = `#!/bin/sh
+trap "exit 7" INT
+echo newer
+while [ "$1" = wait ]; do sleep 0.1; done
+`;
+
 const aWeekAgo = () => {
   const then = Date.now() / 1000 - 8 * 24 * 60 * 60;
   return utimes(join(tools, "yt-dlp", "checked"), then, then);
@@ -68,7 +74,7 @@ test("a newer release is taken a week later, and only as its maker listed it", a
   const first = await readFile(program.path, "utf8");
   Object.assign(offered, {
     release: "#!/bin/sh\necho forged\n",
-    listed: "#!/bin/sh\necho newer\n",
+    listed: NEWER,
   });
   await aWeekAgo();
   await studios.ensure();
@@ -81,6 +87,12 @@ test("a newer release is taken a week later, and only as its maker listed it", a
   offered.release = offered.listed;
   await aWeekAgo();
   assert.equal((await command()).out, "newer\n");
+  const waiting = spawn(join(shimFolder(), "yt-dlp"), ["wait"], {
+    stdio: ["ignore", "pipe", "inherit"],
+  });
+  await once(waiting.stdout, "data");
+  waiting.kill("SIGINT");
+  assert.deepEqual(await once(waiting, "exit"), [7, null]); // the program's own answer to it
   assert.deepEqual((await readdir(tools)).sort(), ["bin", "video-fetcher.mjs", "yt-dlp"]);
 });
 

@@ -33,9 +33,12 @@ export async function recordScroll(page: WebPage, recording: Recording) {
 
   await page.setScale(video.width / css.width);
   const args = ["-hide_banner", "-loglevel", "error", "-y"];
+  // It begins with the first picture, and doesn't keep any for later.
+  args.push("-probesize", "32", "-analyzeduration", "0");
   args.push("-f", "image2pipe", "-c:v", "png", "-framerate", String(fps), "-i", "-");
   args.push("-vf", `scale=${video.width}:${video.height}:out_color_matrix=bt709:out_range=tv`);
-  args.push("-c:v", "libx264", "-preset", "veryfast", "-crf", "17", "-pix_fmt", "yuv420p");
+  args.push("-c:v", "libx264", "-preset", "veryfast", "-tune", "zerolatency", "-crf", "17");
+  args.push("-pix_fmt", "yuv420p");
   args.push("-colorspace", "bt709", "-color_primaries", "bt709", "-color_trc", "bt709");
   args.push("-movflags", "+faststart", out);
   const film = new FfmpegRun(recording.ffmpeg, args, { takesInput: true });

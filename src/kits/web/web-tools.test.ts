@@ -26,6 +26,7 @@ const SHOP = `<!doctype html><title>Acme</title>
   header { position: fixed; top: 0; width: 100%; height: 60px; background: #0000ff; color: white }
   .late, .offer { position: fixed; inset: 0; background: #00ff00 }
   img { position: absolute; top: 4000px; left: 400px }
+  @media (width: 390px) { header { background: #ffff00 } }
   h1 { margin: 0 }
   h2 { position: absolute; top: 3000px; margin: 0; color: white }
 </style>
@@ -34,7 +35,9 @@ const SHOP = `<!doctype html><title>Acme</title>
 <script>setTimeout(() => document.body.insertAdjacentHTML("beforeend",
   '<div class="late" id="cookie-wall">We bake cookies. <button>Fine</button></div>'), 1000)</script>`;
 
+const visitors: string[] = [];
 publish("www.acme.example", ({ url, headers }, response) => {
+  visitors.push(headers["user-agent"] ?? "");
   if (url === "/thing.svg") {
     response.setHeader("content-type", "image/svg+xml");
     response.end(
@@ -58,6 +61,7 @@ async function project() {
   const media = await mediaFolder();
   const { needs, asked } = kitNeeds({
     projectFolder: async () => media.path(""),
+    folderlessMedia: () => media.path("without a folder"),
     registerMedia: async (paths) =>
       paths.map((path) => ({ path, contentSig: `sig ${path}` }) as PublicMediaEntry),
     editor: { register_media: () => ({ ok: true }) },
@@ -123,6 +127,33 @@ test("an agent sees a site as it stands, without what lies over it", async () =>
     near(header, [0, 0, 255], "header");
     near(page, pageColor(top), `page at ${top}`);
   }
+});
+
+test("a site is kept as a phone shows it, and one that leads to this computer is refused", async () => {
+  await using place = await project();
+  const url = "https://www.acme.example/";
+  const args = { url, what: "screen", device: "phone", screen: 2 };
+  const { receipt, images } = await place.use("capture_page", args);
+  const { inProject, ...told } = receipt;
+  assert.partialDeepStrictEqual(told, { kind: "image", label: "Acme", width: 1170, height: 2532 });
+  const kept = await readFile(place.media.path(inProject));
+  const [header, page] = await pixelsOf(kept, [
+    [1000, 30],
+    [1000, 600],
+  ]);
+  near(header, [255, 255, 0], "header");
+  near(page, pageColor(2 * 844), "page");
+  assert.match(visitors.at(-1) ?? "", /iPhone/);
+  assert.equal(images.length, 1);
+
+  publish("lure.example", (_request, response) => {
+    response.writeHead(302, { location: "http://127.0.0.1:1/" }).end();
+  });
+  const lured = place.use("open_page", { url: "lure.example" });
+  await assert.rejects(
+    lured,
+    /^Error: the address leads to this computer or its local network; only/,
+  );
 });
 
 test("a film of a site scrolls evenly from screen to screen, and is made once", async () => {
