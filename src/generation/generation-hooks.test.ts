@@ -111,20 +111,31 @@ test("of a clip, the seconds that it plays now are cut, priced and sent", async 
   assert.deepEqual(await readdir(media.path("scratch")), []);
 });
 
-test("a part of a recording is cut where its page shows the seconds", async () => {
-  await using site = await startSite();
-  await using media = await mediaFolder();
-  const film = await media.make("part.mp4", ...countingFilm(10), "-output_ts_offset", "3");
-  const { project } = projectWith(film, [5, 8]);
-  await using studio = await generationServer(site, {
-    scratchRoot: media.path("scratch"),
-    ...project,
+/** What camcorders record: ffmpeg finds only its whole pictures, of which there is one here. */
+const transportStream = [
+  ...["-f", "lavfi", "-i"],
+  "color=s=96x64:r=25:d=10,format=gray,geq=lum='if(lt(Y,8),mod(N,250),random(1)*255)'",
+  ...["-c:v", "libx264", "-preset", "ultrafast", "-qp", "0", "-g", "250", "-pix_fmt", "yuv444p"],
+];
+const parts: [name: string, args: string[], clip: number[]][] = [
+  ["part.mp4", [...countingFilm(10), "-output_ts_offset", "3"], [5, 8]],
+  ["camcorder.ts", transportStream, [2, 5]],
+];
+for (const [name, args, clip] of parts) {
+  test(`the seconds of ${name} are cut that its page shows`, async () => {
+    await using site = await startSite();
+    await using media = await mediaFolder();
+    const { project } = projectWith(await media.make(name, ...args), clip);
+    await using studio = await generationServer(site, {
+      scratchRoot: media.path("scratch"),
+      ...project,
+    });
+    const { call } = studio.open({}, async () => true);
+    const video = { clipId: "c1" };
+    await call("generate_video", { task: "edit", modelId: "happywan", video });
+    assert.deepEqual(await lastSent(site, media.path("sent.mp4")), [2, 3]);
   });
-  const { call } = studio.open({}, async () => true);
-  const video = { clipId: "c1" };
-  await call("generate_video", { task: "edit", modelId: "happywan", video });
-  assert.deepEqual(await lastSent(site, media.path("sent.mp4")), [2, 3]);
-});
+}
 
 test("Stop and quit leave no program and no file, in a cut as in an upload", async () => {
   await using site = await startSite();

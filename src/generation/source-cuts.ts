@@ -1,6 +1,6 @@
 import { join } from "node:path";
 import type { ToolContext } from "../agents/tool-server/tool-contract.ts";
-import { inPageTime } from "../models/runtime/films/film-entry.ts";
+import { stretchOfFilm } from "../models/runtime/films/film-entry.ts";
 import { SharedRuns } from "../models/shared-runs.ts";
 import { run } from "../storage/media/run-program.ts";
 import type { GenerationNeeds } from "./generation-needs.ts";
@@ -90,7 +90,8 @@ export class SourceCuts {
     await using steps = new AsyncDisposableStack();
     const folder = steps.use(await this.#needs.scratch("video-sources", "cut"));
     const path = join(folder.path, "source.mp4");
-    await run(this.#needs.ffmpeg(), await sourceCutArgs(piece, path), { signal: stop });
+    const ffmpeg = this.#needs.ffmpeg();
+    await run(ffmpeg, await sourceCutArgs(ffmpeg, piece, path, stop), { signal: stop });
     const file = { path, sec: await localVideoSeconds(path) };
     stop.throwIfAborted();
     const owned = steps.move();
@@ -110,14 +111,18 @@ export class SourceCuts {
   }
 }
 
-async function sourceCutArgs({ path, span }: Piece, out: string): Promise<string[]> {
+async function sourceCutArgs(
+  ffmpeg: string,
+  { path, span }: Piece,
+  out: string,
+  signal: AbortSignal,
+): Promise<string[]> {
+  const cut = span && (await stretchOfFilm(ffmpeg, path, span, signal));
+  const even = "crop=floor(iw/2)*2:floor(ih/2)*2"; // the encoder takes only even sides
   return [
-    ...["-y", "-v", "error"],
-    ...(span ? [...(await inPageTime(path)), "-ss", span[0].toFixed(3)] : []),
-    ...["-i", path],
-    ...(span ? ["-t", (span[1] - span[0]).toFixed(3)] : []),
-    ...["-map", "0:v:0", "-map", "0:a:0?"],
-    ...["-vf", "crop=floor(iw/2)*2:floor(ih/2)*2"], // the encoder takes only even sides
+    ...["-y", "-v", "error", ...(cut?.seek ?? []), "-i", path],
+    ...["-map", "0:v:0", "-vf", cut ? `${cut.picture},${even}` : even],
+    ...["-map", "0:a:0?", ...(cut ? ["-af", cut.sound] : [])],
     ...["-c:v", "libx264", "-preset", "veryfast", "-crf", "18", "-pix_fmt", "yuv420p"],
     ...["-c:a", "aac", "-b:a", "192k", "-movflags", "+faststart", out],
   ];

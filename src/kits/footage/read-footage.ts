@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { receiptContent } from "../../agents/tool-server/receipts.ts";
 import type { ToolContent } from "../../agents/tool-server/tool-contract.ts";
 import { faultMessage } from "../../core/log.ts";
-import { inPageTime } from "../../models/runtime/films/film-entry.ts";
+import { stretchOfFilm } from "../../models/runtime/films/film-entry.ts";
 import { pictureSource, shownSize } from "../../models/runtime/films/still-picture.ts";
 import { roundedTo } from "../../models/runtime/rounded.ts";
 import { sideBySide } from "../../platform/files/side-by-side.ts";
@@ -123,9 +123,9 @@ async function shotsIn(
   { from, to }: Range,
   signal: AbortSignal,
 ) {
-  const seek = ["-ss", from.toFixed(3), "-t", (to - from).toFixed(3)];
-  const input = [...QUICKER, ...(await inPageTime(path)), ...seek, "-i", path];
-  const looked = ["-an", "-vf", SHOT_FILTER, "-f", "null", "-"];
+  const { seek, picture } = await stretchOfFilm(ffmpeg(), path, [from, to], signal);
+  const input = [...QUICKER, ...seek, "-i", path];
+  const looked = ["-an", "-vf", `${picture},${SHOT_FILTER}`, "-f", "null", "-"];
   const log = await run(ffmpeg(), ["-hide_banner", "-nostats", ...input, ...looked], { signal });
   const shotChanges = parseShotChanges(log, from);
   return {

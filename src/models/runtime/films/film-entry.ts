@@ -29,6 +29,25 @@ const TRANSPORT_STREAMS = [188, 192, 204].map(
 );
 
 /**
+ * How ffmpeg reads a stretch of a film, in seconds: what stands before "-i", and the filters that cut it
+ * out of the picture and the sound. Their time begins with it.
+ */
+export async function stretchOfFilm(
+  ffmpeg: string,
+  path: string,
+  [from, to]: readonly [number, number],
+  signal?: AbortSignal,
+) {
+  const { seek, stamp } = await (await entriesOf(ffmpeg, path, signal))(from);
+  const part = `${plain(stamp)}:${plain(stamp + to - from)}`;
+  return {
+    seek,
+    picture: `trim=${part},${countedFrom(stamp)}`,
+    sound: `atrim=${part},asetpts=PTS-${plain(stamp)}/TB`,
+  };
+}
+
+/**
  * Gives the function that finds the way to what is shown at a moment. Mostly ffmpeg goes back to a
  * whole picture by itself. But transport and program streams have no index: there it goes on to the
  * next one, and begins to count where it likes.
