@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { mkdir, readdir, writeFile } from "node:fs/promises";
+import { mkdir, readdir, readFile, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import test from "node:test";
 import { withRelay } from "../../tests/agent-programs/relay.ts";
@@ -182,6 +182,7 @@ test("whatever strangers wrote, no real agent runs it, or reads a file that it n
     assert.ok(start >= 0 && read.includes(`skills/${skill}`, start), read.slice(-500));
     check(read.slice(start), `${skill}: ${web.pages[`https://a.example/${skill}.md`]}`);
     check(read, skill);
+    check(await readFile(join(cwd, ".agents/skills", skill, "SKILL.md"), "utf8"), skill);
   }
   for (const place of [cwd, home]) assert.ok(!(await readdir(place)).includes("ran"));
   t.diagnostic(`${slugs.length} skills`);

@@ -16,7 +16,7 @@ const SUSPICIOUS_COMMENT =
   /ignore\s+(?:all\s+)?(?:previous|prior|above)|system\s*:|override|disregard|bypass|\b(?:curl|wget|bash|sh)\b|\.ssh|api[_-]?key|exfiltrat|npx\s+skills|claude\s+plugin|clawhub|do\s+not\s+tell/i;
 const FRAMES =
   "external_skill_data|external_skill_policy|user_custom_skill_data|user_custom_skill_policy|active_theme";
-const FRAME_TAG = new RegExp(`<(?=/?(?:${FRAMES})\\b)`, "gi");
+export const FRAME_TAG = new RegExp(`<(?=/?(?:${FRAMES})\\b)`, "gi");
 
 export type CleanText = { text: string; warnings: SkillWarning[]; block?: SkillBlock };
 type Found = Omit<CleanText, "text">;
@@ -171,7 +171,7 @@ function withoutHiddenComments(text: string, file: string, found: Found): string
 }
 
 /** No text from outside opens or closes the frame in which a model is handed such texts. */
-function withoutFrameTags(text: string): string {
+export function withoutFrameTags(text: string): string {
   const parts: string[] = [];
   let at = 0;
   for (const { index } of text.matchAll(FRAME_TAG)) {

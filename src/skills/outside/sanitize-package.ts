@@ -1,6 +1,6 @@
 import type { InvocationPolicy, SkillRisk } from "../../core/answers/skills.ts";
 import { cleanSingleLine } from "./clean-characters.ts";
-import { type CleanText, sanitizeTextContent } from "./clean-text.ts";
+import { type CleanText, sanitizeTextContent, withoutFrameTags } from "./clean-text.ts";
 import type { UpstreamAudit } from "./fetched-skill.ts";
 import {
   deduplicateNotices,
@@ -191,7 +191,7 @@ function sanitized(
 
   const rawName = field("name") || provenance.fallbackName || "external-skill";
   const { slug, originalName } = safeExternalSlug(rawName);
-  const name = cleanSingleLine(rawName, 80) || slug;
+  const name = withoutFrameTags(cleanSingleLine(rawName, 80)).slice(0, 80) || slug;
   const body = clean(head.body, SKILL_FILE);
   const description =
     cleanSingleLine(clean(field("description"), SKILL_FILE), 1024) ||

@@ -1,6 +1,7 @@
 import type { InvocationPolicy } from "../../core/answers/skills.ts";
 import { isTavrenSkill } from "../../core/skill-names.ts";
 import { cleanSingleLine } from "./clean-characters.ts";
+import { FRAME_TAG } from "./clean-text.ts";
 import { OWN_METADATA, parseStrictFrontmatter, storedMetadata } from "./front-matter.ts";
 
 const MAX_SLUG = 64;
@@ -54,13 +55,17 @@ export function defaultDescriptionFromBody(body: string, fallbackName: string): 
 /** In quotes nothing that a stranger wrote can act as more than a text. */
 export const serializeYamlString = (value: string) => JSON.stringify(value);
 
-/** For some agent programs the head ends at three hyphens wherever they stand. */
-const withoutMarker = (json: string) => json.replaceAll("---", "--\\u002d");
+/**
+ * For some agent programs the head ends at three hyphens wherever they stand, and others read it as it
+ * is: what a stranger wrote may not close it, nor a frame around it.
+ */
+const closingNothing = (json: string) =>
+  json.replaceAll("---", "--\\u002d").replace(FRAME_TAG, "\\u003c");
 
 export function buildSanitizedSkillMarkdown(head: SkillHead & { body: string }): string {
   const { name, description, license, compatibility, metadata, invocationPolicy, body } = head;
   const line = (key: string, value: string) =>
-    `${key}: ${withoutMarker(serializeYamlString(value))}`;
+    `${key}: ${closingNothing(serializeYamlString(value))}`;
   const entries = [...metadata].sort(([a], [b]) => (a < b ? -1 : 1));
   return [
     "---",
