@@ -18,7 +18,8 @@ type Needs = ConnectedNeeds & Pick<GenerationNeeds, "jobs"> & { flights: Connect
 /** A job until it ends. All calls that ask for the same share it. */
 type Flight = Pick<ConnectedWork<never, never, never, never>, "gate" | "accepted" | "verdict"> & {
   job: StartedJob;
-  isDeclined: boolean;
+  /** As the creator decided on the first card of it that they answered. */
+  isAllowed?: boolean;
 };
 export type ConnectedFlights = Map<string, Flight>;
 
@@ -48,20 +49,24 @@ export async function runConnectedAccountJob<W extends { webUrl: string }, T, P,
     if (!("gate" in found)) return await reply(found);
     const flight = found;
     const gate = await flight.gate.promise;
-    if (gate === "accepted") return await reply(flight.job);
+    if (gate === "accepted" || flight.isAllowed) {
+      await flight.accepted.promise;
+      return await reply(flight.job);
+    }
+    const decide = (isAllowed: boolean) => {
+      flight.isAllowed ??= isAllowed;
+      flight.verdict.resolve(isAllowed);
+    };
     const approve = {
       ...(maker.region && { region: maker.region }),
       what,
       model: maker.modelName,
       credits: gate.credits,
       async proceed() {
-        flight.verdict.resolve(true);
+        decide(true);
         return flight.accepted.promise.then(() => reply(flight.job)).catch(refusal);
       },
-      declined() {
-        flight.isDeclined = true;
-        flight.verdict.resolve(false);
-      },
+      declined: () => decide(false),
     };
     return { approve };
   } catch (error) {
@@ -82,7 +87,7 @@ async function flightFor<W extends { webUrl: string }, T, P, A>(
   for (;;) {
     const known = flights.get(place);
     if (!known) break;
-    if (!known.isDeclined) return known;
+    if (known.isAllowed !== false) return known;
     await known.job.done.catch(() => {});
     if (flights.get(place) === known) flights.delete(place);
   }
@@ -95,7 +100,7 @@ async function flightFor<W extends { webUrl: string }, T, P, A>(
   });
   if (!work.hasStarted) return started;
   const { gate, accepted, verdict } = work;
-  const flight: Flight = { job: started, isDeclined: false, gate, accepted, verdict };
+  const flight: Flight = { job: started, gate, accepted, verdict };
   flights.set(place, flight);
   const forget = () => {
     if (flights.get(place) === flight) flights.delete(place);

@@ -150,7 +150,8 @@ export class DreaminaGateDoor {
     const { sessionId, mode } = session.ctx;
     const command = asList(about.command).map(asText);
     const args = Array.isArray(about.args) ? about.args.map(asText) : command;
-    const said = `${sessionId}: dreamina-canvas ${command.join(" ")}`;
+    // Further words may be a prompt.
+    const said = `${sessionId}: dreamina-canvas ${command.slice(0, 2).join(" ")}`;
     if (!isToolAllowedInMode("generate_image", mode)) {
       this.#log.info(`${said} denied in ${mode} mode`);
       return GATE_ANSWERS.planMode;

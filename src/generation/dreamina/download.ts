@@ -17,7 +17,7 @@ export function fetchDownload(
       tooLarge: "the dreamina-canvas download is larger than any of its files",
       silenceMs,
       silent: `dreamina-canvas download timed out after ${silenceMs}ms`,
-      request: { signal },
+      request: { signal, redirect: "follow" }, // what comes is known by its digest
       judge({ ok, status }) {
         if (!ok) throw new Error(`HTTP ${status} for ${new URL(url).pathname}`);
       },

@@ -129,8 +129,12 @@ test("a picture is made once the creator allows its credits", async () => {
 
   const { card } = await studio.ask("generate_image", args);
   assert.equal(saved(), 2);
+  const other = await studio.ask("generate_image", args, { sessionId: "s2" });
   const running = (await card?.proceed())?.answer as Receipt;
   assert.equal(running.status, "running");
+  other.card?.declined(); // too late
+  const meanwhile = await studio.ask("generate_image", args); // is not asked for again
+  assert.deepEqual([meanwhile.card, meanwhile.answer.jobId], [undefined, running.jobId]);
   const made = await studio.row(running.jobId);
   assert.partialDeepStrictEqual(made, {
     status: "succeeded",

@@ -18,6 +18,7 @@ const commands: [given: string, planned: object | string][] = [
   ["help --credit-ceiling 10", { kind: "command", credits: 10 }],
   ["node run --help --credit-ceiling 10", { kind: "command", words: ["node", "run"], credits: 10 }],
   ["auth logout --help=false", "tavren_sign_out_in_app"],
+  ["auth logout --format -h", "tavren_sign_out_in_app"],
   ["auth --format json logout", "tavren_sign_out_in_app"],
   ["--format json auth login", { kind: "sign-in", args: ["auth", "status", "--format", "json"] }],
   ["node run --yes", "tavren_yes_refused"],

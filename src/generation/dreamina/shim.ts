@@ -112,8 +112,8 @@ function readArguments(given: string[]) {
       if (/^\s*\d+\s*$/.test(amount)) credits.push(Number(amount));
       else found.badFlag = flag;
     } else if (flag !== "--non-interactive") {
-      // With a value it may say no: then the command would run.
-      found.asksHelp ||= HELP_FLAGS.has(argument);
+      // With a value it may say no, and it may be one itself: then the command would run.
+      found.asksHelp ||= HELP_FLAGS.has(argument) && args.at(-1) !== "--format";
       args.push(argument);
     }
   }
