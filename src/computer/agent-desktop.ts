@@ -29,12 +29,12 @@ const Refusal = z.object({
   code: z.string().catch("COMMAND_FAILED"),
   message: z.string().catch("the command failed"),
   suggestion: text,
-  disposition: z.unknown(),
-  details: z.unknown(),
+  disposition: z.unknown().optional(),
+  details: z.unknown().optional(),
 });
 const Answer = z.looseObject({
-  ok: z.unknown(),
-  data: z.unknown(),
+  ok: z.unknown().optional(),
+  data: z.unknown().optional(),
   error: Refusal.optional().catch(undefined),
 });
 type Answer = z.infer<typeof Answer>;

@@ -47,7 +47,7 @@ export function collectRefsFromPayload(payload: unknown, target: ComputerTarget,
   for (const list of [children, elements, matches]) {
     collectRefsFromPayload(asList(list), target, into);
   }
-  collectRefsFromPayload(asRecord(tree), target, into);
+  if (isRecord(tree)) collectRefsFromPayload(tree, target, into);
 }
 
 function factsOf(node: Record<string, unknown>): ElementFacts {

@@ -48,8 +48,8 @@ const Listed = z
     bundle_id: z.string().catch(""),
     pid: z.number().catch(0),
     title: z.string().catch(""),
-    visible: z.unknown(),
-    minimized: z.unknown(),
+    visible: z.unknown().optional(),
+    minimized: z.unknown().optional(),
   })
   .transform(({ id, app_name, bundle_id, pid, title, bounds, visible, minimized }) => ({
     id,

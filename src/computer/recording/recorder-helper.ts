@@ -31,7 +31,7 @@ const NO_SIZE = { width: 0, height: 0 };
 const USUAL_SIZE = { width: 1280, height: 720 };
 
 const Permissions = z
-  .looseObject({ screenRecording: z.unknown(), accessibility: z.unknown() })
+  .looseObject({ screenRecording: z.unknown().optional(), accessibility: z.unknown().optional() })
   .catch({ screenRecording: "unknown", accessibility: "unknown" });
 
 const Window = z.object({

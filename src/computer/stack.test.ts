@@ -1,0 +1,284 @@
+import "../../tests/own-home.ts";
+import assert from "node:assert/strict";
+import { hash } from "node:crypto";
+import { existsSync } from "node:fs";
+import { mkdir, mkdtempDisposable, readdir, readFile, stat } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { basename, join } from "node:path";
+import { test } from "node:test";
+import { installDesktopPrograms } from "../../tests/desktop/install.ts";
+import { kitNeeds } from "../../tests/kit-needs.ts";
+import { processesFor, until } from "../../tests/processes.ts";
+import { toolServer } from "../../tests/tool-server.ts";
+import type { ConfirmCall, Verdict } from "../agents/tool-server/tool-contract.ts";
+import type { PublicMediaEntry } from "../core/answers/media.ts";
+import type { PointerSummary } from "./recording/pointer-trace.ts";
+import { createComputerUseStack } from "./stack.ts";
+import type { PillPress } from "./takeover/takeover-monitor.ts";
+
+type Answer = Record<string, unknown>;
+
+/** Agents at a small desktop, with a project to film into. */
+async function desk({ platform = "darwin", editorAnswers = true } = {}) {
+  await using steps = new AsyncDisposableStack();
+  const temp = steps.use(await mkdtempDisposable(join(tmpdir(), "desk-")));
+  const own = (...names: string[]) => join(temp.path, ...names);
+  const programs = own("programs");
+  const desktop = installDesktopPrograms(programs, own("agents", "agent-desktop"));
+  const [project, workspace] = [own("project"), own("workspace")];
+  for (const folder of [project, workspace]) await mkdir(folder);
+  const noted: PointerSummary[] = [];
+  const brought: unknown[] = [];
+  const { needs, notes } = kitNeeds({
+    editor: editorAnswers
+      ? { register_media: () => ({ ok: true }), "tavren/release": () => ({}) }
+      : {},
+    projectFolder: async () => project,
+    folderlessMedia: () => own("media"),
+    registerMedia: async ([path = ""]) => [
+      { contentSig: basename(path), path } as PublicMediaEntry,
+    ],
+    imported: (_chat, media) => brought.push(...media),
+  });
+  let press: (how: PillPress) => void = () => {};
+  const pill = { isOpen: false, text: "" };
+  const stack = createComputerUseStack({
+    ...needs,
+    userDataDir: temp.path,
+    tempDir: own("tmp"),
+    agentDesktopBin: () => desktop.agentDesktop,
+    recorderBin: () => desktop.recorder,
+    platform,
+    openExternalUrl: async () => {},
+    getLocale: () => "en",
+    skillTaint: {
+      evaluate: async () => ({ tainted: false, explicitSkills: [], ambientSkills: [] }),
+    },
+    ownPids: () => new Set([900_003]),
+    browserProfilesRootDir: () => own("browser-profiles"),
+    notePointer: async (_id, _film, pointer) => void noted.push(pointer),
+    async openPill(state, pressed) {
+      press = pressed;
+      Object.assign(pill, { isOpen: true, text: state.targetLabel });
+      return { update() {}, close: () => void Object.assign(pill, { isOpen: false }) };
+    },
+  });
+  const server = steps.use(await toolServer({ tools: stack.tools, jobs: undefined }));
+  const cards: ConfirmCall[] = [];
+  const answers: string[] = [];
+  const confirm = async (card: ConfirmCall): Promise<Verdict> => {
+    cards.push(card);
+    const optionId = answers.shift() ?? "allow_once";
+    return optionId === "reject" ? false : { allowed: true, optionId };
+  };
+  /** What a chat's agent is answered: a receipt, or the words of a refusal. */
+  const chat = (sessionId: string) => {
+    const { call } = server.open({ sessionId, workspace }, confirm);
+    return async (name: string, args: object): Promise<Answer> => {
+      const { text, isError } = await call(name, args);
+      return isError ? { refused: text } : JSON.parse(text);
+    };
+  };
+  steps.defer(async () => {
+    await stack.shutdown();
+    await until(() => processesFor(temp.path).size === 0); // none is left
+  });
+  const all = steps.move();
+  return {
+    ...{
+      desktop,
+      stack,
+      chat,
+      cards,
+      answers,
+      pill,
+      noted,
+      brought,
+      notes,
+      project,
+      workspace,
+      own,
+    },
+    press: (how: PillPress) => press(how),
+    programs: () => processesFor(temp.path),
+    [Symbol.asyncDispose]: () => all.disposeAsync(),
+  };
+}
+
+const NOTEBOOK = { app: "Notebook" };
+
+test("an agent looks, is allowed, and clicks; passwords, wallets and the studio stay out of reach", async () => {
+  await using at = await desk();
+  const call = at.chat("s1");
+  at.answers.push("allow_session");
+  const seen = await call("computer_observe", { action: "snapshot", ...NOTEBOOK });
+  assert.equal(JSON.stringify(seen).includes("bounds"), false, JSON.stringify(seen));
+  const click = (ref: string) => call("computer_act", { action: "click", ref });
+  assert.equal((await click("@s1:e1")).ok, true);
+  assert.equal(at.desktop.element("@s1:e1")?.clicks, 1);
+  assert.equal(at.cards.length, 1); // allowed for the chat
+
+  const typed = { action: "type", ref: "@s1:e3", text: "--headed 牛奶" };
+  assert.equal((await call("computer_act", typed)).ok, true);
+  assert.equal(at.desktop.element("@s1:e3")?.value, "--headed 牛奶");
+
+  at.answers.push("allow_session", "reject");
+  assert.equal((await click("@s1:e2")).ok, true);
+  assert.match(String((await click("@s1:e2")).refused), /did not allow/);
+  const [, card] = at.cards;
+  assert.deepEqual(card?.computerUse, {
+    ...{ scope: "high_stakes_action", targetApp: "Notebook", windowTitle: "Shopping" },
+    ...{ actionLabel: "Publish now", highRisk: true },
+  });
+  assert.equal(at.cards.length, 3); // asked each time
+  assert.match(String((await click("@s1:e4")).refused), /^SENSITIVE_CREDENTIAL_FIELD/);
+
+  at.desktop.change(({ windows }) => {
+    const about = { app_name: "Notebook", bundle_id: "com.example.notebook", pid: 900_003 };
+    windows.unshift({ ...about, id: "w-0", title: "Tavren", bounds, elements: [] });
+  });
+  for (const args of [{ app: "exodus" }, { windowId: "w-2" }, { windowId: "w-0" }]) {
+    const refused = await call("computer_window", { action: "minimize", ...args });
+    assert.match(String(refused.refused), /^SENSITIVE_APP_BLOCKED/);
+  }
+  const { windows } = await call("computer_observe", { action: "windows" });
+  assert.deepEqual(
+    (windows as { id: string }[]).map(({ id }) => id),
+    ["w-1"],
+  );
+  // By the application's name, the studio's own window would have been closed.
+  await call("computer_window", { action: "minimize", ...NOTEBOOK });
+  assert.equal(at.desktop.commands().at(-1), "minimize --window-id w-1");
+  assert.equal(at.desktop.window("w-0").minimized, undefined);
+});
+const bounds = { x: 500, y: 400, width: 100, height: 100 };
+
+test("a step that could go wrong is refused before anybody is asked", async () => {
+  await using at = await desk();
+  const call = at.chat("s1");
+  const cases: [tool: string, args: object, refusal: RegExp][] = [
+    ["act", { action: "click", ref: "e12" }, /^INVALID_REF/],
+    ["act", { action: "press", key: "--headed", ...NOTEBOOK }, /^INVALID_ARGS/],
+    ["act", { action: "select", ref: "@s1:e3", text: "--headed" }, /^INVALID_ARGS/],
+    ["act", { action: "wait", wait: { text: "Saved" } }, /^TARGET_REQUIRED/],
+    ["act", { action: "double_click", ref: "@s1:e1" }, /^HEADED_REQUIRED/],
+    ["act", { action: "type", ref: "@s1:e3", text: "é".repeat(5001) }, /^TEXT_TOO_LONG/],
+    ["window", { action: "launch", app: "/bin/zsh" }, /^SHELL_LAUNCH_BLOCKED/],
+    ["window", { action: "launch", app: "Safari --args" }, /^SHELL_LAUNCH_BLOCKED/],
+    ["window", { action: "launch", app: "Terminal" }, /^SHELL_LAUNCH_BLOCKED/],
+    ["window", { action: "focus", ...NOTEBOOK }, /^HEADED_REQUIRED/],
+    ["observe", { action: "screenshot", screen: 1, app: "" }, /^INVALID_ARGS/],
+    ["pointer", { action: "click", screenshotId: "ss_0", x: 1, y: 1 }, /^SCREENSHOT_EXPIRED/],
+  ];
+  for (const [tool, args, refusal] of cases) {
+    assert.match(String((await call(`computer_${tool}`, args)).refused), refusal);
+  }
+  assert.deepEqual([at.cards, at.desktop.commands()], [[], []]);
+});
+
+test("a point in a screenshot is where it was seen, or nothing is clicked", async () => {
+  await using at = await desk();
+  const call = at.chat("s1");
+  const shoot = async (of: object) =>
+    (await call("computer_observe", { action: "screenshot", ...of })).screenshotId;
+  const point = (screenshotId: unknown, x: number, y: number, more: object = {}) =>
+    call("computer_pointer", { action: "click", screenshotId, x, y, ...more });
+  const shot = await shoot(NOTEBOOK);
+  assert.deepEqual((await point(shot, 60, 150)).mappedPoint, {
+    winX: 30,
+    winY: 75,
+    absX: 70,
+    absY: 135,
+  });
+  assert.equal(at.desktop.element("@s1:e1")?.clicks, 1);
+
+  const shift = (window: string, x: number) =>
+    at.desktop.change(({ windows }) => {
+      for (const one of windows) if (one.id === window) one.bounds.x = x;
+    });
+  shift("w-1", 43);
+  assert.match(String((await point(shot, 60, 150)).refused), /^WINDOW_GEOMETRY_CHANGED/);
+
+  const display = await shoot({ screen: 0 });
+  assert.match(String((await point(display, 9, 9)).refused), /^HEADED_REQUIRED/);
+  // The wallet lies behind the notebook there, and alone further down.
+  assert.equal((await point(display, 640, 500, { headed: true })).ok, true);
+  const refused = await point(display, 1000, 780, { headed: true });
+  assert.match(String(refused.refused), /^OCCLUDED_BY_BLOCKED_WINDOW.*"Exodus"/);
+});
+
+test("the creator takes over while a step runs, and is asked again for the next", async () => {
+  await using at = await desk();
+  const call = at.chat("s1");
+  at.answers.push("allow_session");
+  const wait = { action: "press", key: "escape", ...NOTEBOOK, headed: true };
+  const pressed = call("computer_act", wait);
+  await until(() => at.pill.isOpen);
+  at.press("stop");
+  assert.match(String((await pressed).refused), /^HUMAN_TAKEOVER \(pill_stop\)/);
+  assert.deepEqual([at.pill.isOpen, at.desktop.commands()], [false, []]);
+  assert.equal((await call("computer_act", wait)).ok, true);
+  assert.equal(at.cards.length, 2);
+});
+
+const start = { action: "start", sourceId: "display:0", label: "Demo" };
+
+test("a recording becomes a film of its project, with its pointer beside it", async () => {
+  await using at = await desk();
+  const call = at.chat("s1");
+  const started = await call("record_screen", start);
+  assert.equal(started.status, "recording");
+  assert.match(String((await at.chat("s2")("record_screen", start)).refused), /^ALREADY_RECORDING/);
+  const seen = await call("computer_observe", { action: "snapshot", ...NOTEBOOK });
+  assert.equal(JSON.stringify(seen.snapshot).includes("bounds"), false);
+  await call("computer_act", { action: "click", ref: "@s1:e1" });
+  const [first, second] = await Promise.all(
+    ["stop", "stop"].map((action) => call("record_screen", { action })),
+  );
+  assert.deepEqual(first, second);
+  const { assetId, inProject, pointer } = first as Answer & { pointer: Answer };
+  assert.deepEqual([inProject, pointer.clickCount], ["generated/Demo.mp4", 1]);
+  const script = join(at.workspace, String(pointer.workspaceScript));
+  const page = { globalThis: {} as Answer };
+  new Function("globalThis", await readFile(script, "utf8"))(page.globalThis);
+  assert.deepEqual(Object.keys(page.globalThis.TAVREN_POINTERS as object), [assetId]);
+  assert.equal(assetId, `file_${hash("sha256", "Demo.mp4").slice(0, 12)}`);
+  assert.deepEqual(at.noted[0]?.file, "assets/generated/Demo.mp4.pointer.json");
+
+  // After the film got another name, the next one leaves its pointer alone.
+  await call("record_screen", { ...start, label: "Demo" });
+  const again = await call("record_screen", { action: "stop" });
+  assert.equal(again.label, "Demo 2.mp4");
+  assert.deepEqual(await readdir(at.own("tmp", "tavren-recorder")), []);
+});
+
+type Desk = Awaited<ReturnType<typeof desk>>;
+const endings: [how: string, end: (at: Desk) => unknown, reason: string][] = [
+  ["its turn", (at) => at.stack.onTurnSettled("s1", "completed"), "turn_completed"],
+  ["its chat", (at) => at.stack.onSessionClosed("s1"), "session_closed"],
+  ["the pill", (at) => at.press("stop"), "pill_stop"],
+  [
+    "a killed recorder",
+    (at) => {
+      const found = at.programs().entries();
+      const [pid = 0] = found.find(([, command]) => command.includes("tavren-recorder.ts")) ?? [];
+      process.kill(pid, "SIGKILL");
+    },
+    "recorder_exited",
+  ],
+  ["the studio", (at) => at.stack.shutdown(), "app_shutdown"],
+];
+for (const [how, end, reason] of endings) {
+  test(`a recording that ends with ${how} is kept`, async () => {
+    await using at = await desk();
+    const call = at.chat("s1");
+    const { recordingId } = await call("record_screen", start);
+    const filmed = at.own("tmp", "tavren-recorder", String(recordingId), "capture.mp4");
+    await until(async () => ((await stat(filmed).catch(() => null))?.size ?? 0) > 20_000);
+    await end(at);
+    await until(() => existsSync(join(at.project, "generated", "Demo.mp4")));
+    if (reason === "app_shutdown") return;
+    const receipt = await call("record_screen", { action: "stop", recordingId });
+    assert.equal(receipt.reason, reason);
+  });
+}

@@ -1,0 +1,120 @@
+import assert from "node:assert/strict";
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { test } from "node:test";
+import { toolContext } from "../../../tests/kit-needs.ts";
+import { runningCommands } from "./running-commands.ts";
+import type { ComputerTarget, GrantScope } from "./target.ts";
+import { ComputerTrustGate } from "./trust-gate.ts";
+
+const SKILL = { name: "Helper", originLabel: "github" };
+const gateOf = (tainted: boolean) =>
+  new ComputerTrustGate({
+    skillTaint: {
+      evaluate: async () => ({
+        tainted,
+        explicitSkills: [],
+        ambientSkills: [],
+        ...(tainted && { primaryBadge: SKILL }),
+      }),
+    },
+    ownPids: () => new Set([7]),
+    managedBrowserPids: () => new Set([8]),
+  });
+
+const notes: ComputerTarget = { appName: "Notes" };
+const terminal: ComputerTarget = { appName: "iTerm2" };
+type Case = [
+  what: string,
+  target: ComputerTarget,
+  scope: GrantScope,
+  more: { tainted?: true; granted?: GrantScope },
+  outcome: string,
+];
+const cases: Case[] = [
+  ["an application", notes, "headless", {}, "allow_session allow_once reject"],
+  ["one that was allowed", notes, "headless", { granted: "headless" }, "no card"],
+  ["one that was allowed more", notes, "headless", { granted: "headed" }, "no card"],
+  [
+    "one that was allowed less",
+    notes,
+    "headed",
+    { granted: "headless" },
+    "allow_session allow_once reject",
+  ],
+  ["a terminal", terminal, "headless", {}, "allow_session allow_once reject, high risk"],
+  [
+    "a terminal after skills",
+    terminal,
+    "headless",
+    { tainted: true, granted: "headless" },
+    "allow_once reject, high risk",
+  ],
+  [
+    "another one after skills",
+    notes,
+    "headless",
+    { tainted: true },
+    "allow_session allow_once reject, high risk",
+  ],
+  [
+    "the studio by its process",
+    { appName: "Chromium", pid: 7 },
+    "headless",
+    {},
+    "SENSITIVE_APP_BLOCKED",
+  ],
+  [
+    "a film of the studio",
+    { appName: "Tavren" },
+    "record_screen",
+    {},
+    "allow_session allow_once reject",
+  ],
+  [
+    "a driven browser",
+    { appName: "Chromium", pid: 8 },
+    "record_screen",
+    {},
+    "SENSITIVE_APP_BLOCKED",
+  ],
+  ["a password manager", { appName: "KeePassX" }, "record_screen", {}, "SENSITIVE_APP_BLOCKED"],
+  [
+    "what only sounds like one",
+    { appName: "KeePass" },
+    "headless",
+    {},
+    "allow_session allow_once reject",
+  ],
+];
+for (const [what, target, scope, { tainted = false, granted }, outcome] of cases) {
+  test(`what the creator is asked about ${what}`, async () => {
+    const gate = gateOf(tainted);
+    const ctx = toolContext();
+    if (granted) gate.recordApproval(ctx.sessionId, target, granted, "allow_session");
+    const found = await gate.buildConfirmDetail(ctx, target, scope).then(
+      ({ skipConfirm, options = [], computerUse }) => {
+        const ids = options.map(({ id }) => id).join(" ");
+        return skipConfirm ? "no card" : ids + (Object(computerUse).highRisk ? ", high risk" : "");
+      },
+      ({ code }) => code,
+    );
+    assert.equal(found, outcome);
+  });
+}
+
+test("a browser of the studio's accounts is known by its profile, also when it has just begun", async () => {
+  const gate = new ComputerTrustGate({
+    browserProfilesRootDir: () => "/profiles/of/accounts",
+    inspectProcessCommand: runningCommands(),
+  });
+  assert.equal(await gate.isManagedBrowserPid(process.pid), false);
+  const browser = spawn("tail", ["-f", "/dev/null", "/profiles/of/accounts/1"]);
+  await once(browser, "spawn");
+  try {
+    const windows = [browser.pid, process.pid].map((pid = 0) => ({ pid, appName: "Chromium" }));
+    assert.deepEqual(await gate.filterWindows(windows, { forRecording: true }), windows.slice(1));
+  } finally {
+    browser.kill("SIGKILL");
+  }
+});
