@@ -1,9 +1,9 @@
-import { randomBytes } from "node:crypto";
-import { mkdir, rename, rm, stat, writeFile } from "node:fs/promises";
+import { mkdir, stat, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { installStudioCommand } from "../../agents/runtimes/studio-command.ts";
 import type { DreaminaRegion } from "../../core/answers/dreamina.ts";
 import { faultMessage } from "../../core/log.ts";
+import { buildFile } from "../../platform/files/write-file.ts";
 import type { DreaminaAgentCli, DreaminaService } from "./service.ts";
 import { DREAMINA_SHIM_CONFIG } from "./shim.ts";
 
@@ -92,15 +92,10 @@ export class DreaminaAgentLink {
     const isConnected = connected && binary !== null;
     const config = { region, binary, stateDir, connected: isConnected, gate: this.#gate };
     const tools = toolsFolder(this.#needs.userData);
-    const path = join(tools, DREAMINA_SHIM_CONFIG);
-    const part = `${path}.${randomBytes(4).toString("hex")}.tmp`;
     await mkdir(tools, { recursive: true });
-    try {
-      await writeFile(part, JSON.stringify(config), { flag: "wx", mode: 0o600 });
-      await rename(part, path);
-    } finally {
-      await rm(part, { force: true }).catch(() => {});
-    }
+    await buildFile(join(tools, DREAMINA_SHIM_CONFIG), (part) =>
+      writeFile(part, JSON.stringify(config), { flag: "wx", mode: 0o600 }),
+    );
   }
 
   /** The folder of the installed skill. */

@@ -5,6 +5,7 @@ import { promisify } from "node:util";
 import { gunzip } from "node:zlib";
 import type { DreaminaRegion } from "../../core/answers/dreamina.ts";
 import { digestOf } from "../../platform/files/digest.ts";
+import { nullIfGone } from "../../platform/files/read-files.ts";
 import { sideBySide } from "../../platform/files/side-by-side.ts";
 import { untar } from "../../platform/files/untar.ts";
 import type { DreaminaReleases } from "./releases.ts";
@@ -61,7 +62,7 @@ export function createSkillInstaller({ root, releases, download, log }: Needs) {
         dreaminaSkillFiles(await promisify(gunzip)(await readFile(archive))),
       );
       await rm(stampOf(region), { force: true });
-      await rename(path(region), old).catch(unlessMissing);
+      await rename(path(region), old).catch(nullIfGone);
       await rename(join(incoming, DREAMINA_SKILL), path(region));
       await writeFile(stampOf(region), digest);
     } finally {
@@ -94,8 +95,4 @@ async function writeFiles(folder: string, files: Map<string, Uint8Array>) {
     await mkdir(dirname(file), { recursive: true });
     await writeFile(file, bytes);
   });
-}
-
-function unlessMissing(error: NodeJS.ErrnoException) {
-  if (error.code !== "ENOENT") throw error;
 }

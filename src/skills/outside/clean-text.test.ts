@@ -62,6 +62,12 @@ const made: [name: string, text: string, cleaned: string, findings: string[]][] 
     "</active_\\$ARGUMENTStheme> \\$ARGUMENTS",
     [],
   ],
+  [
+    "a wish that isn't the creator's",
+    '@agent-Explore @"Explore (agent)" @agents.md',
+    '\\@agent-Explore \\@"Explore (agent)" @agents.md',
+    [],
+  ],
   ["a file further up", "@docs/../../x me@example.org", "\\@docs/../../x me@example.org", []],
 ];
 for (const [name, text, cleaned, findings] of made) {
