@@ -1,0 +1,256 @@
+import assert from "node:assert/strict";
+import { createHash } from "node:crypto";
+import { readdir, readFile } from "node:fs/promises";
+import { join } from "node:path";
+import { after, before, test } from "node:test";
+import { setTimeout as wait } from "node:timers/promises";
+import { browserProgram } from "../../../tests/browser-program.ts";
+import { until } from "../../../tests/processes.ts";
+import { home, point, publish } from "../../../tests/public-web.ts";
+import { closeNamedSessions } from "../../platform/browser/named-session.ts";
+import type { CdpSession } from "../cdp/cdp-session.ts";
+import type { BrowserTarget, TargetInit } from "./browser-target.ts";
+import type { ElementTarget } from "./element-target.ts";
+import { createNetworkInterceptor } from "./network-interceptor.ts";
+import { createCdpController } from "./target-controller.ts";
+
+const controller = createCdpController();
+let target: BrowserTarget;
+let body = "";
+
+publish("tools.example", (request, response) => {
+  const { url = "" } = request;
+  if (url === "/missing") return response.writeHead(404).end("Missing");
+  if (url === "/inside") response.setHeader("location", "http://localhost/secret");
+  if (url.startsWith("/loop")) response.setHeader("location", "/loop");
+  if (response.hasHeader("location")) response.statusCode = 302;
+  if (url === "/torn") {
+    response.setHeader("content-length", 1000);
+    response.write("begun");
+    setTimeout(() => response.destroy(), 50);
+    return;
+  }
+  if (url === "/large") return response.end("x".repeat(2000));
+  response.setHeader("content-type", "text/html");
+  response.end(url === "/data" ? '{"answer":42}' : `<!doctype html><title>Tools</title>${body}`);
+});
+
+before(async () => {
+  target = await controller.launchOrAttachExternalChrome({
+    profile: { tier: "ephemeral-public", projectId: "p" },
+    surface: {} as TargetInit["surface"],
+    userDataDir: join(home, "profile"),
+    executablePath: browserProgram(home),
+    windowMode: "headless-new",
+    allowedDomains: ["tools.example", "*.tools.example"],
+  });
+});
+after(async () => {
+  await controller.disposeAll();
+  await closeNamedSessions();
+});
+
+async function show(html: string) {
+  body = html;
+  await target.cdp.navigate("http://tools.example/");
+}
+
+test("a page is told as an outline whose short names last until it changes", async () => {
+  const { aria, cdp } = target;
+  await show(`<header><a href="/">Home</a></header>
+    <main><h2>Sign in</h2><p>By continuing you agree</p>
+      <label><input type="checkbox" checked> Remember me</label>
+      <input aria-label="Name" value="Ada"><button disabled>Continue</button></main>
+    <iframe srcdoc="<button>Accept</button>"></iframe><iframe src="/missing"></iframe>`);
+  const { tree, refCount, snapshotId: id, url, title } = await aria.capture();
+  assert.equal(
+    tree,
+    `- banner:
+  - link "Home" [@${id}:e1]
+- main:
+  - heading "Sign in" [level=2]
+  - text: "By continuing you agree"
+  - checkbox "Remember me" [checked] [@${id}:e2]
+  - textbox "Name" [value="Ada"] [@${id}:e3]:
+    - text: "Ada"
+  - button "Continue" [disabled] [@${id}:e4]
+- iframe "about:srcdoc":
+  - button "Accept" [@${id}:f1_e1]
+- iframe "http://tools.example/missing":
+  - text: "Missing"`,
+  );
+  assert.deepEqual([refCount, url, title], [5, "http://tools.example/", "Tools"]);
+
+  const reasonOf = (ref: string) =>
+    aria.resolveRef(ref).then(
+      () => "current",
+      ({ reason }) => reason,
+    );
+  assert.equal(await reasonOf(` ${id}:e3 `), "current");
+  await cdp.evaluateInIsolatedWorld("document.querySelector('input[value]').remove()");
+  assert.equal(await reasonOf(`@${id}:e3`), "node_detached");
+  const { tree: inner } = await aria.capture({ rootRef: `@${id}:e1`, includeBounds: true });
+  assert.match(inner, /^- link "Home" \[@s\d+:e1\] \{8,\d+,\d+x\d+\}$/);
+  assert.equal(await reasonOf(`@${id}:e1`), "superseded_snapshot");
+  await show("");
+  assert.equal(await reasonOf(`@${id}:e1`), "navigated");
+  assert.equal(await reasonOf(`@${id}:f1e1`), "invalid_format");
+});
+
+const css = (selector: string): ElementTarget => ({ selector });
+const role = (name: string): ElementTarget => ({
+  candidates: [{ kind: "role", role: "button", namePattern: `^${name}$` }],
+});
+const clicks: [what: string, html: string, ElementTarget, fault: string | null][] = [
+  [
+    "covered by a dialog",
+    `<button>A</button><div role="dialog" id="d" style="position:fixed;inset:0">`,
+    css("button"),
+    "obscured (covered by div#dialog#d)",
+  ],
+  ["below the fold", `<p style="height:3000px"></p><button>A</button>`, css("button"), null],
+  ["invisible", `<button style="opacity:0">A</button>`, css("button"), "hidden"],
+  ["disabled", `<button disabled>A</button>`, css("button"), "disabled"],
+  [
+    "moving",
+    `<button>A</button><script>let x = 0; setInterval(() => document.querySelector("button").style.marginLeft = (x += 9) % 900 + "px", 5)</script>`,
+    css("button"),
+    "unstable",
+  ],
+  [
+    "in a shadow tree",
+    `<div id="host"></div><script>host.attachShadow({ mode: "open" }).innerHTML = "<button>Deep</button>"</script>`,
+    role("Deep"),
+    null,
+  ],
+  [
+    "named by another element",
+    `<b id="n">Save</b><button aria-labelledby="n">x</button>`,
+    role("Save"),
+    null,
+  ],
+  [
+    "reached by its label",
+    `<label for="c" style="position:absolute;inset:0">x</label><input type="checkbox" id="c">`,
+    css("input"),
+    null,
+  ],
+  ["missing", "", css("button"), "element matching locator is not in the page"],
+];
+for (const [what, html, element, fault] of clicks) {
+  test(`a click on what is ${what}`, async () => {
+    await show(html);
+    const clicked = target.input.click(element, { timeoutMs: 1500 });
+    const message = `not_actionable: element did not become actionable within 1500ms (${fault})`;
+    if (fault) await assert.rejects(clicked, { message });
+    else await clicked;
+  });
+}
+
+test("what is forbidden isn't clicked, and secrets are left to the creator", async () => {
+  await show(`<button disabled><span>Pay now</span></button><input type="password">`);
+  const forbidden = [
+    { role: "link", namePattern: "pay" },
+    { selector: "button", reason: "money" },
+  ];
+  await assert.rejects(target.input.click(css("span"), { forbidden }), {
+    message: "forbidden_click: Refused to interact with forbidden element (money)",
+  });
+  const guarded = { blockSensitiveControls: true };
+  await assert.rejects(
+    target.input.fill(css("input"), "x", guarded),
+    /^Error: sensitive_control: /,
+  );
+});
+
+test("dialogs are answered at once, and told with the next outline", async () => {
+  const { cdp, dialogs, input, aria } = target;
+  await show(`<button onclick="document.title = [prompt('Name?'), confirm('Sure?')]">Ask</button>`);
+  dialogs.expectNext({ action: "accept", promptText: "Ada" });
+  await input.click(css("button"));
+  assert.equal(await cdp.currentTitle(), "Ada,false");
+  const told = (await aria.capture()).dialogs.map(({ type, action }) => `${type} ${action}`);
+  assert.deepEqual(told, ["prompt accept", "confirm dismiss"]);
+  assert.deepEqual((await aria.capture()).dialogs, []);
+});
+
+test("a page stays on its own sites", async () => {
+  const { cdp } = target;
+  publish("elsewhere.example", (_request, response) => response.end("<title>Elsewhere</title>"));
+  await assert.rejects(cdp.navigate("http://elsewhere.example/"), {
+    message:
+      "disallowed_domain: elsewhere.example is outside this profile's allowed domains (tools.example, *.tools.example)",
+  });
+  await show(`<script>location.href = "http://elsewhere.example/"</script>`);
+  await until(async () => (await cdp.currentUrl()) === "about:blank");
+  const frame = `<iframe src="/missing"></iframe>`;
+  await show(frame);
+  body = frame;
+  assert.equal((await cdp.navigate("http://tools.example/")).status, 200);
+  assert.equal((await cdp.navigate("http://tools.example/missing")).status, 404);
+});
+
+const downloads: [path: string, fault: RegExp][] = [
+  ["inside", /this computer or its local network$/],
+  ["loop", /^Error: download_redirect_loop: exceeded maximum redirect hops$/],
+  ["missing", /^Error: download_http_error: HTTP 404 downloading media$/],
+  ["large", /^Error: download_too_large: content-length 2000 exceeds limit 1500$/],
+  ["torn", /terminated|closed/],
+];
+for (const [path, fault] of downloads) {
+  test(`a download that fails leaves nothing behind: ${path}`, async () => {
+    const folder = join(home, `failed-${path}`);
+    const url = `http://tools.example/${path}`;
+    const options = { maxBytes: 1500 };
+    await assert.rejects(target.network.downloadUrl(url, join(folder, "file"), options), fault);
+    assert.deepEqual(await readdir(folder), []);
+  });
+}
+
+test("a name that turns private after it was looked up is not reached", async () => {
+  publish("turning.example", (_request, response) => response.end("public"));
+  const turning = {
+    on: () => () => {},
+    async send(method: string) {
+      if (method === "Network.getCookies") point("turning.example", "127.0.0.1");
+      return {};
+    },
+  };
+  const network = createNetworkInterceptor(turning as unknown as CdpSession);
+  const place = join(home, "turned");
+  await assert.rejects(
+    network.downloadUrl("http://turning.example/", place),
+    /ERR_BLOCKED_BY_CLIENT/,
+  );
+});
+
+test("a blob of the page is saved in slices", async () => {
+  await show("");
+  const bytes = Buffer.alloc(256 * 1024 + 1, "ab");
+  const url = await target.cdp.evaluateInIsolatedWorld(
+    `URL.createObjectURL(new Blob(["ab".repeat(${bytes.length >> 1}) + "a"], { type: "text/x" }))`,
+  );
+  const place = join(home, "blob");
+  const saved = await target.network.downloadUrl(url as string, place);
+  assert.equal(saved.sha256, createHash("sha256").update(bytes).digest("hex"));
+  assert.deepEqual([saved.mimeType, (await readFile(place)).length], ["text/x", bytes.length]);
+});
+
+test("responses are seen before the page has them, and a failed look doesn't hold it up", async () => {
+  const { cdp, network } = target;
+  await show("");
+  const seen: string[] = [];
+  const stop = await network.observeResponseStream("*/data*", async ({ status }, pieces) => {
+    for await (const piece of pieces) seen.push(`${status} ${piece}`);
+    if (seen.length > 1) throw new Error("enough");
+  });
+  const ask = "fetch('/data').then((answer) => answer.json(), () => 'failed')";
+  assert.deepEqual(await cdp.evaluateInIsolatedWorld(ask), { answer: 42 });
+  assert.equal(await cdp.evaluateInIsolatedWorld(ask), "failed");
+  await stop();
+  const json = network.waitForResponse({ urlPattern: "http://*/data", resourceTypes: ["Fetch"] });
+  await wait(0);
+  assert.deepEqual(await cdp.evaluateInIsolatedWorld(ask), { answer: 42 });
+  assert.deepEqual(await (await json).json(), { answer: 42 });
+  assert.deepEqual(seen, ['200 {"answer":42}', '200 {"answer":42}']);
+});
