@@ -1,4 +1,3 @@
-import { stat } from "node:fs/promises";
 import { isAbsolute } from "node:path";
 import { asList, asRecord, asText } from "../agents/runtimes/loosely.ts";
 import type { ToolContext } from "../agents/tool-server/tool-contract.ts";
@@ -85,10 +84,4 @@ export async function locate(
   const [asset] = await projectAssets(needs, ctx, [id]).catch(() => []);
   if (!asset || isMiss(asset) || !kinds.includes(asset.kind)) return { ref, keep: true };
   return { ref, path: asset.path };
-}
-
-/** Another one after a file has changed. */
-export async function versionOf(path: string): Promise<string> {
-  const found = await stat(path).catch(() => null);
-  return found ? `${path} ${found.size} ${found.mtimeMs}` : path;
 }

@@ -1,8 +1,8 @@
-import { stat } from "node:fs/promises";
 import { asList, asText } from "../agents/runtimes/loosely.ts";
 import type { Receipt, ToolContext } from "../agents/tool-server/tool-contract.ts";
 import { faultMessage } from "../core/log.ts";
 import { isRecord } from "../core/payloads/fields.ts";
+import { versionOf } from "../kits/media/file-version.ts";
 import { oneSource, type Source } from "../kits/media/media-sources.ts";
 import type { GenerationNeeds } from "./generation-needs.ts";
 import { localVideoSeconds } from "./mp4-length.ts";
@@ -73,8 +73,7 @@ export async function sourceVideo(
     return { sec: await localVideoSeconds(path), lend: (_signal, work) => work(path) };
   }
   try {
-    const { size, mtimeMs } = await stat(path);
-    const piece: Piece = { path, ...(span && { span }), version: `${size} ${mtimeMs}` };
+    const piece: Piece = { path, ...(span && { span }), version: await versionOf(path) };
     const lend = <T>(until: AbortSignal, work: (file: CutFile) => Promise<T>) =>
       needs.cuts.lend(ctx, piece, until, work);
     return {

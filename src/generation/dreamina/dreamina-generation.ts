@@ -5,11 +5,12 @@ import type {
 } from "../../agents/tool-server/tool-contract.ts";
 import type { DreaminaKind, DreaminaModel, DreaminaRegion } from "../../core/answers/dreamina.ts";
 import { faultMessage } from "../../core/log.ts";
+import { versionOf } from "../../kits/media/file-version.ts";
 import { type ConnectedFlights, runConnectedAccountJob } from "../connected-account-job.ts";
 import { type ConnectedMaker, ConnectedTold } from "../connected-work.ts";
 import type { GenerationNeeds } from "../generation-needs.ts";
 import { isExternalAccountModel, type MadeKind } from "../picks.ts";
-import { locate, versionOf } from "../references.ts";
+import { locate } from "../references.ts";
 import {
   askAgainForTavren,
   buildTavrenOffer,

@@ -1,10 +1,10 @@
-import { stat } from "node:fs/promises";
 import { join, parse } from "node:path";
 import { receiptContent } from "../../agents/tool-server/receipts.ts";
 import type { ToolContext } from "../../agents/tool-server/tool-contract.ts";
 import { nameWithEnd } from "../../models/quality/made-name.ts";
 import { sliceUtf16Safe } from "../../platform/files/file-names.ts";
 import type { KitNeeds } from "../kit.ts";
+import { versionOf } from "../media/file-version.ts";
 import { isStillThere, type LandedFile, landFiles } from "../media/landed-files.ts";
 import type { JobReceipt } from "../media/local-job-runner.ts";
 import { oneSource, type Source } from "../media/media-sources.ts";
@@ -32,11 +32,6 @@ export async function soundSource(
   const source = await oneSource(needs, args, ctx);
   if (source.kind === "image") throw new Error("not_sound: pass an audio or video file");
   return { ...source, version: await versionOf(source.path) };
-}
-
-export async function versionOf(path: string): Promise<string> {
-  const { size, mtimeMs } = await stat(path);
-  return `${path}:${size}:${mtimeMs}`;
 }
 
 /** The name of a sound that is made of another file, such as "Interview-clean.wav". */

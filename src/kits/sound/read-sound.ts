@@ -7,10 +7,10 @@ import { RecentlyUsed } from "../../platform/recently-used.ts";
 import { probeFile } from "../../storage/media/probe-file.ts";
 import { say } from "../../studio/tool-schemas/builders.ts";
 import type { KitNeeds } from "../kit.ts";
+import { versionOf } from "../media/file-version.ts";
 import { isMiss, listedSources, type Source } from "../media/media-sources.ts";
 import { refOf } from "../media/picture-source.ts";
 import { levels } from "./levels.ts";
-import { versionOf } from "./made-sound.ts";
 import { type PackedFrames, packFrames, speechFacts } from "./speech-facts.ts";
 import { stretchOf } from "./stretch-of.ts";
 

@@ -1,4 +1,3 @@
-import { stat } from "node:fs/promises";
 import { join } from "node:path";
 import { asRecord } from "../../agents/runtimes/loosely.ts";
 import { receiptContent } from "../../agents/tool-server/receipts.ts";
@@ -12,6 +11,7 @@ import {
 import { MAX_UPSCALE_SIZE } from "../../models/runtime/quality/limits.ts";
 import { probeFile } from "../../storage/media/probe-file.ts";
 import type { KitNeeds } from "../kit.ts";
+import { versionOf } from "../media/file-version.ts";
 import { isStillThere, landFiles } from "../media/landed-files.ts";
 import type { StartedJob } from "../media/local-job-runner.ts";
 import { oneSource } from "../media/media-sources.ts";
@@ -62,15 +62,14 @@ export function qualityTools(needs: KitNeeds): LocalTool[] {
     }
 
     const facts = await probeFile(needs.ffprobe(), path).catch(() => null);
-    const state = await stat(path).catch(() => null);
-    if (!facts?.video || !(facts.durationSec > 0) || !state) {
+    if (!facts?.video || !(facts.durationSec > 0)) {
       throw new Error("unreadable: the video could not be read; check it opens on this computer");
     }
     const { video, durationSec } = facts;
     const [from, to] = spanOf(args, { clip, durationSec }, LEAST_SPAN_SEC);
     const settings = qualitySettings(mode, args, video.fps);
     const work = JSON.stringify({ mode, from, to, ...settings });
-    const key = [path, state.size, state.mtimeMs, work, target?.id ?? ""].join(":");
+    const key = [await versionOf(path), work, target?.id ?? ""].join(":");
     if (cancel === true) return jobs.cancel(ctx, NAME, key);
 
     const job = jobs.start(ctx, {
