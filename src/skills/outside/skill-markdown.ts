@@ -56,16 +56,17 @@ export function defaultDescriptionFromBody(body: string, fallbackName: string): 
 export const serializeYamlString = (value: string) => JSON.stringify(value);
 
 /**
- * For some agent programs the head ends at three hyphens wherever they stand, and others read it as it
- * is: what a stranger wrote may not close it, nor a frame around it.
+ * A value as agent programs take it. For some the head ends at three hyphens, wherever they stand, and
+ * half a character makes them pass over all of it. Others read it as it is, with the frames' tags.
  */
-const closingNothing = (json: string) =>
-  json.replaceAll("---", "--\\u002d").replace(FRAME_TAG, "\\u003c");
+const headValue = (value: string) =>
+  serializeYamlString(value.toWellFormed())
+    .replaceAll("---", "--\\u002d")
+    .replace(FRAME_TAG, "\\u003c");
 
 export function buildSanitizedSkillMarkdown(head: SkillHead & { body: string }): string {
   const { name, description, license, compatibility, metadata, invocationPolicy, body } = head;
-  const line = (key: string, value: string) =>
-    `${key}: ${closingNothing(serializeYamlString(value))}`;
+  const line = (key: string, value: string) => `${key}: ${headValue(value)}`;
   const entries = [...metadata].sort(([a], [b]) => (a < b ? -1 : 1));
   return [
     "---",
