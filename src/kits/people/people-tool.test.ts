@@ -4,6 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import test from "node:test";
 import { callTool, kitNeeds, toolContext } from "../../../tests/kit-needs.ts";
+import { until } from "../../../tests/processes.ts";
 import type { FaceScan } from "../../models/host/faces/scan-faces.ts";
 import { People } from "../../models/people/people.ts";
 import { peopleTools } from "./people-tool.ts";
@@ -124,7 +125,11 @@ test("an agent finds the people in a project's footage, and names them", async (
 
 test("what can't be read is told, and forgotten people are gone", async () => {
   await using at = await footage();
+  const stopped = assert.rejects(at.call({ action: "scan" }), /^Error: cancelled: /);
+  await until(() => at.scans.length > 0);
+  await at.call({ action: "forget" });
   at.goOn();
+  await stopped;
   const paths = ["blank.mp4", "talk.mp4", "song.mp3", "gone.mp4", "."];
   const scanned = (await at.call({ action: "scan", paths })).receipt;
   assert.deepEqual([scanned.people.length, scanned.unreadable], [1, ["blank.mp4"]]);

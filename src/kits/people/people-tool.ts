@@ -47,11 +47,10 @@ export function peopleTools(needs: KitNeeds): LocalTool[] {
       case "find":
         return receiptContent(await find(sources, args, ctx, signal));
       case "forget": {
-        await people.forget(
-          project,
-          sources.map(({ sig }) => sig),
-        );
-        jobs.cancel(ctx, NAME, SCAN);
+        const sigs = sources.map(({ sig }) => sig);
+        const forgotten = people.forget(project, sigs);
+        jobs.cancel(ctx, NAME, SCAN); // the search that this stops hasn't failed
+        await forgotten;
         const next = "The faces and names of this project are deleted from this computer.";
         return receiptContent({ ok: true, forgotten: sources.length, next });
       }
