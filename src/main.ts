@@ -6,6 +6,7 @@ import { watchAccount } from "./shell/telemetry/start-telemetry.ts";
 import { createUpdater } from "./shell/updates/updater.ts";
 import { startAgents } from "./start/agents.ts";
 import { startAnalyses } from "./start/analyses.ts";
+import { startBrowsing } from "./start/browsing.ts";
 import { clearedWith } from "./start/cleared-with.ts";
 import { openDesktop } from "./start/desktop.ts";
 import { startDreamina } from "./start/dreamina.ts";
@@ -40,6 +41,7 @@ export async function main() {
     workspaceOf: projectWorkspace(() => agents),
     releaseOwned,
   });
+  const browsing = startBrowsing({ storage });
   const updater = createUpdater(defaultSession.fetch);
   const models = await startModels({ site, storage, mayPrefetch: account.isSignedIn });
   const projectTurns = new ProjectTurns();
@@ -52,6 +54,7 @@ export async function main() {
     projectRemoved: clearedWith({
       workspace: async (id) => agents?.removeWorkspaces(id),
       "external skills": (id) => skills.external.removeForProject(id),
+      "browser profile": (id) => browsing.control.profiles.releaseProject(id),
     }),
   });
   const analyses = startAnalyses({ storage, models });
@@ -63,6 +66,7 @@ export async function main() {
     models,
     analyses,
     dreamina,
+    browsing,
     projectTurns,
     releaseOwned,
   });

@@ -58,11 +58,11 @@ const calls: [script: string, channel: Channel, payload: unknown][] = [
     { requestId: "r", result: { error: "failed" } },
   ],
   [
-    `browser.tabs("p", [{ tabId: "t", guestPageId: null, url: "", title: "", active: true, icon: 1 }], true)`,
+    `browser.tabs("p", [{ tabId: "t", webContentsId: null, url: "", title: "", active: true, icon: 1 }], true)`,
     IPC.browserTabs,
     {
       projectId: "p",
-      tabs: [{ tabId: "t", guestPageId: null, url: "", title: "", active: true }],
+      tabs: [{ tabId: "t", webContentsId: null, url: "", title: "", active: true }],
       shown: true,
     },
   ],

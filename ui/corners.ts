@@ -4,6 +4,8 @@ import "./media-panel.ts";
 import "./documents.ts";
 import "./agents.ts";
 import "./account.ts";
+import "./connected-accounts.ts";
+import "./browser-panel.ts";
 import "./makers.ts";
 import "./skills.ts";
 import "./outside-skills.ts";

@@ -25,14 +25,17 @@ export const browser = {
 
   navigated(requestId: string, result: BrowserNavigated["result"]) {
     const { error } = result;
-    const { tabId, guestPageId } = result as Exclude<typeof result, { error: string }>;
-    forget(IPC.browserNavigated, { requestId, result: error ? { error } : { tabId, guestPageId } });
+    const { tabId, webContentsId } = result as Exclude<typeof result, { error: string }>;
+    forget(IPC.browserNavigated, {
+      requestId,
+      result: error ? { error } : { tabId, webContentsId },
+    });
   },
 
   tabs(projectId: string, tabs: BrowserTabs["tabs"], shown: boolean) {
-    const reported = tabs.map(({ tabId, guestPageId, url, title, active }) => ({
+    const reported = tabs.map(({ tabId, webContentsId, url, title, active }) => ({
       tabId,
-      guestPageId,
+      webContentsId,
       url,
       title,
       active,

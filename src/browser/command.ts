@@ -18,6 +18,8 @@ Elements are called by the short names in the outline, such as @s1:e3:
   upload NAME FILE      save NAME FILE        press KEY             type TEXT
   go ADDRESS            look                  quit
 
+npm run browse -- publish PLATFORM FILM [handoff|draft|publish] [TITLE]   gives a film to an account
+
 "save" clicks an element and saves the file that the browser then downloads.
 TAVREN_CHROME_PATH names the browser to start in place of the one that is found.`;
 
@@ -93,11 +95,25 @@ async function browse(address: string, windowMode: "headed" | "headless-new") {
 }
 
 setLogLevels({ console: "warn" });
-const [address, view] = process.argv.slice(2);
+const [address, view, ...more] = process.argv.slice(2);
 if (!address || address === "help") console.log(HELP);
 else {
-  await browse(address, view === "window" ? "headed" : "headless-new").catch((error) => {
+  const windowMode = view === "window" ? "headed" : "headless-new";
+  const done = address === "publish" ? publish([view ?? "", ...more]) : browse(address, windowMode);
+  await done.catch((error) => {
     console.error(messageOf(error));
     process.exitCode = 1;
   });
+}
+
+/** It brings most of the studio along. */
+async function publish(words: string[]) {
+  const { publishFilm } = await import("./publish-command.ts");
+  try {
+    await publishFilm(words);
+  } catch (error) {
+    console.error(messageOf(error));
+    process.exit(1);
+  }
+  process.exit(); // else it would stay as the studio's one copy
 }

@@ -28,6 +28,8 @@ export type WindowDeps = {
   crashLoop?(): boolean;
   /** The page has left its document, or has gone with its window. */
   onRendererGone(ownerId: number, windowGone: boolean): void;
+  /** Lets the page show pages of outside sites. */
+  hostBrowser?(page: Page): void;
   /** There can be no window. */
   failed(error: unknown): void;
 };
@@ -56,6 +58,7 @@ export function createMainWindow(deps: WindowDeps, initialUrl = startUrl()): Win
   const { page } = window;
   mainWindow = window;
   trustPageContents(page);
+  deps.hostBrowser?.(page);
   const saveState = keepWindowState(window);
   rememberDevPage(window);
   warnWhenLate(window);

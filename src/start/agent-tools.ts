@@ -27,6 +27,7 @@ import type { Kit, KitNeeds } from "../kits/kit.ts";
 import { localJobs } from "../kits/media/job-sources.ts";
 import { bringInWith } from "../kits/media/landed-files.ts";
 import { modelGate } from "../kits/media/model-gate.ts";
+import { resolveProjectMediaRefs } from "../kits/media/project-refs.ts";
 import { startJobRunner } from "../kits/media/running-jobs.ts";
 import { pageTools } from "../kits/pages/page-tools.ts";
 import { peopleTools } from "../kits/people/people-tool.ts";
@@ -46,6 +47,7 @@ import { ffmpegPath, ffprobePath, speechProgramPaths } from "../shell/app-tools.
 import { getMainWindow, pageBridge } from "../shell/main-window.ts";
 import { V3_TOOL_IDS } from "../studio/tool-table.ts";
 import type { Analyses } from "./analyses.ts";
+import type { Browsing } from "./browsing.ts";
 import { startComputerUse } from "./computer-use.ts";
 import type { Models } from "./models.ts";
 import type { Site } from "./site.ts";
@@ -81,6 +83,7 @@ export type ToolNeeds = {
   storage: StudioStorage;
   models: Models;
   analyses: Analyses;
+  browsing: Browsing;
   /** Frees all that is held for a page. */
   releaseOwned(pageId: number): void;
 };
@@ -99,7 +102,7 @@ type HostCalls = Pick<GenerationNeeds, "dreamina" | "models" | "forget" | "ownGe
 
 /** Starts the server at which agents call the studio's tools, with all that answers them. */
 export async function startAgentTools(
-  { site, skills, storage, models, analyses, releaseOwned }: ToolNeeds,
+  { site, skills, storage, models, analyses, browsing, releaseOwned }: ToolNeeds,
   host: HostCalls,
 ) {
   const { projects } = storage;
@@ -173,7 +176,14 @@ export async function startAgentTools(
   const gate = modelGate(site.modelStore, {
     modelsFor: (feature) => missingModels(models, feature),
   });
-  const computer = startComputerUse(kitNeeds, { storage, skillTaint: host.skillTaint });
+  browsing.bindAssetPathResolver((...asked) => resolveProjectMediaRefs(kitNeeds, ...asked));
+  const { profiles } = browsing.control;
+  const computer = startComputerUse(kitNeeds, {
+    storage,
+    skillTaint: host.skillTaint,
+    managedBrowserPids: () => profiles.managedBrowserPids(),
+    browserProfilesRootDir: () => profiles.browserProfilesRootDir(),
+  });
   const tools = kitsWith(() => computer.tools).flatMap((kit) => kit(kitNeeds));
   const hooks = generationReferences({ ...kitNeeds, ...host });
   onShutdown("generations", hooks.end);

@@ -15,6 +15,7 @@ import { agentsFolder } from "../agents/runtimes/agent-paths.ts";
 import { readAgentToken } from "../agents/runtimes/agent-token.ts";
 import { TAVREN_MCP_NAME } from "../agents/runtimes/tool-permission.ts";
 import { ProjectWorkspaces } from "../agents/runtimes/workspaces.ts";
+import { BrowserSessionGrantStore, PublishSessionGrantStore } from "../browser/session-grants.ts";
 import type { HostEvent } from "../core/answers/agents.ts";
 import { IPC } from "../core/ipc-table.ts";
 import { faultMessage, scoped } from "../core/log.ts";
@@ -102,6 +103,8 @@ async function createAgentHost(needs: Needs): Promise<AgentHost> {
     },
   });
 
+  // What the creator has allowed a chat to do on sites and with accounts.
+  const granted = [new BrowserSessionGrantStore(), new PublishSessionGrantStore()];
   const markWork = turnWork((sessionId) => host.ownerOf(sessionId));
   const infoOf = (sessionId: string) =>
     host.listLive().find((info) => info.sessionId === sessionId);
@@ -140,6 +143,7 @@ async function createAgentHost(needs: Needs): Promise<AgentHost> {
       tidied.catch(untidied(`turn settle cleanup failed for ${sessionId}`));
     },
     onSessionClosed(sessionId) {
+      for (const grants of granted) grants.clearSession(sessionId);
       const tidied = tools.computer.onSessionClosed(sessionId);
       tidied.catch(untidied(`session cleanup failed for ${sessionId}`));
     },

@@ -1,4 +1,5 @@
 import type { AgentHost } from "../agents/host/agent-host.ts";
+import { hostBrowser } from "../browser/app-browser/app-browser.ts";
 import { handle } from "../core/handle.ts";
 import { IPC } from "../core/ipc-table.ts";
 import { log, plainAddress, scoped } from "../core/log.ts";
@@ -58,6 +59,7 @@ export async function openDesktop(needs: Needs) {
       workEndedFor(pageId, "window");
       void agents?.closeOwnedBy(pageId);
     },
+    hostBrowser,
     failed: startupFailed,
   };
   const bringForward = () => {

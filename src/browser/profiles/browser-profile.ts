@@ -4,3 +4,6 @@ export type BrowserProfile =
   | { tier: "workspace-browser"; projectId: string }
   | { tier: "connector"; platform: string; accountId: string }
   | { tier: "provider"; providerId: string; accountId: string };
+
+/** One with an account, which a browser of its own may keep. */
+export type SignedInProfile = Extract<BrowserProfile, { accountId: string }>;

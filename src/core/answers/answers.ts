@@ -1,6 +1,7 @@
 import type { Invocation } from "../payloads/payloads.ts";
 import type { AgentAnswers } from "./agents.ts";
 import type { AnalysisAnswers } from "./analysis.ts";
+import type { ConnectorAnswers } from "./connectors.ts";
 import type { DocumentAnswers } from "./documents.ts";
 import type { DreaminaAnswers } from "./dreamina.ts";
 import type { ExportAnswers } from "./exports.ts";
@@ -16,6 +17,7 @@ import type { SystemAnswers } from "./system.ts";
 /** What the handler of each channel answers. Only types: pages read these files too. */
 type Answers = AgentAnswers &
   AnalysisAnswers &
+  ConnectorAnswers &
   DocumentAnswers &
   DreaminaAnswers &
   ExportAnswers &

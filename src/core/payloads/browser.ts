@@ -11,7 +11,7 @@ const platform = text(2, 32, /^[a-z][a-z0-9_]+$/);
 const accountId = word(3, 80);
 const tabId = text(1, 100);
 /** The number of the page that shows the tab. */
-const guestPageId = z.int().positive();
+const webContentsId = z.int().positive();
 
 export const ConnectorsList = z.strictObject({ platform: platform.optional() }).nullish();
 
@@ -35,7 +35,7 @@ export const WorkbenchHandoffAction = z.strictObject({
 export const BrowserNavigated = z.strictObject({
   requestId: text(1, 100),
   result: z.discriminatedUnion("error", [
-    z.strictObject({ tabId, guestPageId, error: z.undefined().optional() }),
+    z.strictObject({ tabId, webContentsId, error: z.undefined().optional() }),
     z.strictObject({ error: z.enum(["no_browser", "failed"]) }),
   ]),
 });
@@ -47,7 +47,7 @@ export const BrowserTabs = z.strictObject({
     .array(
       z.strictObject({
         tabId,
-        guestPageId: guestPageId.nullable(),
+        webContentsId: webContentsId.nullable(),
         url: text(0, 4000),
         title: text(0, 500),
         active: z.boolean(),

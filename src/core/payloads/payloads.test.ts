@@ -38,7 +38,7 @@ const track = (prompts: object[], to = 1) => ({
   job: { from: 0, to, objects: [{ prompts: [{ t: 0, points: [point] }] }, { prompts }] },
 });
 const improve = { sig, projectId: "p", label: "", mode: "denoise", from: 5, to: 1, ticket: "t" };
-const tab = { tabId: "t", guestPageId: null, url: "", title: "", active: true };
+const tab = { tabId: "t", webContentsId: null, url: "", title: "", active: true };
 const tabs = (list: object[]) => ({ projectId: "p", tabs: list, shown: true });
 const seg = { srcStart: -1, srcEnd: 1, timelineStart: 0, timelineEnd: 1, key: "k", gain: 1 };
 const plan = { totalSec: 1, segs: [seg], sources: {}, clips: [], tones: [] };
@@ -151,11 +151,11 @@ const cases: [Invocation, unknown, string][] = [
   [IPC.browserTabs, tabs(Array(50).fill(tab)), PASSES],
   [IPC.browserTabs, tabs(Array(51).fill(tab)), "tabs"],
   [IPC.browserTabs, tabs([tab, { ...tab, extra: 1 }]), "tabs.1"],
-  [IPC.browserNavigated, { requestId: "r", result: { tabId: "t", guestPageId: 1 } }, PASSES],
+  [IPC.browserNavigated, { requestId: "r", result: { tabId: "t", webContentsId: 1 } }, PASSES],
   [
     IPC.browserNavigated,
-    { requestId: "r", result: { tabId: "t", guestPageId: 0 } },
-    "result.guestPageId",
+    { requestId: "r", result: { tabId: "t", webContentsId: 0 } },
+    "result.webContentsId",
   ],
   [IPC.browserNavigated, { requestId: "r", result: { error: "failed" } }, PASSES],
   [IPC.browserNavigated, { requestId: "r", result: { error: "lost" } }, "result.error"],

@@ -1,0 +1,81 @@
+import type { ConnectorAccount } from "../../core/answers/connectors.ts";
+import { type ConnectorsConnect, IN_APP } from "../../core/payloads/browser.ts";
+import { Listeners } from "../cdp/listeners.ts";
+import type { BrowserProfile } from "../profiles/browser-profile.ts";
+import type { ConnectorAccountStore } from "./account-store.ts";
+import type { ConnectorAuth } from "./connector-auth.ts";
+
+type ConnectOptions = Omit<ConnectorsConnect, "platform"> & { signal?: AbortSignal };
+
+type Needs = {
+  store: ConnectorAccountStore;
+  auth: ConnectorAuth | undefined;
+  /** Removes what an account's pages have left on this computer. */
+  removeData(profile: Extract<BrowserProfile, { tier: "connector" }>): Promise<void>;
+};
+
+/** The creator's accounts on publishing platforms. */
+export class ConnectorAccounts {
+  #needs: Needs;
+  #listeners = new Listeners<[]>();
+
+  constructor(needs: Needs) {
+    this.#needs = needs;
+  }
+
+  onAccountsChanged(listener: () => void): () => void {
+    return this.#listeners.add(listener);
+  }
+
+  emitAccountsChanged() {
+    this.#listeners.tell();
+  }
+
+  listAccounts(platform?: string): Promise<ConnectorAccount[]> {
+    return this.#needs.store.list(platform);
+  }
+
+  async connectAccount(platform: string, options: ConnectOptions = {}): Promise<ConnectorAccount> {
+    const { store, auth, removeData } = this.#needs;
+    if (!auth) {
+      const missing = "interactive connector authentication adapter is not configured";
+      throw new Error(`connector_auth_unavailable: ${missing}`);
+    }
+    const { transport = IN_APP, unattachedAuth, signal } = options;
+    const accountId = store.createAccountId();
+    const request = { platform, accountId, transport, unattachedAuth, signal };
+    try {
+      const facts = await auth.connectInteractive(request);
+      const signedIn = { platform, accountId, transport, status: "connected" } as const;
+      const account = await store.upsert({ ...signedIn, ...facts });
+      this.emitAccountsChanged();
+      return account;
+    } catch (error) {
+      // Nobody would ever remove the cookies of an account that isn't listed.
+      await removeData({ tier: "connector", platform, accountId }).catch(() => {});
+      throw error;
+    }
+  }
+
+  async verifyAccount(accountId: string, signal?: AbortSignal): Promise<ConnectorAccount> {
+    const { store, auth } = this.#needs;
+    const stored = await store.get(accountId);
+    if (!stored) throw new Error(`unknown_account: no connected account with id ${accountId}`);
+    const found = await auth?.verifySession(stored, signal);
+    if (!found || found.valid === null) return stored;
+    const { valid, ...facts } = found;
+    const known = Object.fromEntries(Object.entries(facts).filter(([, value]) => value));
+    const status = valid ? "connected" : "expired";
+    const updated = await store.updateStatus(accountId, status, known);
+    this.emitAccountsChanged();
+    return updated ?? stored;
+  }
+
+  async disconnectAccount(accountId: string): Promise<void> {
+    const removed = await this.#needs.store.remove(accountId);
+    if (!removed) return;
+    const { platform } = removed;
+    await this.#needs.removeData({ tier: "connector", platform, accountId });
+    this.emitAccountsChanged();
+  }
+}

@@ -1,0 +1,159 @@
+import assert from "node:assert/strict";
+import { createHash, randomBytes } from "node:crypto";
+import { existsSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { after, test } from "node:test";
+import { until } from "../../tests/processes.ts";
+import { home } from "../../tests/public-web.ts";
+import { manifestUrl, openUploadSite, site, siteKey } from "../../tests/upload-site.ts";
+import { pages } from "../platform/browser/pages.ts";
+import { defaultSession } from "../platform/browser/session.ts";
+import { closePartitions } from "../platform/guests/partition.ts";
+import { publicKeyFrom } from "../shell/maker-signature.ts";
+import { createBrowserControlService } from "./browser-control.ts";
+import type { PublishRequest } from "./publishing/publish-request.ts";
+
+openUploadSite();
+const userDataDir = join(home, "Tavren");
+const media: Record<string, Buffer> = { film: randomBytes(300_000), cover: randomBytes(2000) };
+for (const [name, bytes] of Object.entries(media)) writeFileSync(join(home, name), bytes);
+const digestOf = (name: string) =>
+  createHash("sha256")
+    .update(media[name] ?? "")
+    .digest("hex");
+
+const control = createBrowserControlService({
+  userDataDir,
+  adapterStoreOptions: {
+    keys: [publicKeyFrom(siteKey) ?? assert.fail()],
+    manifestUrl,
+    fetchImpl: (url, init) => defaultSession.fetch(url, { ...init, credentials: "omit" }),
+  },
+  resolveAssetPaths: async (_project, _session, ids) => ids.map((id) => ({ path: join(home, id) })),
+});
+const { workbench, profiles, publishRunner } = control;
+const { accounts } = profiles;
+after(async () => {
+  await control.dispose();
+  await closePartitions();
+  await defaultSession.close();
+});
+
+const shownAt = (path: string) =>
+  until(() => pages.all().find((page) => page.getURL() === `https://films.example${path}`));
+async function signIn() {
+  const page = await shownAt("/login");
+  await until(() => workbench.handoffState().active);
+  await until(() => page.run('document.querySelector("form")?.checkVisibility()'));
+  await page.run('document.querySelector("form").requestSubmit()');
+}
+
+const request: PublishRequest = {
+  platform: "made_films",
+  intent: "publish",
+  videoAssetId: "film",
+  title: " A lighthouse at dusk, and more ",
+  description: "Filmed from the pier.",
+  tags: ["#travel", " sea ", ""],
+  authContext: { projectId: "p", sessionId: "s" },
+};
+const phases: string[] = [];
+const publish = (more: Partial<PublishRequest> = {}) =>
+  publishRunner.run(
+    { ...request, ...more },
+    ({ phase }) => phases.at(-1) !== phase && phases.push(phase),
+    AbortSignal.timeout(120_000),
+  );
+
+test("a sign-in that is cancelled leaves nothing behind", async () => {
+  assert.equal(await control.adapters.refreshNow(), true);
+  const connecting = accounts.connectAccount("made_films");
+  connecting.catch(() => {});
+  await shownAt("/login");
+  await until(() => workbench.handoffState().active);
+  workbench.resolveHandoff("cancel");
+  await assert.rejects(connecting, /^Error: sign_in_creator_cancelled: /);
+  assert.deepEqual(await accounts.listAccounts(), []);
+  assert.deepEqual(readdirSync(join(userDataDir, "partitions", "kept")), []);
+});
+
+test("a connected account gets a film, with all that belongs to it", async () => {
+  const connecting = accounts.connectAccount("made_films");
+  await signIn();
+  const { accountId, createdAt, lastVerifiedAt, ...account } = await connecting;
+  assert.deepEqual(account, {
+    platform: "made_films",
+    displayName: "Mara",
+    handle: "@mara",
+    transport: "electron",
+    status: "connected",
+  });
+  assert.equal(workbench.handoffState().active, false);
+
+  const posted = await publish({ coverAssetId: "cover", visibility: "private" });
+  assert.deepEqual(posted, {
+    outcome: "published",
+    effectiveIntent: "publish",
+    platform: "made_films",
+    accountId,
+    accountName: "Mara",
+    postId: "1",
+    shareUrl: "https://films.example/film/1",
+  });
+  assert.deepEqual(site.films, [{ sha256: digestOf("film"), cover: digestOf("cover") }]);
+  const [post] = site.posts;
+  assert.equal(post?.title, "A lighthouse at dusk");
+  assert.match(post?.text ?? "", /^Filmed from the pier\.\s#travel\s#sea$/);
+  assert.deepEqual(post?.tags, ["travel", "sea"]);
+  assert.deepEqual(phases, [
+    "initializing",
+    "authenticating",
+    "uploading_video",
+    "uploading_cover",
+    "filling_form",
+    "verifying_consistency",
+    "submitting",
+    "completed",
+  ]);
+  const file = readFileSync(join(userDataDir, "connectors", "accounts.json"), "utf8");
+  assert.equal(JSON.parse(file).accounts[0].accountId, accountId);
+});
+
+test("a draft waits out a check, and a form that was changed waits for the creator", async () => {
+  site.checksUpload = true;
+  const drafting = publish({ intent: "draft" });
+  const check = await until(async () => {
+    const page = await shownAt("/upload");
+    return (await page.run('!!document.querySelector("#check")')) ? page : undefined;
+  });
+  await until(() => workbench.handoffState().active);
+  await check.run('document.querySelector("#check").click()');
+  assert.equal((await drafting).outcome, "draft_saved");
+  assert.equal(site.posts.at(-1)?.kind, "draft");
+
+  site.checksUpload = false;
+  site.changesTitle = true;
+  const sent = site.posts.length;
+  const { outcome, mismatchedFields } = await publish();
+  assert.deepEqual([outcome, mismatchedFields], ["handed_off_due_to_mismatch", ["title"]]);
+  assert.equal(site.posts.length, sent);
+  // Looking after the account leaves the form where it is.
+  const [account] = await accounts.listAccounts();
+  assert.equal((await accounts.verifyAccount(account?.accountId ?? "")).status, "connected");
+  assert.equal(await (await shownAt("/upload")).run("heading.value"), "Buy now");
+  site.changesTitle = false;
+
+  site.rejects = "too long";
+  await assert.rejects(publish(), /^Error: platform_submit_rejected: too long$/);
+});
+
+test("a disconnected account leaves nothing on this computer", async () => {
+  const [account] = await accounts.listAccounts();
+  await accounts.disconnectAccount(account?.accountId ?? "");
+  assert.deepEqual(await accounts.listAccounts(), []);
+  assert.deepEqual(readdirSync(join(userDataDir, "partitions", "kept")), []);
+  assert.equal(
+    existsSync(profiles.getConnectorProfileDir("made_films", account?.accountId ?? "")),
+    false,
+  );
+});
