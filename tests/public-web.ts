@@ -1,7 +1,7 @@
 /**
- * A public web of a test's own, and a home as by "own-home.ts". To be imported before all else: the test
- * then goes on in a network in which nobody but it has sites. They lie at an address that counts as
- * public, so whatever keeps pages from this computer works as it does outside.
+ * A public web of a test's own, and a home as by "own-home.ts": the test goes on in a network in which
+ * nobody but it has sites. They lie at an address that counts as public, so whatever keeps pages from
+ * this computer works as it does outside. Where other imports make a home, "own-network.ts" comes first.
  */
 import "./own-network.ts";
 

@@ -1,3 +1,5 @@
+import "../tests/own-network.ts"; // before any other makes a home
+
 import assert from "node:assert/strict";
 import { readFileSync } from "node:fs";
 import test from "node:test";
