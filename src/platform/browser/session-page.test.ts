@@ -78,7 +78,7 @@ test("pages and requests of a session share cookies, also after the browser has 
   }
 });
 
-test("a page opens no windows and saves no files", async () => {
+test("a page opens no windows, asks nobody and saves no files", async () => {
   const asked = Promise.withResolvers<void>();
   publish("odd.example", ({ url }, response) => {
     if (url === "/file") {
@@ -90,7 +90,10 @@ test("a page opens no windows and saves no files", async () => {
   });
   const page = await SessionPage.open(session, SCREEN);
   await page.load("http://odd.example/");
-  assert.equal(await page.run(`open("/other")`), null);
+  const asking = `[open("/other"), alert(1), confirm(2), prompt(3), print()]`;
+  assert.deepEqual(await page.run(asking), [null, null, false, null, null]);
+  await page.run(`onbeforeunload = () => "stay"; void 0`);
+  await page.load("http://odd.example/");
   await page.run(`document.querySelectorAll("a").forEach((one) => one.click())`);
   await asked.promise;
   assert.equal(await page.run("location.pathname"), "/");

@@ -9,6 +9,13 @@ import { pageSide } from "./page-side.ts";
 import { runApart, runScript } from "./run-script.ts";
 import { defaultSession, type Target } from "./session.ts";
 
+/** Whatever asks the user something would bring the page's window up. */
+const UNATTENDED = `
+window.open = window.prompt = () => null;
+window.confirm = () => false;
+window.alert = window.print = () => {};
+`;
+
 /** How large a page takes its window to be, and how many points of a picture each of its own has. */
 export type Screen = { width: number; height: number; scale: number };
 
@@ -146,7 +153,7 @@ export class SessionPage extends EventEmitter<Events> {
       page.call("Page.screencastFrameAck", { sessionId }).catch(noteGone);
     });
     const { browser } = await defaultSession.start();
-    const source = `window.open = () => null;${await pageSide("silence")}`;
+    const scripts = UNATTENDED + (await pageSide("silence"));
     await Promise.all([
       page.call("Page.enable"),
       page.call("Inspector.enable"),
@@ -168,7 +175,7 @@ export class SessionPage extends EventEmitter<Events> {
           return true;
         },
         answered: (answer) => this.emit("answer", answer),
-        scripts: source,
+        scripts,
         close: () => void this.close(),
       }),
     ]);
