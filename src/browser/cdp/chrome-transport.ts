@@ -80,16 +80,22 @@ export async function createMultiplexedChromeTransport(needs: {
   async function setWindowMode(mode: WindowMode) {
     if (mode === "headless-new") return;
     const options = { timeoutMs: WINDOW_MS };
-    const change = async (bounds: Protocol.Browser.Bounds) => {
-      const { targetId } = page;
+    const { targetId } = page;
+    try {
       const { windowId } = await send("Browser.getWindowForTarget", { targetId }, options);
       if (typeof windowId !== "number") return;
-      await send("Browser.setWindowBounds", { windowId, bounds }, options);
-      if (mode === "headed") await send("Page.bringToFront", undefined, options);
-    };
-    const isHidden = mode === "background-window";
-    const shown = { windowState: "normal", ...WINDOW_SIZE } as const;
-    await change(isHidden ? { windowState: "minimized" } : shown).catch(() => {});
+      const change = (bounds: Protocol.Browser.Bounds) =>
+        send("Browser.setWindowBounds", { windowId, bounds }, options);
+      if (mode === "background-window") {
+        await change({ windowState: "minimized" });
+        return;
+      }
+      await change({ windowState: "normal" });
+      await change(WINDOW_SIZE); // a minimised window ignores it
+      await send("Page.bringToFront", undefined, options);
+    } catch {
+      // it has no windows, or is going
+    }
   }
 
   try {
