@@ -1,9 +1,10 @@
 /** Stands in for the program that films windows and displays. It films a virtual display, or a test card. */
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
-import { readFileSync, writeFileSync } from "node:fs";
+import { readFileSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { createInterface } from "node:readline";
+import { setTimeout as wait } from "node:timers/promises";
 import type { Desktop } from "./desktop.ts";
 
 type Start = {
@@ -75,7 +76,7 @@ const permissionsOf = ({ accessibility, screen_recording }: Desktop["permissions
   screenRecording: screen_recording,
 });
 
-function start(asked: Start) {
+async function start(asked: Start) {
   if (recording) return { ok: false, code: "BUSY", error: "a recording is running" };
   const display = process.env.DISPLAY;
   const size = `${SIZE.width}x${SIZE.height}`;
@@ -106,6 +107,8 @@ function start(asked: Start) {
   ];
   const args = ["--pdeathsig", "TERM", "--", "ffmpeg", "-v", "error", ...from, ...how, ...into];
   const film = spawn("setpriv", args, { stdio: ["pipe", "ignore", "inherit"] });
+  const hasBegun = () => (statSync(asked.outVideoPath, { throwIfNoEntry: false })?.size ?? 0) > 0;
+  while (!hasBegun() && film.exitCode === null) await wait(20);
   const begunAt = Date.now();
   const elapsedSec = () => (Date.now() - begunAt) / 1000;
   const { recordingId } = asked;
@@ -185,7 +188,7 @@ for await (const line of createInterface(process.stdin)) {
     say({ id, platform: "darwin", version: 1, permissions: permissionsOf(desktop().permissions) });
   } else if (op === "sources") say({ id, ...sources() });
   else if (op === "request_permission") say({ id, granted: false });
-  else if (op === "start") say({ id, ...start(given) });
+  else if (op === "start") say({ id, ...(await start(given)) });
   else if (op === "stop") say({ id, ...(await stop(given.reason)) });
   else {
     annotate(given);

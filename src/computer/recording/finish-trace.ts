@@ -1,6 +1,7 @@
 import { readFile, writeFile } from "node:fs/promises";
 import { basename, dirname } from "node:path";
 import { isRecord } from "../../core/payloads/fields.ts";
+import { AnsweringThread } from "../../platform/answering-thread.ts";
 import { makeFolders, makeUnderFreeName, moveToNew } from "../../platform/files/new-files.ts";
 import { parse } from "../../platform/files/read-files.ts";
 import { buildFile, writeFileWhole } from "../../platform/files/write-file.ts";
@@ -28,6 +29,14 @@ export type FinishedTrace = {
   summary: PointerSummary;
   moveSampleCount: number;
 };
+
+const FINISHING_THREAD = new URL("./finish-trace-thread.ts", import.meta.url);
+
+/** The same without holding up the windows, as a long trace would. */
+export async function finishInThread(trace: UnfinishedTrace): Promise<FinishedTrace> {
+  await using thread = new AnsweringThread<UnfinishedTrace, FinishedTrace>(FINISHING_THREAD);
+  return await thread.ask(trace);
+}
 
 /** Makes a recording's trace final and writes it wherever it is wanted. */
 export async function finishTrace(trace: UnfinishedTrace): Promise<FinishedTrace> {

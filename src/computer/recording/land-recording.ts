@@ -6,13 +6,12 @@ import type { ToolContext } from "../../agents/tool-server/tool-contract.ts";
 import { assetIdOf } from "../../kits/files/into-project.ts";
 import { copyIntoProject } from "../../kits/files/place-file.ts";
 import type { KitNeeds } from "../../kits/kit.ts";
-import { AnsweringThread } from "../../platform/answering-thread.ts";
 import { bundle } from "../../platform/bundle.ts";
 import { probeWith, thousandths } from "../../storage/media/media-facts.ts";
 import { GENERATED_DIR } from "../../storage/project/project-layout.ts";
 import type { RecordedFilm } from "../../storage/project-media/asset-notes.ts";
 import type { ComputerTarget } from "../trust/target.ts";
-import type { FinishedTrace, UnfinishedTrace } from "./finish-trace.ts";
+import { finishInThread } from "./finish-trace.ts";
 import {
   CURSOR_SHAPES,
   type PointerSummary,
@@ -24,7 +23,6 @@ import type { StoppedResponse } from "./recorder-helper.ts";
 const RELEASE_MS = 60_000;
 const AGENTS_DIR = "edit/recordings";
 const CURSOR_RIG = fileURLToPath(new URL("./cursor-rig-script.ts", import.meta.url));
-const FINISHING_THREAD = new URL("./finish-trace-thread.ts", import.meta.url);
 
 export type LandingNeeds = Pick<
   KitNeeds,
@@ -104,7 +102,7 @@ export async function landRecording(
 
   const dataFolder = home && ((await needs.projectDataFolder(projectId).catch(() => null)) ?? home);
   const own = workspace ? `${AGENTS_DIR}/${assetId}.pointer` : undefined;
-  const { summary, moveSampleCount } = await inThread({
+  const { summary, moveSampleCount } = await finishInThread({
     rawPath: recorded.outEventsPath,
     fallback: emptyTrace(recorded, { ...stopped, durationSec, videoSize: { width, height } }),
     assetId,
@@ -154,12 +152,6 @@ export async function landRecording(
       suggestedZooms,
     },
   };
-}
-
-/** A long trace would hold up every window. */
-async function inThread(trace: UnfinishedTrace): Promise<FinishedTrace> {
-  await using thread = new AnsweringThread<UnfinishedTrace, FinishedTrace>(FINISHING_THREAD);
-  return await thread.ask(trace);
 }
 
 /** Stands for a trace that the recorder didn't write. */
