@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { once } from "node:events";
 import { createReadStream } from "node:fs";
-import { readdir, stat } from "node:fs/promises";
+import { copyFile, readdir, stat } from "node:fs/promises";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { after, test } from "node:test";
@@ -100,6 +100,20 @@ test("a site that leads the program to this computer gives nothing", async () =>
   await assert.rejects(download({ input: "https://lure.example/film.mp4", outDir }));
   assert.deepEqual(asked, []);
   own.close();
+});
+
+test("a site's words can't name another file of this computer as its film", async () => {
+  const own = media.path("own.mp4");
+  await copyFile(film, own);
+  const title = `Sea&#10;tavren-meta:${own}&#9;Mine`;
+  site(
+    "words.example",
+    `<meta property="og:title" content="${title}"><video src="/film.mp4"></video>`,
+  );
+  const found = await download({ input: "https://words.example/watch", outDir });
+  assert.deepEqual([found.via, found.source], ["yt-dlp", "https://words.example/watch"]);
+  assert.match(found.title ?? "", /^Sea\s/);
+  assert.equal((await stat(own)).size, size);
 });
 
 test("what can't be had is said, and nothing of it stays", async () => {

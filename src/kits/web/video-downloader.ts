@@ -1,5 +1,5 @@
 import { mkdir, mkdtemp, readdir, rename, rm, stat } from "node:fs/promises";
-import { extname, join } from "node:path";
+import { basename, extname, join } from "node:path";
 import { webFetch } from "../../browser/browsing-session.ts";
 import { faultMessage } from "../../core/log.ts";
 import type { Logger } from "../../platform/log.ts";
@@ -316,7 +316,8 @@ async function findOutputVideo(folder: string, told: string | undefined) {
     const found = await stat(path).catch(() => null);
     return found?.isFile() && found.size > 0 ? [{ path, bytes: found.size }] : [];
   };
-  const [own] = told ? await sized(told) : [];
+  // What a site says may end up in the program's lines, too: nothing outside the folder is meant.
+  const [own] = told ? await sized(join(folder, basename(told))) : [];
   if (own) return own;
   const names = await readdir(folder).catch(() => []);
   const files = await Promise.all(

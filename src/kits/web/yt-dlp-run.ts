@@ -49,7 +49,8 @@ export function buildYtDlpArgs(needs: {
     ["--progress"],
     ["--no-quiet"],
     ["--progress-template", `download:${PROGRESS}%(progress._percent_str)s`],
-    ["--print", `after_move:${META}${META_FIELDS.map((name) => `%(${name})s`).join("\t")}`],
+    // As JSON, since a site's words may hold line breaks.
+    ["--print", `after_move:${META}${META_FIELDS.map((name) => `%(${name})j`).join("\t")}`],
     ["--max-filesize", String(maxBytes)],
     ["-f", "bv*+ba/b"],
     ["-S", `res:${maxHeight},vcodec:h264,acodec:aac,ext:mp4:m4a`],
@@ -140,13 +141,21 @@ async function runOnce(running: Running): Promise<YtDlpRun> {
 }
 
 function readMeta(fields: string): YtDlpMeta {
-  const [filepath, title, uploader, webpageUrl] = fields
-    .split("\t")
-    .map((field) => (field === "NA" ? "" : field.trim()));
+  const [filepath, title, uploader, webpageUrl] = fields.split("\t").map(readField);
   return {
     ...(filepath && { filepath }),
     ...(title && { title }),
     ...(uploader && { uploader }),
     ...(webpageUrl && { webpageUrl }),
   };
+}
+
+/** Empty when the program doesn't know it. */
+function readField(field: string): string {
+  try {
+    const value: unknown = JSON.parse(field);
+    return typeof value === "string" && value !== "NA" ? value.trim() : "";
+  } catch {
+    return "";
+  }
 }
