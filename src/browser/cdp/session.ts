@@ -213,7 +213,7 @@ class TransportSession implements CdpSession {
       }
       if (frameId) this.#main.frameId = frameId;
       if (loaderId) this.#main.loaderId = loaderId;
-      await reached;
+      if (loaderId) await reached; // else it has only moved within its document
       await this.#try(this.frames());
       const main = this.#main;
       return {

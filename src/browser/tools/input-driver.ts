@@ -193,7 +193,7 @@ export function createTrustedInputDriver(
     async type(target, text, options = {}) {
       const { delayMs = TYPING_PAUSE_MS, signal } = options;
       if (target) await on(target, options, (_node, center) => clickAt(center, { signal }));
-      for (const character of text) {
+      for (const character of text.replace(/\r\n?/g, "\n")) {
         if (signal?.aborted) throw new Error("cancelled: typing aborted");
         if (character === "\n") await press("Enter", { signal });
         else if (character.charCodeAt(0) < 128) await press(character, { signal });

@@ -94,10 +94,10 @@ export function buildLocatorExpression(candidates: ElementCandidate[]): string {
 const FIND = String.raw`(candidates) => {
   const pool = [];
   const collect = (root) => {
-    for (const element of root.children) {
+    // Not by "children": a form gives its field of that name instead.
+    for (const element of root.querySelectorAll("*")) {
       pool.push(element);
       if (element.shadowRoot) collect(element.shadowRoot);
-      collect(element);
     }
   };
   collect(document);

@@ -135,6 +135,12 @@ const clicks: [what: string, html: string, ElementTarget, fault: string | null][
     css("input"),
     null,
   ],
+  [
+    "in a form with a field called children",
+    `<form action="/"><input name="children"><button type="button">Book</button></form>`,
+    role("Book"),
+    null,
+  ],
   ["missing", "", css("button"), "element matching locator is not in the page"],
 ];
 for (const [what, html, element, fault] of clicks) {
@@ -146,6 +152,15 @@ for (const [what, html, element, fault] of clicks) {
     else await clicked;
   });
 }
+
+test("lines that end as on Windows are typed once", async () => {
+  await show("<textarea></textarea>");
+  await target.input.type(css("textarea"), "one\r\ntwo", { delayMs: 0 });
+  const typed = await target.cdp.evaluateInIsolatedWorld(
+    "document.querySelector('textarea').value",
+  );
+  assert.equal(typed, "one\ntwo");
+});
 
 test("what is forbidden isn't clicked, and secrets are left to the creator", async () => {
   await show(`<button disabled><span>Pay now</span></button><input type="password">`);
@@ -188,6 +203,10 @@ test("a page stays on its own sites", async () => {
   body = frame;
   assert.equal((await cdp.navigate("http://tools.example/")).status, 200);
   assert.equal((await cdp.navigate("http://tools.example/missing")).status, 404);
+  const start = performance.now();
+  const { url } = await cdp.navigate("http://tools.example/missing#end", { timeoutMs: 20_000 });
+  assert.equal(url, "http://tools.example/missing");
+  assert.ok(performance.now() - start < 15_000); // it loads nothing that could be waited for
 });
 
 const downloads: [path: string, fault: RegExp][] = [
