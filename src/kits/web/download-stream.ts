@@ -39,7 +39,7 @@ export async function downloadStreamToFile(
       silent: "the video download timed out",
       request: { headers, redirect: "follow", credentials: "include", ...(signal && { signal }) },
       judge(answer) {
-        if (!answer.ok) throw new Error(`HTTP ${answer.status}`);
+        if (!answer.ok || !answer.body) throw new Error(`HTTP ${answer.status}`);
         contentType = mediaTypeOf(answer);
         if (/^(text\/.*|application\/json)$/.test(contentType)) {
           throw new Error(`not a video (${contentType})`);

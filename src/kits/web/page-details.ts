@@ -211,7 +211,7 @@ export function extractPublicPageVideoDetail(opened: string, probe: PageProbe): 
     return {
       pageUrl,
       ...(page && { referer: `${page.origin}/` }),
-      ...known({ title: probe.title.trim() }),
+      ...known({ title: blankless(probe.title) }),
       streams: urls.map((url) => ({ url, codec: "other" })),
     };
   }

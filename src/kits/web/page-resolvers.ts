@@ -86,6 +86,7 @@ async function lookInto(
   const close = () => void page.close();
   signal?.addEventListener("abort", close);
   try {
+    ifStopped(signal);
     opened?.(page);
     await loadWithin(page, url, PAGE_LOAD_TIMEOUT_MS).catch((error) => {
       ifStopped(signal);

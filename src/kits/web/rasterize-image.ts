@@ -5,6 +5,7 @@ import { deadline } from "../../platform/deadline.ts";
 const MAX_WIDTH = 1600;
 const VECTOR_WIDTH = 1200;
 const PATIENCE_MS = 15_000;
+const PNG = "data:image/png;base64,";
 const EMPTY_PAGE = "data:text/html,<!doctype html><title>picture</title>";
 export const UNREADABLE = "the picture could not be read";
 
@@ -31,8 +32,10 @@ export async function rasterizeImage(picture: string, maxWidth = MAX_WIDTH): Pro
   try {
     await deadline(page.load(EMPTY_PAGE), PATIENCE_MS, UNREADABLE);
     const given = [picture, maxWidth, VECTOR_WIDTH].map((one) => JSON.stringify(one));
-    const drawn = await deadline(page.run(`(${DRAW})(${given})`), PATIENCE_MS, UNREADABLE);
-    return Buffer.from(String(drawn).replace(/^data:image\/png;base64,/, ""), "base64");
+    const work = page.run(`(${DRAW})(${given})`);
+    const drawn = String(await deadline(work, PATIENCE_MS, UNREADABLE));
+    if (!drawn.startsWith(PNG)) throw new Error(UNREADABLE); // it is too large for a canvas
+    return Buffer.from(drawn.slice(PNG.length), "base64");
   } catch {
     throw new Error(UNREADABLE);
   } finally {

@@ -38,7 +38,7 @@ const SCROLL_THROUGH = `(async () => {
 /** Gives where the page then stands, once it has been painted there. */
 const SCROLL_TO = `async (top, phrase) => {
   if (phrase) {
-    const texts = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT);
+    const texts = document.createTreeWalker(document.body ?? document, NodeFilter.SHOW_TEXT);
     while (texts.nextNode()) {
       const { data, parentElement } = texts.currentNode;
       if (!data.toLowerCase().includes(phrase)) continue;

@@ -56,6 +56,9 @@ const photo = sharp({ create: { width: 40, height: 30, channels: 3, background: 
   .jpeg()
   .toBuffer();
 
+/** As wide as drawings are kept, it is larger than a browser can draw. */
+const TOO_TALL = `<svg xmlns="http://www.w3.org/2000/svg" width="1" height="100"/>`;
+
 /** A project, the tools, and what its editor was told. */
 async function project() {
   const media = await mediaFolder();
@@ -231,6 +234,7 @@ test("pictures are kept as they are, or drawn", async () => {
   const refusals: [args: object, refusal: RegExp][] = [
     [{ url: page }, /^Error: that address is not a picture \(text\/html\); open the page/],
     [{ svg: "<svg/>" }, /`page` is required with `svg`/],
+    [{ svg: TOO_TALL, page }, /^Error: the picture could not be read$/],
     [{ svg: "<p>", page }, /must be the markup of one <svg> element/],
     [{}, /`url` is required/],
     [{ url: "http://127.0.0.1/a.png" }, /only public web pages/],

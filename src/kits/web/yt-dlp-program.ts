@@ -93,8 +93,8 @@ export function ytDlpProgram(needs: {
       maxBytes: MAX_RELEASE_BYTES,
       tooLarge: `${file} is too large`,
       request: { redirect: "follow", signal },
-      judge({ ok, status }) {
-        if (!ok) throw new Error(`HTTP ${status} for ${file}`);
+      judge({ ok, body, status }) {
+        if (!ok || !body) throw new Error(`HTTP ${status} for ${file}`);
       },
       onPiece: (piece) => hash.update(piece),
     });
@@ -138,10 +138,10 @@ export function ytDlpProgram(needs: {
       await rename(staging, folder);
     } catch (error) {
       if (hadOne) await rename(old, folder).catch(() => {});
-      // Another process may have been quicker. What it has put there was checked as well.
-      if (!(await isThere())) throw error;
+      throw error;
+    } finally {
+      if (await isThere()) await rm(old, { recursive: true, force: true }).catch(() => {});
     }
-    await rm(old, { recursive: true, force: true }).catch(() => {});
   }
 
   return {
@@ -152,7 +152,12 @@ export function ytDlpProgram(needs: {
       const file = ytDlpReleaseFile(platform, arch);
       const signal = AbortSignal.timeout(limitMs);
       await mkdir(tools, { recursive: true });
-      await install(file, await expectedChecksum(file, signal), signal);
+      try {
+        await install(file, await expectedChecksum(file, signal), signal);
+      } catch (error) {
+        // Another process may have been quicker. What it has put there was checked as well.
+        if (!(await isThere())) throw error;
+      }
     },
 
     /** Whether a week has passed since the program was compared with the latest release. */
