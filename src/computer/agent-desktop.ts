@@ -12,7 +12,7 @@ const MAX_LOGGED = 400;
 const MAX_QUOTED = 240;
 const MAX_NAME = 24;
 
-export type CommandOptions = {
+type CommandOptions = {
   /** The chat that the command belongs to, by whose session the program knows it. */
   sessionId?: string;
   /** For what needs no session, or names one itself. */

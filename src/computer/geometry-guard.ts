@@ -60,7 +60,7 @@ export type MappedPointer = {
   toAbsY?: number;
 };
 
-export type Pointed = { x: number; y: number; toX?: number; toY?: number };
+type Pointed = { x: number; y: number; toX?: number; toY?: number };
 
 type Live = {
   queryLiveWindows(app: string): Promise<LiveWindow[]>;
@@ -76,7 +76,7 @@ type GuardCode =
   | "OCCLUDED_BY_BLOCKED_WINDOW";
 
 /** A step on a picture that no longer shows what is there. Nothing was sent. */
-export class GeometryGuardError extends CodedError {
+class GeometryGuardError extends CodedError {
   override name = "GeometryGuardError";
   readonly delivery = "not_delivered";
   readonly details: Record<string, unknown>;

@@ -8,7 +8,7 @@ import { CodedError } from "./fault.ts";
 const PERMISSION_STATES = ["granted", "denied", "not_granted", "unsupported", "unknown"] as const;
 export type PermissionState = (typeof PERMISSION_STATES)[number];
 export type Permissions = { accessibility: PermissionState; screenRecording: PermissionState };
-export type PermissionStatus = Permissions & { platform: string };
+type PermissionStatus = Permissions & { platform: string };
 
 const PANES = "x-apple.systempreferences:com.apple.preference.security?Privacy_";
 const MAC_SETTINGS_URLS = {
@@ -49,7 +49,7 @@ const isMarked = z.literal(true).optional().catch(undefined);
 const Marks = z.object({ accessibilityPrompted: isMarked, screenRecordingPrompted: isMarked });
 
 /** The computer can't be used, and only the creator can change that. */
-export class ComputerPermissionError extends CodedError {
+class ComputerPermissionError extends CodedError {
   override name = "ComputerPermissionError";
   readonly openedSystemSettings: boolean;
   readonly retryable = false;

@@ -282,3 +282,25 @@ for (const [how, end, reason] of endings) {
     assert.equal(receipt.reason, reason);
   });
 }
+
+test("a recording that is stopped while it starts ends as soon as it has begun", async () => {
+  await using at = await desk();
+  const started = at.chat("s1")("record_screen", start);
+  await until(() => existsSync(at.own("tmp", "tavren-recorder")));
+  await at.stack.onTurnSettled("s1", "cancelled");
+  const { recordingId } = await started;
+  const receipt = await at.chat("s1")("record_screen", { action: "stop", recordingId });
+  assert.deepEqual([receipt.reason, receipt.inProject], ["turn_cancelled", "generated/Demo.mp4"]);
+  assert.equal(at.pill.isOpen, false);
+});
+
+test("without an editor the film and its pointer are in the project all the same", async () => {
+  await using at = await desk({ editorAnswers: false });
+  const call = at.chat("s1");
+  await call("record_screen", start);
+  const stopped = await call("record_screen", { action: "stop" });
+  assert.match(String(stopped.refused), /register_media/);
+  assert.ok(existsSync(join(at.project, "generated", "Demo.mp4")));
+  assert.ok(existsSync(join(at.project, "assets", "generated", "Demo.mp4.pointer.json")));
+  assert.equal(at.noted.length, 1);
+});

@@ -13,6 +13,7 @@ import type { LandingNeeds } from "./recording/land-recording.ts";
 import { recorderTools } from "./recording/record-screen.ts";
 import { RecorderHelper } from "./recording/recorder-helper.ts";
 import { RecorderService } from "./recording/recorder-service.ts";
+import { recordingSources } from "./recording/recording-sources.ts";
 import { TakeoverMonitor, type TakeoverNeeds } from "./takeover/takeover-monitor.ts";
 import { computerTools } from "./tools/computer-tools.ts";
 import { runningCommands } from "./trust/running-commands.ts";
@@ -77,11 +78,12 @@ export function createComputerUseStack(needs: Needs): ComputerUseStack {
     },
     onStopRecording: (chatId, reason) => void recorder.finalizeSession(chatId, reason),
   });
+  const sources = recordingSources({ helper, permissions, trustGate });
   const recorder = new RecorderService({
     ...needs,
     helper,
+    sources,
     permissions,
-    trustGate,
     takeover,
     scratchDir: join(needs.tempDir, "tavren-recorder"),
   });
@@ -94,7 +96,7 @@ export function createComputerUseStack(needs: Needs): ComputerUseStack {
   );
 
   return {
-    tools: [...tools, ...recorderTools({ recorder, trustGate })],
+    tools: [...tools, ...recorderTools({ recorder, sources, trustGate })],
 
     async onTurnSettled(chatId, reason) {
       if (reason !== "completed") {

@@ -34,7 +34,7 @@ type Needs = {
 
 /** How agents name a window or an application. */
 export type Named = { app?: unknown; windowId?: unknown };
-export type Resolved = {
+type Resolved = {
   target: ComputerTarget;
   /** Where exactly one window is meant. */
   resolvedWindow?: LiveWindow;

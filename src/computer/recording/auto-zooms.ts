@@ -101,7 +101,7 @@ function closeness(cluster: Cluster): Pick<ZoomSegment, "zoom" | "reason"> {
 }
 
 /** Moves a focus just so far that the closer view stays within the frame. */
-export function clampCameraFocus({ nx, ny }: Place, zoom: number): Place {
+function clampCameraFocus({ nx, ny }: Place, zoom: number): Place {
   const half = Math.min(0.5, 0.5 / Math.max(1, zoom));
   const inFrame = (value: number) => rounded(clamp(value, half, 1 - half), 10_000);
   return { nx: inFrame(nx), ny: inFrame(ny) };

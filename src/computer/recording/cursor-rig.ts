@@ -27,7 +27,7 @@ type Options = {
 };
 
 /** The pointer and the camera at one moment. Places are parts of the frame, from 0 to 1. */
-export type CursorRigSample = {
+type CursorRigSample = {
   nx: number;
   ny: number;
   /** In pixels of the film. */

@@ -24,7 +24,7 @@ export type UnfinishedTrace = {
   /** For the agent: the trace, and the script that draws it. */
   forAgent: { json: string; script: string; rig: string } | null;
 };
-export type FinishedTrace = {
+type FinishedTrace = {
   /** Names the file of the trace, without its folder. */
   summary: PointerSummary;
   moveSampleCount: number;
@@ -62,7 +62,7 @@ export async function finishTrace(trace: UnfinishedTrace): Promise<FinishedTrace
 }
 
 /** A script that gives a page the trace, and what draws the pointer by it. */
-export function emitWorkspacePointerScript(rig: string, assetId: string, trace: PointerTrace) {
+function emitWorkspacePointerScript(rig: string, assetId: string, trace: PointerTrace) {
   const own = JSON.stringify({ ...trace, assetId });
   return `${rig}\nglobalThis.TAVREN_POINTERS[${JSON.stringify(assetId)}] = ${own};\n`;
 }

@@ -27,7 +27,7 @@ type Size = { width: number; height: number };
  * When, where in the frame (from 0 to 1) and where in pixels the pointer was, the index of its shape, and
  * flags of the recorder's own.
  */
-export type PointerMove = [
+type PointerMove = [
   t: number,
   nx: number,
   ny: number,

@@ -6,6 +6,7 @@ import { say } from "../../studio/tool-schemas/builders.ts";
 import { CodedError } from "../fault.ts";
 import type { ComputerTrustGate } from "../trust/trust-gate.ts";
 import type { RecorderService, RecordingReceipt, RecordingWishes } from "./recorder-service.ts";
+import type { RecordingSources } from "./recording-sources.ts";
 
 const DESCRIPTION = say(
   "Record a native 30/60 fps H.264 MP4 of an application window or display, paired with a frame-synced pointer & window trajectory trace (never keystrokes) for cursor redrawing, click ripples, and smart auto-zoom keyframes.",
@@ -58,10 +59,14 @@ const SCHEMA = {
   additionalProperties: false,
 };
 
-type Needs = { recorder: RecorderService; trustGate: ComputerTrustGate };
+type Needs = {
+  recorder: RecorderService;
+  sources: RecordingSources;
+  trustGate: ComputerTrustGate;
+};
 
 /** Lets agents film a window or display. */
-export function recorderTools({ recorder, trustGate }: Needs): LocalTool[] {
+export function recorderTools({ recorder, sources, trustGate }: Needs): LocalTool[] {
   const recordScreen: LocalTool = {
     name: "record_screen",
     description: DESCRIPTION,
@@ -79,7 +84,7 @@ export function recorderTools({ recorder, trustGate }: Needs): LocalTool[] {
     async confirmDetail(given, ctx) {
       const { action, sourceId } = asRecord(given);
       if (action !== "start") return { skipConfirm: true };
-      const { target } = await recorder.resolveSourceTarget(asText(sourceId));
+      const { target } = await sources.resolveSourceTarget(asText(sourceId));
       const about = { action: "record_screen" };
       return trustGate.buildConfirmDetail(ctx, target, "record_screen", about);
     },
@@ -87,12 +92,12 @@ export function recorderTools({ recorder, trustGate }: Needs): LocalTool[] {
     async call(given, ctx, signal, option) {
       const args = asRecord(given);
       if (args.action === "sources") {
-        const { permissions, displays, windows } = await recorder.listSources();
+        const { permissions, displays, windows } = await sources.listSources();
         return receiptContent({ ok: true, permissions, displays, windows, next: PICK });
       }
       if (args.action === "start") {
         const wishes = wishesOf(args);
-        const { target } = await recorder.resolveSourceTarget(wishes.sourceId);
+        const { target } = await sources.resolveSourceTarget(wishes.sourceId);
         trustGate.recordApproval(ctx.sessionId, target, "record_screen", option);
         const started = await recorder.startRecording(ctx, wishes, signal);
         return receiptContent({ ok: true, status: "recording", ...started, next: LIVE });

@@ -46,7 +46,6 @@ const Window = z.object({
 });
 export type RecorderWindow = z.infer<typeof Window>;
 const Display = z.looseObject({ sourceId: z.string(), label: z.string().catch("") });
-export type RecorderDisplay = z.infer<typeof Display>;
 
 const Sources = z.object({
   permissions: Permissions,
@@ -81,9 +80,9 @@ const Progress = z.object({
   pointerEvents: numberIn(0),
   bytesWritten: numberIn(0),
 });
-export type RecorderProgress = z.infer<typeof Progress>;
+type RecorderProgress = z.infer<typeof Progress>;
 
-export type StartParams = {
+type StartParams = {
   recordingId: string;
   sourceId: string;
   outVideoPath: string;
@@ -106,7 +105,7 @@ export type SemanticAction = {
   deltaY?: number;
 };
 
-export class RecorderHelperError extends CodedError {
+class RecorderHelperError extends CodedError {
   override name = "RecorderHelperError";
 }
 

@@ -11,20 +11,14 @@ import { probeWith } from "../../storage/media/media-facts.ts";
 import { CodedError } from "../fault.ts";
 import type { ComputerPermissionsManager } from "../permissions.ts";
 import type { TakeoverMonitor } from "../takeover/takeover-monitor.ts";
-import type { ComputerTarget } from "../trust/target.ts";
-import type { ComputerTrustGate } from "../trust/trust-gate.ts";
 import {
   type LandedRecording,
   type LandingNeeds,
   landRecording,
   type Recorded,
 } from "./land-recording.ts";
-import type {
-  RecorderHelper,
-  RecorderSources,
-  SemanticAction,
-  StoppedResponse,
-} from "./recorder-helper.ts";
+import type { RecorderHelper, SemanticAction, StoppedResponse } from "./recorder-helper.ts";
+import type { RecordingSources } from "./recording-sources.ts";
 
 const KIND = "record_screen";
 const KEPT_RECEIPTS = 24;
@@ -33,8 +27,8 @@ const UNNAMED = "screen-recording";
 
 type Needs = LandingNeeds & {
   helper: RecorderHelper;
+  sources: RecordingSources;
   permissions: ComputerPermissionsManager;
-  trustGate: ComputerTrustGate;
   takeover: TakeoverMonitor;
   jobs: LocalJobRunner;
   /** Where recordings lie until they are part of their project. */
@@ -126,50 +120,6 @@ export class RecorderService {
     if (this.hasActiveRecording(chatId)) void this.#needs.helper.annotate(action);
   }
 
-  async listSources(): Promise<RecorderSources> {
-    const { helper, trustGate } = this.#needs;
-    const sources = await helper.sources();
-    const blocked = await Promise.all(
-      sources.windows.map((window) =>
-        trustGate.isTier1Blocked(asTarget(window), { allowTavrenPassiveRecord: true }),
-      ),
-    );
-    return { ...sources, windows: sources.windows.filter((_, i) => !blocked[i]?.blocked) };
-  }
-
-  async resolveSourceTarget(given: string): Promise<{ target: ComputerTarget }> {
-    const { helper, trustGate, permissions } = this.#needs;
-    const id = given.trim();
-    const invalid = (why: string) => new CodedError("INVALID_SOURCE", why);
-    const missing = (why: string) => new CodedError("SOURCE_NOT_FOUND", why);
-    if (!id) {
-      throw invalid(
-        'pass sourceId ("window:<id>" or "display:<index>") from record_screen({ action: "sources" }).',
-      );
-    }
-    const { windows, displays } = await helper.sources();
-    if (id.startsWith("window:")) {
-      const window = windows.find(({ sourceId }) => sourceId === id);
-      if (!window) {
-        const how = 'Call record_screen({ action: "sources" }) to pick a visible window.';
-        throw missing(`window "${id}" was not found. ${how}`);
-      }
-      const target = asTarget(window);
-      await trustGate.assertTargetAllowed(target, "record_screen");
-      permissions.assertNotElevatedWindow(window.appName, window.elevated);
-      return { target };
-    }
-    if (!id.startsWith("display:")) {
-      throw invalid(`"${id}" must start with "window:" or "display:".`);
-    }
-    const display = displays.find(({ sourceId }) => sourceId === id);
-    if (!display) {
-      const how = 'Call record_screen({ action: "sources" }) to list displays.';
-      throw missing(`display "${id}" was not found. ${how}`);
-    }
-    return { target: { appName: display.label || id, isDisplay: true } };
-  }
-
   async startRecording(ctx: ToolContext, wishes: RecordingWishes, signal: AbortSignal) {
     const former = this.#active;
     if (former && !former.finalizing) {
@@ -199,10 +149,10 @@ export class RecorderService {
   }
 
   async #start(recording: ActiveRecording, wishes: RecordingWishes, signal: AbortSignal) {
-    const { helper, permissions, takeover, jobs, scratchDir } = this.#needs;
+    const { helper, sources, permissions, takeover, jobs, scratchDir } = this.#needs;
     const { recordingId, ctx } = recording;
     await permissions.ensureScreenRecording();
-    const { target } = await this.resolveSourceTarget(wishes.sourceId);
+    const { target } = await sources.resolveSourceTarget(wishes.sourceId);
     const sourceId = wishes.sourceId.trim();
     const maxDurationSec = Math.min(600, Math.max(3, Math.trunc(wishes.maxDurationSec ?? 180)));
     const tempDir = join(scratchDir, recordingId);
@@ -377,20 +327,4 @@ export class RecorderService {
       if (name.startsWith("rec_")) await this.#isKept(join(scratchDir, name));
     }
   }
-}
-
-function asTarget({
-  appName,
-  bundleId,
-  pid,
-  agentDesktopWindowId,
-  title,
-}: RecorderSources["windows"][number]): ComputerTarget {
-  return {
-    appName,
-    ...(bundleId && { bundleId }),
-    pid,
-    windowId: agentDesktopWindowId,
-    ...(title && { windowTitle: title }),
-  };
 }

@@ -1,3 +1,4 @@
+import { withinPatience } from "../../platform/within-patience.ts";
 import { throwIfCancelled } from "../agent-desktop.ts";
 import { CodedError } from "../fault.ts";
 import type { Point } from "../geometry-guard.ts";
@@ -10,8 +11,9 @@ const JOLT_THRESHOLD_PT = 120;
 const JOLT_WINDOW_MS = 250;
 const POLL_INTERVAL_MS = 16;
 const OWN_ESCAPE_MS = 1500;
+const PILL_MS = 10_000;
 
-export type TakeoverReason = "escape" | "shortcut" | "mouse_jolt" | "pill_stop" | "chat_stop";
+type TakeoverReason = "escape" | "shortcut" | "mouse_jolt" | "pill_stop" | "chat_stop";
 const ENDS_RECORDING = new Set<TakeoverReason>(["pill_stop", "chat_stop", "shortcut"]);
 
 /** The pill's button, or the window's own: then it has gone. */
@@ -48,7 +50,7 @@ type HeadedLease = {
   trippedReason?: TakeoverReason;
 };
 
-export type LeaseHandle = {
+type LeaseHandle = {
   /** Aborted when the creator takes over. */
   signal: AbortSignal;
   release(): void;
@@ -62,6 +64,12 @@ type LeaseOptions = {
   /** The step itself presses Escape. */
   sendsEscapeKey?: boolean;
 };
+
+/** Without the pill, work goes on all the same. */
+async function pillThere(opened: Promise<void>, stop?: AbortSignal) {
+  const late = AbortSignal.timeout(PILL_MS);
+  await withinPatience(opened, { signal: stop ? AbortSignal.any([stop, late]) : late });
+}
 
 /** The creator has taken mouse and keyboard back. */
 export class HumanTakeoverError extends CodedError {
@@ -121,7 +129,7 @@ export class TakeoverMonitor {
     const opened = this.#sync();
     if (sendsEscapeKey) setTimeout(() => void this.#sync(), OWN_ESCAPE_MS).unref();
     this.#watchPointer();
-    await opened; // the pill takes the focus as it opens
+    await pillThere(opened, lease.controller.signal); // it takes the focus as it opens
     return {
       signal: lease.controller.signal,
       release: () => {
@@ -148,7 +156,7 @@ export class TakeoverMonitor {
   /** Settles when the pill is there, so that a film can leave it out. */
   async noteRecordingStarted(sessionId: string, targetLabel: string) {
     this.#recordingHud = { sessionId, targetLabel, elapsedSec: 0 };
-    await this.#sync();
+    await pillThere(this.#sync());
   }
 
   noteRecordingProgress(sessionId: string, elapsedSec: number) {

@@ -61,7 +61,7 @@ const TRIGGERS = new Set([
 const MAX_LABEL = 120;
 const MAX_SHOWN = 80;
 
-export type ElementRisk = { kind: "safe" } | { kind: "high_stakes"; actionLabel: string };
+type ElementRisk = { kind: "safe" } | { kind: "high_stakes"; actionLabel: string };
 
 /** How grave a step on a control is. Fields for passwords and codes are refused, whatever the step. */
 export function classifyElementRisk(
