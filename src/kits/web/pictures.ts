@@ -22,13 +22,13 @@ export type SizedPicture = { bytes: Buffer; width: number; height: number; type:
 
 /** A picture that can be kept as it is, or as nearly so. Null for what only a page can draw. */
 export async function readPicture(bytes: Buffer, type: string): Promise<SizedPicture | null> {
+  if (type !== "image/jpeg" && type !== "image/png") return null;
   const sharp = await loadSharp();
   try {
-    if (type === "image/jpeg") {
-      const { width, height } = (await sharp(bytes).metadata()).autoOrient;
-      return { bytes, width, height, type: "jpeg" };
-    }
-    return type === "image/png" ? await asPng(bytes) : null;
+    // Many sites call other kinds so, too.
+    const { format, autoOrient } = await sharp(bytes).metadata();
+    if (format === "jpeg") return { bytes, ...autoOrient, type: "jpeg" };
+    return format === "png" ? await asPng(bytes) : null;
   } catch {
     return null;
   }

@@ -43,6 +43,9 @@ publish("www.acme.example", ({ url, headers }, response) => {
     response.end(
       `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 2 1"><path fill="#ff00ff" d="M0 0h2v1H0z"/></svg>`,
     );
+  } else if (url === "/webp.jpg") {
+    response.setHeader("content-type", "image/jpeg");
+    photo.then((bytes) => sharp(bytes).webp().toBuffer()).then((bytes) => response.end(bytes));
   } else if (url === "/photo.jpg" && headers.referer) {
     response.setHeader("content-type", "image/jpeg");
     photo.then((bytes) => response.end(bytes));
@@ -225,6 +228,8 @@ test("pictures are kept as they are, or drawn", async () => {
   const kept = await save({ url: `${page}photo.jpg`, page });
   assert.partialDeepStrictEqual(kept, { width: 30, height: 40, source: page });
   assert.deepEqual(await readFile(place.media.path(kept.inProject)), await photo);
+  const mislabelled = await save({ url: `${page}webp.jpg` });
+  assert.match(mislabelled.inProject, /\.png$/);
   const { inProject, width, height } = await save({ url: `${page}thing.svg`, name: "  " });
   assert.match(inProject, /^library\/acme-example-thing-image-[a-z0-9]+\.png$/);
   assert.deepEqual([width, height], [1200, 600]);
