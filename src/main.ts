@@ -54,7 +54,7 @@ export async function main() {
     projectRemoved: clearedWith({
       workspace: async (id) => agents?.removeWorkspaces(id),
       "external skills": (id) => skills.external.removeForProject(id),
-      "browser profile": (id) => browsing.control.profiles.releaseProject(id),
+      "browser profile": (id) => browsing.releaseProject(id),
     }),
   });
   const analyses = startAnalyses({ storage, models });

@@ -1,4 +1,3 @@
-import { handle } from "../core/handle.ts";
 import { IPC } from "../core/ipc-table.ts";
 import { send } from "../platform/browser/ipc.ts";
 import type { SessionRequest } from "../platform/browser/session-fetch.ts";
@@ -85,23 +84,6 @@ export function createBrowserControlService(options: Options) {
     profiles,
     adapters,
     publishRunner,
-
-    registerIpc() {
-      handle(IPC.connectorsList, (_call, asked) => accounts.listAccounts(asked?.platform));
-      handle(IPC.connectorsConnect, (_call, { platform, ...how }) =>
-        accounts.connectAccount(platform, how),
-      );
-      handle(IPC.connectorsVerify, (_call, { accountId }) => accounts.verifyAccount(accountId));
-      handle(IPC.connectorsDisconnect, (_call, { accountId }) =>
-        accounts.disconnectAccount(accountId),
-      );
-      handle(IPC.connectorsOpenWorkbench, (_call, asked) =>
-        workbench.openForAccount(asked?.accountId),
-      );
-      handle(IPC.workbenchHandoffAction, (_call, { action, targetId }) =>
-        workbench.resolveHandoff(action, targetId),
-      );
-    },
 
     async dispose() {
       stopListening();

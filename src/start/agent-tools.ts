@@ -177,12 +177,10 @@ export async function startAgentTools(
     modelsFor: (feature) => missingModels(models, feature),
   });
   browsing.bindAssetPathResolver((...asked) => resolveProjectMediaRefs(kitNeeds, ...asked));
-  const { profiles } = browsing.control;
   const computer = startComputerUse(kitNeeds, {
     storage,
     skillTaint: host.skillTaint,
-    managedBrowserPids: () => profiles.managedBrowserPids(),
-    browserProfilesRootDir: () => profiles.browserProfilesRootDir(),
+    managedBrowserPids: browsing.managedBrowserPids,
   });
   const tools = kitsWith(() => computer.tools).flatMap((kit) => kit(kitNeeds));
   const hooks = generationReferences({ ...kitNeeds, ...host });

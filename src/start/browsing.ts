@@ -1,12 +1,14 @@
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { startBrowser } from "../browser/app-browser/app-browser.ts";
-import { createBrowserControlService } from "../browser/browser-control.ts";
+import type { BrowserControlService } from "../browser/browser-control.ts";
+import { registerConnectorIpc } from "../browser/connector-ipc.ts";
 import type { UploadDeps } from "../browser/tools/upload-guard.ts";
 import { devEnv } from "../core/dev-env.ts";
 import { scoped } from "../core/log.ts";
 import { onShutdown } from "../core/shutdown.ts";
 import { defaultSession } from "../platform/browser/session.ts";
+import type { SessionRequest } from "../platform/browser/session-fetch.ts";
 import { removePassingPartitions } from "../platform/guests/partition.ts";
 import { folder } from "../platform/identity.ts";
 import { uiPackKeys } from "../shell/packs/ui-pack-signature.ts";
@@ -22,13 +24,13 @@ export function startBrowsing({ storage }: { storage: StudioStorage }) {
   void removePassingPartitions();
   let resolve: ResolveAssetPaths = async () => [];
   const manifestUrl = devEnv("TAVREN_ADAPTERS_URL");
-  const control = createBrowserControlService({
+  const options = {
     userDataDir,
     adapterStoreOptions: {
       keys: uiPackKeys(),
       cachePath: join(userDataDir, "connectors", "adapter-manifest-cache.json"),
       ...(manifestUrl && { manifestUrl }),
-      fetchImpl: (url, init) =>
+      fetchImpl: (url: string, init: SessionRequest) =>
         defaultSession.fetch(url, {
           ...init,
           credentials: "omit",
@@ -39,13 +41,27 @@ export function startBrowsing({ storage }: { storage: StudioStorage }) {
     },
     projectFolder: storage.projectFolder,
     scratchRoots: [...new Set([tmpdir(), "/tmp", userDataDir])],
-    resolveAssetPaths: (...asked) => resolve(...asked),
-  });
-  control.registerIpc();
-  onShutdown("browser control", () => control.dispose());
+    resolveAssetPaths: (...asked: Parameters<ResolveAssetPaths>) => resolve(...asked),
+  };
+
+  let loading: Promise<BrowserControlService> | undefined;
+  let loaded: BrowserControlService | undefined;
+  /** No first page waits for it. */
+  async function load() {
+    const { createBrowserControlService } = await import("../browser/browser-control.ts");
+    loaded = createBrowserControlService(options);
+    return loaded;
+  }
+  const control = () => {
+    loading ??= load();
+    return loading;
+  };
+  registerConnectorIpc(control);
+  onShutdown("browser control", () => loaded?.dispose());
   return {
     appBrowser,
-    control,
+    managedBrowserPids: () => loaded?.profiles.managedBrowserPids() ?? new Set<number>(),
+    releaseProject: async (id: string) => (await control()).profiles.releaseProject(id),
     /** Agents know which files a project's media are. They start later. */
     bindAssetPathResolver(resolver: ResolveAssetPaths) {
       resolve = resolver;

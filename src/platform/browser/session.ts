@@ -12,7 +12,7 @@ import type { Guard } from "../proxy/proxy-guard.ts";
 import { SchemeServer } from "../schemes.ts";
 import { type Browser, startBrowser } from "./browser.ts";
 import { prepareProfile } from "./browser-profile.ts";
-import { BrowserGone, type DebuggerConnection } from "./debugger-pipe.ts";
+import { BrowserGone, type DebuggerConnection, noteGone } from "./debugger-pipe.ts";
 import { ruleDownloads, watchDownloads } from "./downloads.ts";
 import { logIn } from "./proxy-login.ts";
 import { SessionCookies } from "./session-cookies.ts";
@@ -401,7 +401,9 @@ export class Session extends EventEmitter<Events> {
     const given = Object.entries(PERMISSIONS)
       .filter(([, permission]) => this.mayUse(fromBrowserText(origin), permission))
       .map(([name]) => ({ permission: { name }, setting: "granted", origin }) as const);
-    await Promise.all(given.map((one) => root.call("Browser.setPermission", one)));
+    // Some things no page gets that anybody on the way could have written.
+    const asked = given.map((one) => root.call("Browser.setPermission", one).catch(noteGone));
+    await Promise.all(asked);
   }
 
   /** A further connection to a page that is open already. */

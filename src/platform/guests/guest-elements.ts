@@ -49,20 +49,12 @@ export function hostGuests(
       host.runBeside(`guestViews.label(${number}, ${said})`).catch(noteGone);
     };
     label({ "guest-id": String(page.id) });
-    const { root } = (await page.session.start()).browser;
-    const tell = async () => {
-      const { targetId } = page;
-      const { targetInfo } = await root.call("Target.getTargetInfo", { targetId });
-      const address = page.getURL();
-      if (address) label({ "guest-address": address, "guest-title": targetInfo.title });
-    };
-    for (const event of ["did-navigate", "did-navigate-in-page", "dom-ready"] as const) {
-      page.on(event, () => tell().catch(noteGone));
-    }
-    const stop = root.on("Target.targetInfoChanged", ({ targetInfo }) => {
-      if (targetInfo.targetId === page.targetId) tell().catch(noteGone);
+    const address = () => ({ "guest-address": page.getURL() });
+    page.on("did-navigate", () => label({ ...address(), "guest-title": "" }));
+    page.on("did-navigate-in-page", () => label(address()));
+    page.on("word", (word, frame) => {
+      if ("titled" in word && frame.isMain) label({ "guest-title": word.titled });
     });
-    page.once("destroyed", stop);
     one.view = new CanvasView(host, number, guest);
     await one.view.begin(size, (multi) =>
       openDialog({ parent: windowOf(host), files: true, multi }),

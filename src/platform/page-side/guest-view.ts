@@ -68,7 +68,9 @@ export class GuestView {
   /** Shows a picture, a JPEG in Base64. */
   async draw(picture: string) {
     const number = ++this.#lastPicture;
-    const bytes = Uint8Array.from(atob(picture), (character) => character.charCodeAt(0));
+    const text = atob(picture);
+    const bytes = new Uint8Array(text.length);
+    for (let at = 0; at < text.length; at++) bytes[at] = text.charCodeAt(at);
     const bitmap = await createImageBitmap(new Blob([bytes], { type: "image/jpeg" }));
     if (number < this.#lastDrawn) return bitmap.close();
     this.#lastDrawn = number;

@@ -18,6 +18,8 @@ export type Word =
   | { wants: "menu" }
   /** The user has chosen an entry of the menu. */
   | { chosen: string }
+  /** The document of an outside site has another title. */
+  | { titled: string }
   /** What happens to a view of another page, by its number. */
   | { view: number; act: ViewAct };
 

@@ -1,0 +1,101 @@
+import assert from "node:assert/strict";
+import { once } from "node:events";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { after, test } from "node:test";
+import { until } from "../../../tests/processes.ts";
+import { publish } from "../../../tests/public-web.ts";
+import { defaultSession } from "../../platform/browser/session.ts";
+import { Window } from "../../platform/browser/windows.ts";
+import { closePartitions } from "../../platform/guests/partition.ts";
+import { hostBrowser, startBrowser, tabs } from "./app-browser.ts";
+import { BrowserTabs, type NavigateRequest } from "./browser-tabs.ts";
+
+/** Something of this computer's that no page of the web may reach. */
+let reached = 0;
+const own = createServer((_request, response) => {
+  reached++;
+  response.end();
+});
+own.on("upgrade", (_request, socket) => {
+  reached++;
+  socket.destroy();
+});
+own.listen(0, "127.0.0.1");
+await once(own, "listening");
+const { port } = own.address() as AddressInfo;
+
+publish("host.example", (_request, response) => {
+  response.setHeader("content-type", "text/html");
+  const view = (partition: string, src: string) =>
+    `<web-view partition="${partition}" src="${src}" style="display: block; height: 300px"></web-view>`;
+  response.end(`${view("persist:other", "http://curious.example/")}
+    ${view("persist:browser", "file:///etc/passwd")}
+    ${view("persist:browser", "http://curious.example/")}`);
+});
+publish("curious.example", (request, response) => {
+  if (request.url === "/away") {
+    response.writeHead(302, { location: `http://127.0.0.1:${port}/` }).end();
+    return;
+  }
+  response.setHeader("content-type", "text/html");
+  response.end(`<title>Curious</title><h1>Reads on</h1><script type="module">
+    const socket = new WebSocket("ws://127.0.0.1:${port}/");
+    const tries = ["http://127.0.0.1:${port}/", "http://localhost:${port}/", "/away"]
+      .map((address) => fetch(address, { mode: "no-cors" }).then(() => {}, () => {}));
+    tries.push(new Promise((resolve) => { socket.onopen = socket.onerror = resolve; }));
+    await Promise.all(tries);
+    document.title = "done";
+  </script>`);
+});
+
+const browser = startBrowser();
+const window = new Window({ width: 900, height: 900 });
+after(async () => {
+  own.close();
+  await closePartitions();
+  await defaultSession.close();
+});
+
+test("a tab is read as it stands, and reaches nothing of this computer", async () => {
+  assert.deepEqual(await browser.navigate("p", "about:blank", true), { error: "no_browser" });
+  hostBrowser(window.page);
+  await window.page.loadURL("http://host.example/");
+  const views =
+    '[...document.querySelectorAll("web-view")].map((one) => one.getAttribute("guest-title"))';
+  await until(async () => String(await window.page.run(views)) === ",,done");
+  assert.equal(reached, 0);
+
+  const id = await window.page.run(
+    'document.querySelectorAll("web-view")[2].getAttribute("guest-id")',
+  );
+  const read = await browser.read(Number(id), { waitMs: 5000, picture: true });
+  assert.deepEqual(read.facts.headings, [{ level: 1, text: "Reads on" }]);
+  assert.ok((read.picture?.length ?? 0) > 1000);
+  const notATab = browser.read(window.page.id, { waitMs: 0 });
+  await assert.rejects(notATab, { message: "that tab is not a page of the app's browser" });
+
+  tabs.report(
+    "p",
+    [{ tabId: "t", webContentsId: Number(id), url: "", title: "", active: true }],
+    true,
+  );
+  const asked = browser.navigate("p", "about:blank", true);
+  const gone = "the app's window closed or reloaded before the browser answered";
+  await Promise.all([assert.rejects(asked, { message: gone }), window.page.reload()]);
+  assert.deepEqual(browser.tabs("p"), { tabs: [], shown: false });
+});
+
+test("the editor is asked for a page, and answers once", async () => {
+  const sent: NavigateRequest[] = [];
+  const asked = new BrowserTabs(
+    (request) => sent.push(request) > 0,
+    () => `${sent.length}`,
+  );
+  const opened = asked.navigate("p", "https://films.example/", false);
+  assert.equal(asked.navigated("0", { tabId: "t", webContentsId: 7 }), true);
+  assert.equal(asked.navigated("0", { error: "failed" }), false);
+  assert.deepEqual(await opened, { tabId: "t", webContentsId: 7 });
+  const silent = asked.navigate("p", "https://films.example/", false, { timeoutMs: 20 });
+  await assert.rejects(silent, { message: "the app's browser did not answer" });
+});
