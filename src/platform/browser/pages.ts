@@ -172,6 +172,7 @@ export class Page extends EventEmitter<Events> {
 
   constructor(options: PageOptions) {
     super();
+    this.setMaxListeners(0); // each feature that serves the page hears of its end
     this.#options = options;
     this.session = options.session;
     this.debugger = new PageDebugger({
