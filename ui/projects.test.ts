@@ -52,7 +52,9 @@ test("a creator who leaves while a save still waits is asked first", async () =>
   const wait = `while [ -e "${isAsked}" ] && [ ! -e "${goOn}" ]; do sleep 0.1; done`;
   const slow = `#!/bin/sh\n>"${isAsked}"\n${wait}\necho {}`;
   writeFileSync(join(programs, "ffprobe"), slow, { mode: 0o755 });
-  await using studio = new Studio(home, { PATH: `${programs}:${process.env.PATH}` });
+  // With no tools of its own the studio takes those that it finds first.
+  const env = { TAVREN_TOOLS: programs, PATH: `${programs}:${process.env.PATH}` };
+  await using studio = new Studio(home, env);
   const { type, shows } = hands(studio, "section:has([name=notes])");
   await makeProject(studio, "Cliffs");
   const film = join(projects, "Cliffs", "media", "surf.wav");

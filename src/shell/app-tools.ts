@@ -10,9 +10,9 @@ const { platform } = process;
 const HAS_DESKTOP_TOOLS = platform === "darwin" || platform === "win32";
 
 export function appToolsDir(): string {
-  return IS_PACKAGED
-    ? join(folder("resources"), "tools")
-    : join(folder("application"), "vendor", `${platform}-${process.arch}`);
+  if (IS_PACKAGED) return join(folder("resources"), "tools");
+  const ours = join(folder("application"), "vendor", `${platform}-${process.arch}`);
+  return devEnv("TAVREN_TOOLS") ?? ours;
 }
 
 /** The application's own script runtime. */

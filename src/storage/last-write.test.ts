@@ -13,7 +13,9 @@ test("what an editor saved is on disk after a quit, though a new film was still 
   mkdirSync(programs);
   const slow = `#!/bin/sh\n>"${isAsked}"\nsleep 1\necho {}`;
   writeFileSync(join(programs, "ffprobe"), slow, { mode: 0o755 });
-  await using studio = new Studio(home, { PATH: `${programs}:${process.env.PATH}` });
+  // With no tools of its own the studio takes those that it finds first.
+  const env = { TAVREN_TOOLS: programs, PATH: `${programs}:${process.env.PATH}` };
+  await using studio = new Studio(home, env);
   await makeProject(studio, "Cliffs");
   const id = await studio.run("tavrenDesktop.projects.list().then(([{ id }]) => id)");
   const film = join(home, "Videos", "Tavren", "Cliffs", "media", "surf.wav");
