@@ -116,6 +116,22 @@ test("a site's words can't name another file of this computer as its film", asyn
   assert.equal((await stat(own)).size, size);
 });
 
+test("a list of this computer's files is no film", async () => {
+  const list = `#EXTM3U\n#EXT-X-TARGETDURATION:9\n#EXTINF:6,\nfile://${film}\n#EXT-X-ENDLIST\n`;
+  publish("lists.example", (_request, response) => {
+    response.setHeader("content-type", "video/mp4");
+    response.end(list);
+  });
+  const state = JSON.stringify({ p: { photoUrl: "https://lists.example/film.mp4" } });
+  site("www.kuaishou.com", `<script>window.__APOLLO_STATE__ = ${state}</script>`);
+  const input = "https://www.kuaishou.com/short-video/3xabcdefgh";
+  await assert.rejects(
+    download({ input, outDir }),
+    /: the downloaded file is not a readable video$/,
+  );
+  await assert.rejects(download({ input, outDir, range: [0, 1] }), /: trim failed: /);
+});
+
 test("what can't be had is said, and nothing of it stays", async () => {
   const outDir = media.path("refused");
   site("www.clips.example");

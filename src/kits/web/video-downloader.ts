@@ -25,6 +25,9 @@ const TRIM_FAULT_LENGTH = 200;
 const LABEL_LENGTH = 100;
 const VIDEO_EXTS = [".mp4", ".mov", ".webm", ".m4v", ".mkv", ".ts", ".flv", ".avi"];
 
+/** Others may only be lists of further files, and name those of this computer. */
+const CONTAINERS = ["mov", "matroska", "mpegts", "mpeg", "flv", "avi", "asf", "ogg", "gif"];
+
 type Needs = {
   ytDlp: ManagedYtDlp;
   ffmpeg(): string;
@@ -112,7 +115,8 @@ export function createVideoDownloader(needs: Needs) {
       const { file, ...about } = found;
       const facts = await probeFile(needs.ffprobe(), file, signal).catch(() => null);
       ifStopped(signal);
-      if (!facts?.video) throw new Error("the downloaded file is not a readable video");
+      const isFilm = facts?.container.split(",").some((name) => CONTAINERS.includes(name));
+      if (!facts?.video || !isFilm) throw new Error("the downloaded file is not a readable video");
       const { width, height } = facts.video;
       const title = found.title ?? "";
       const extension = extname(file).toLowerCase();
@@ -274,6 +278,7 @@ export function createVideoDownloader(needs: Needs) {
     const ffmpeg = needs.ffmpeg();
     const made = join(folder, name);
     const args = ["-hide_banner", "-loglevel", "error", "-y"];
+    args.push("-format_whitelist", CONTAINERS.join());
     args.push("-ss", from.toFixed(3), "-t", (to - from).toFixed(3), "-i", file);
     args.push("-c:v", "libx264", "-preset", "veryfast", "-crf", "18", "-c:a", "aac");
     args.push("-movflags", "+faststart", made);

@@ -2,6 +2,8 @@ import { numberIn, Report, rotationOf } from "./media-facts.ts";
 import { run } from "./run-program.ts";
 
 export type FileFacts = {
+  /** What the file's kind is called, such as "mov,mp4,m4a,3gp,3g2,mj2". */
+  container: string;
   /** 0 when unknown. */
   durationSec: number;
   /** The picture as it is shown. */
@@ -28,6 +30,7 @@ export async function probeFile(
   const sides = [picture?.width ?? 0, picture?.height ?? 0];
   const [width = 0, height = 0] = isTurned ? sides.reverse() : sides;
   return {
+    container: format.format_name ?? "",
     durationSec: numberIn(format.duration) ?? 0,
     ...(width && height && { video: { width, height, fps: rateOf(picture?.avg_frame_rate) } }),
     ...(sound && {
