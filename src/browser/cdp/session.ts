@@ -288,7 +288,8 @@ class TransportSession implements CdpSession {
     const placed = others.map(([first, ...rest]) => {
       if (!first) return [];
       const parentFrameId = first.parentFrameId ?? this.#parents.get(first.frameId);
-      return [{ ...first, ...(parentFrameId && { parentFrameId }) }, ...rest];
+      // A window that the page has opened is no frame of it.
+      return parentFrameId ? [{ ...first, parentFrameId }, ...rest] : [];
     });
     return joinFrames(own, placed);
   }

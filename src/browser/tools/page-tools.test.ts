@@ -97,6 +97,17 @@ test("a page is told as an outline whose short names last until it changes", asy
   assert.equal(await reasonOf(`@${id}:f1e1`), "invalid_format");
 });
 
+test("a window that the page opens is no part of it", async () => {
+  await show(`<button onclick="window.open('/missing'); document.title = 'opened'">Open</button>`);
+  await target.input.click({ selector: "button" });
+  await until(async () => (await target.cdp.currentTitle()) === "opened");
+  await until(async () => {
+    const { targetInfos } = await target.cdp.send("Target.getTargets");
+    return targetInfos.some(({ url }) => url.endsWith("/missing"));
+  });
+  assert.match((await target.aria.capture()).tree, /^- button "Open" \[@\S+\]$/);
+});
+
 const css = (selector: string): ElementTarget => ({ selector });
 const role = (name: string): ElementTarget => ({
   candidates: [{ kind: "role", role: "button", namePattern: `^${name}$` }],
