@@ -14,6 +14,7 @@ after(async () => {
   await defaultSession.close();
 });
 
+const SCREEN = { width: 800, height: 600, scale: 1 };
 const picture = (width: number, height: number, color = "teal") =>
   `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}"><rect width="100%" height="100%" fill="${color}"/></svg>`;
 
@@ -56,8 +57,7 @@ test("a page's facts are what a visitor sees of it", async () => {
     response.setHeader("content-type", isPicture ? "image/svg+xml" : "text/html");
     response.end(isPicture ? picture(Number(width ?? 30), width ? 100 : 10) : PAGE);
   });
-  const screen = { width: 800, height: 600, scale: 1 };
-  const page = await SessionPage.open(guardedSession("facts"), screen);
+  const page = await SessionPage.open(guardedSession("facts"), SCREEN);
   await page.load("https://acme.example/start");
   const before = await page.run("document.documentElement.outerHTML");
   const { logos, colors, text, ...facts } = (await page.run(FACTS_SCRIPT)) as PageFacts;
@@ -105,5 +105,23 @@ test("a page's facts are what a visitor sees of it", async () => {
     { color: "#008000", share: colors[1]?.share },
   ]);
   assert.ok(!colors.some(({ color }) => color === "#ff0000"));
+  await page.close();
+});
+
+test("colours count by how much of the page they cover, and a long text is cut", async () => {
+  publish("plain.example", (_request, response) => {
+    response.setHeader("content-type", "text/html");
+    response.end(`<!doctype html><style>html, body { height: 100%; margin: 0; background: white }
+      div { height: 50%; background: black } pre { position: absolute; top: 0 }</style>
+      <div></div><pre>${"x".repeat(12_001)}</pre>`);
+  });
+  const page = await SessionPage.open(guardedSession("facts"), SCREEN);
+  await page.load("https://plain.example/");
+  const { colors, text, textTruncated } = (await page.run(FACTS_SCRIPT)) as PageFacts;
+  assert.deepEqual(colors, [
+    { color: "#ffffff", share: 0.67 },
+    { color: "#000000", share: 0.33 },
+  ]);
+  assert.deepEqual([text.length, textTruncated], [12_000, true]);
   await page.close();
 });
