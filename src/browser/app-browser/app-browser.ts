@@ -2,8 +2,12 @@ import { handle } from "../../core/handle.ts";
 import { IPC } from "../../core/ipc-table.ts";
 import { scoped } from "../../core/log.ts";
 import { BROWSER_PARTITION } from "../../core/schemes.ts";
+import { shellLanguage } from "../../core/settings.ts";
+import { shellText } from "../../core/shell-messages.ts";
 import { send } from "../../platform/browser/ipc.ts";
 import { pages as allPages, type Page } from "../../platform/browser/pages.ts";
+import { windowOf } from "../../platform/browser/windows.ts";
+import { messageBox } from "../../platform/dialogs.ts";
 import { type GuestWish, hostGuests } from "../../platform/guests/guest-elements.ts";
 import type { GuestPage } from "../../platform/guests/guest-page.ts";
 import { guardGuest } from "../guard-guest.ts";
@@ -55,6 +59,13 @@ export function hostBrowser(page: Page) {
   page.on("did-navigate", () => host === page && tabs.windowGone());
   hostGuests(page, {
     mayShow: attachWebview,
+    async answer({ message, isConfirm }) {
+      const text = (key: "updateCheck.ok" | "workbench.cancel") => shellText(shellLanguage(), key);
+      const buttons = [text("updateCheck.ok"), ...(isConfirm ? [text("workbench.cancel")] : [])];
+      const [type, cancelId] = isConfirm ? (["question", 1] as const) : (["info", 0] as const);
+      const asked = { parent: windowOf(page), type, message, buttons, defaultId: 0, cancelId };
+      return (await messageBox(asked)) === 0;
+    },
     opened(guest) {
       const { id } = guest.page;
       guests.set(id, { guest, host: page });

@@ -260,6 +260,8 @@ export class DefaultProfileManager {
         await close();
         await disposeView?.().catch(() => {});
       };
+      // A page that has crashed is there still, and nobody can do anything with it.
+      target.cdp.onDetached(() => void disposeView?.().catch(() => {}));
       return this.#keep(key, { target, allowedDomains, locale });
     } catch (error) {
       await disposeView?.().catch(() => {}); // nobody can do anything with it

@@ -152,6 +152,8 @@ export class Page extends EventEmitter<Events> {
   onReloadRequest: (options: ReloadOptions) => void = (options) => {
     this.reload(options).catch(noteGone);
   };
+  /** Somebody puts the questions of a page that works unseen to the user. */
+  asksUser = false;
   /** A page that is silent for longer is stuck. */
   patienceMs = 10_000;
   #options: PageOptions;
@@ -354,7 +356,7 @@ export class Page extends EventEmitter<Events> {
         }),
       ),
       watchHealth(this, target),
-      hidden && workUnseen(connection, hidden, () => this.debugger.isAttended),
+      hidden && workUnseen(connection, hidden, () => this.asksUser || this.debugger.isAttended),
       this.session.logIn(target),
     ]);
     this.#navigation.listen(connection, info.url);

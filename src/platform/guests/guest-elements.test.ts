@@ -46,6 +46,7 @@ publish("site.example", (request, response) => {
 
 const window = new Window({ width: 900, height: 600 });
 hostGuests(window.page, {
+  answer: async ({ message }) => message === "Sure?",
   mayShow: ({ partition }) => partition === "persist:site",
   opened(guest) {
     guests.push(guest);
@@ -127,6 +128,7 @@ test("a list, a file and a window that signs in work as in a browser", async () 
   await until(async () => (await inGuest("file.files[0]?.name")) === "film.txt");
   back();
 
+  assert.deepEqual(await inGuest('[confirm("Sure?"), confirm("Really?")]'), [true, false]);
   await click(350, 35);
   await until(async () => (await inGuest("document.title")) === "signed in");
   const popup = () => allWindows().find(({ page }) => page.getURL().endsWith("/popup"));

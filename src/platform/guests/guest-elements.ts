@@ -5,7 +5,7 @@ import { openDialog } from "../dialogs.ts";
 import { logger } from "../log.ts";
 import type { ViewAct } from "../page-side/words.ts";
 import { CanvasView, prepareViews } from "./canvas-view.ts";
-import type { GuestPage } from "./guest-page.ts";
+import type { GuestPage, PageQuestion } from "./guest-page.ts";
 import { partition } from "./partition.ts";
 
 const log = logger("guests");
@@ -32,6 +32,8 @@ export function hostGuests(
     mayShow(wish: GuestWish): boolean;
     /** The page is there, and has loaded nothing yet. */
     opened(guest: GuestPage): void;
+    /** Puts a page's question to the user. */
+    answer(question: PageQuestion): Promise<boolean>;
   },
 ) {
   const shown = new Map<number, Shown>();
@@ -55,6 +57,7 @@ export function hostGuests(
     page.on("word", (word, frame) => {
       if ("titled" in word && frame.isMain) label({ "guest-title": word.titled });
     });
+    guest.askWith(rules.answer);
     one.view = new CanvasView(host, number, guest);
     await one.view.begin(size, (multi) =>
       openDialog({ parent: windowOf(host), files: true, multi }),

@@ -14,11 +14,16 @@ type Sources = { silence: string; document: string };
 /** The page wants files of the user's. */
 type FileRequest = { isMulti: boolean; give(paths: string[]): Promise<unknown> };
 
+/** What a page asks in a box of the browser's. A text can't be answered. */
+export type PageQuestion = { message: string; isConfirm: boolean };
+
 /** A page of an outside site that nobody sees or hears until a view shows it. */
 export class GuestPage {
   readonly page: Page;
   /** Hears when the page opens a file chooser. */
   onFileRequest: (request: FileRequest) => void = () => {};
+  /** Puts the page's questions to the user. Without it they are answered with no. */
+  #answer: ((question: PageQuestion) => Promise<boolean>) | undefined;
   #scripts: PageScript[];
   /** The page itself, and the frames of other sites in it. */
   #parts = new Map<DebuggerConnection, Set<number>>();
@@ -48,9 +53,24 @@ export class GuestPage {
 
   async #open() {
     const { debugger: connection } = await this.page.open();
+    connection.on("Page.javascriptDialogOpening", ({ type, message }) => {
+      const answer = this.#answer;
+      if (!answer || type === "beforeunload" || this.page.debugger.isAttended) return;
+      const isConfirm = type === "confirm";
+      const asked = type === "prompt" ? Promise.resolve(false) : answer({ message, isConfirm });
+      asked
+        .catch(() => false)
+        .then((accept) => connection.call("Page.handleJavaScriptDialog", { accept }))
+        .catch(noteGone);
+    });
     await this.#meet(connection);
     // In front of its window a press would bring that up.
     await this.page.session.coverHidden();
+  }
+
+  askWith(answer: ((question: PageQuestion) => Promise<boolean>) | undefined) {
+    this.#answer = answer;
+    this.page.asksUser = answer !== undefined;
   }
 
   /** Frames of other sites have a connection of their own, and need all that the page has. */
