@@ -1,11 +1,13 @@
 import assert from "node:assert/strict";
 import { spawn } from "node:child_process";
 import { once } from "node:events";
+import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import { browserProgram } from "../../../tests/browser-program.ts";
 import { home } from "../../../tests/own-home.ts";
 import { isRunning, programsFor, until } from "../../../tests/processes.ts";
+import { socketFolderOf } from "../../platform/browser/browser-profile.ts";
 import { isLockedByLiveProcess } from "../programs/profile-lock.ts";
 import { launchExternalChromeTransport } from "./launch-chrome.ts";
 
@@ -21,7 +23,10 @@ test("a browser that refuses a pipe is driven over a port, and is gone when it i
   assert.match(programsFor(userDataDir).join("\n"), /--remote-debugging-port=0/);
   await until(() => (transport.managedPids?.().size ?? 0) > 1); // its renderers, too
   assert.equal(await isLockedByLiveProcess(userDataDir), true);
+  const socketFolder = (await socketFolderOf(userDataDir)) ?? "";
+  assert.equal(existsSync(socketFolder), true);
   await transport.close();
+  assert.equal(existsSync(socketFolder), false);
   assert.equal(await isLockedByLiveProcess(userDataDir), false);
   await until(() => programsFor(userDataDir).length === 0);
   await assert.rejects(transport.send("Page.enable"), {

@@ -3,6 +3,7 @@ import { mkdir, readFile, rm } from "node:fs/promises";
 import { join } from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { setTimeout as wait } from "node:timers/promises";
+import { removeSocketFolder, socketFolderOf } from "../../platform/browser/browser-profile.ts";
 import { deadline } from "../../platform/deadline.ts";
 import { endingWithUs } from "../../platform/programs.ts";
 import { gracefullyTerminateChrome } from "../programs/chrome-process.ts";
@@ -128,7 +129,9 @@ async function shutDown(
   { userDataDir }: ChromeLaunch,
   tidyUp: () => Promise<void> = async () => {},
 ) {
+  const socketFolder = await socketFolderOf(userDataDir);
   await gracefullyTerminateChrome(child);
+  if (socketFolder) await removeSocketFolder(socketFolder).catch(() => {});
   await tidyUp();
   await waitForProfileUnlock(userDataDir, { timeoutMs: UNLOCKED_MS });
 }

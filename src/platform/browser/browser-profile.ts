@@ -11,6 +11,8 @@ import { writeFileWhole } from "../files/write-file.ts";
 const EARLIER_BROWSER_MS = 3000;
 
 const REFUSED = 2;
+/** By these a browser says that it has a profile. */
+const LOCKS = ["SingletonLock", "SingletonSocket", "SingletonCookie"];
 
 /** What a browser offers its user, and a page of ours never needs or must not get. */
 const PREFERENCES = {
@@ -100,12 +102,18 @@ async function leaveProfile(profile: string) {
     process.kill(pid, "SIGKILL");
     while (await holder()) await wait(20);
   }
-  const names = ["SingletonLock", "SingletonSocket", "SingletonCookie"];
-  // Where a killed browser had its socket, a folder of its own stays behind.
+  const folder = await socketFolderOf(profile);
+  if (folder) await removeSocketFolder(folder);
+  for (const name of LOCKS) await rm(join(profile, name), { force: true });
+}
+
+/** Where the browser that has a profile keeps its socket: a folder that may stay behind. */
+export async function socketFolderOf(profile: string): Promise<string | undefined> {
   const socket = await readlink(join(profile, "SingletonSocket")).catch(() => undefined);
-  if (socket) {
-    for (const name of names) await rm(join(dirname(socket), name), { force: true });
-    await rmdir(dirname(socket)).catch(() => {});
-  }
-  for (const name of names) await rm(join(profile, name), { force: true });
+  return socket && dirname(socket);
+}
+
+export async function removeSocketFolder(folder: string) {
+  for (const name of LOCKS) await rm(join(folder, name), { force: true });
+  await rmdir(folder).catch(() => {});
 }
