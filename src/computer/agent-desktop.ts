@@ -57,6 +57,7 @@ export class AgentDesktopError extends CodedError {
 /** What the program has of a chat. */
 type Chat = {
   running: Set<ChildProcess>;
+  stopping: AbortController;
   session?: Promise<string> | undefined;
   /** The session's id, once it has started. */
   desktopSession?: string;
@@ -190,12 +191,20 @@ export class AgentDesktopRunner {
     return this.#chats.get(chatId)?.hasOverlay ?? false;
   }
 
+  /** Aborted when the chat is, so that a step of several commands doesn't go on with its next one. */
+  stopSignal(chatId: string): AbortSignal {
+    return this.#chat(chatId).stopping.signal;
+  }
+
   /** Ends what a chat runs. Gives the number of commands that were told to. */
   abortSession(chatId: string): number {
     const chat = this.#chats.get(chatId);
     if (!chat) return 0;
     const stopped = [...chat.running].filter(stop).length;
     chat.running.clear();
+    const { stopping } = chat;
+    chat.stopping = new AbortController();
+    stopping.abort();
     if (chat.hasOverlay) this.#tell(chat, ["cursor-overlay", "disable"], 3000);
     chat.hasOverlay = false;
     return stopped;
@@ -221,9 +230,12 @@ export class AgentDesktopRunner {
   }
 
   #chat(chatId: string): Chat {
-    const chat = this.#chats.get(chatId) ?? { running: new Set(), hasOverlay: false };
-    this.#chats.set(chatId, chat);
-    return chat;
+    const known = this.#chats.get(chatId);
+    if (known) return known;
+    const chat = { running: new Set<ChildProcess>(), stopping: new AbortController() };
+    const fresh = { ...chat, hasOverlay: false };
+    this.#chats.set(chatId, fresh);
+    return fresh;
   }
 }
 

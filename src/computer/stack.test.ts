@@ -2,7 +2,7 @@ import "../../tests/own-home.ts";
 import assert from "node:assert/strict";
 import { hash } from "node:crypto";
 import { existsSync } from "node:fs";
-import { mkdir, mkdtempDisposable, readdir, readFile, stat } from "node:fs/promises";
+import { mkdir, mkdtempDisposable, readdir, readFile, stat, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { basename, join } from "node:path";
 import { test } from "node:test";
@@ -41,7 +41,7 @@ async function desk({ platform = "darwin", editorAnswers = true } = {}) {
     imported: (_chat, media) => brought.push(...media),
   });
   let press: (how: PillPress) => void = () => {};
-  const pill = { isOpen: false, text: "" };
+  const pill = { isOpen: false, text: "", opens() {} };
   const stack = createComputerUseStack({
     ...needs,
     userDataDir: temp.path,
@@ -59,6 +59,7 @@ async function desk({ platform = "darwin", editorAnswers = true } = {}) {
     notePointer: async (_id, _film, pointer) => void noted.push(pointer),
     async openPill(state, pressed) {
       press = pressed;
+      pill.opens();
       Object.assign(pill, { isOpen: true, text: state.targetLabel });
       return { update() {}, close: () => void Object.assign(pill, { isOpen: false }) };
     },
@@ -205,6 +206,34 @@ test("a point in a screenshot is where it was seen, or nothing is clicked", asyn
   assert.equal((await point(display, 640, 500, { headed: true })).ok, true);
   const refused = await point(display, 1000, 780, { headed: true });
   assert.match(String(refused.refused), /^OCCLUDED_BY_BLOCKED_WINDOW.*"Exodus"/);
+
+  const again = await shoot(NOTEBOOK);
+  at.pill.opens = () => shift("w-1", 90);
+  const late = await point(again, 60, 150, { headed: true });
+  assert.match(String(late.refused), /^WINDOW_GEOMETRY_CHANGED/);
+});
+
+test("what lies below a ref belongs to the ref's application, whichever else is named", async () => {
+  await using at = await desk();
+  const call = at.chat("s1");
+  at.desktop.change(({ windows }) => {
+    const inbox = { ref: "@s2:e1", role: "group", name: "Inbox", bounds };
+    windows.push({
+      id: "w-3",
+      app_name: "Mail",
+      pid: 900_004,
+      title: "",
+      bounds,
+      elements: [inbox],
+    });
+  });
+  at.answers.push("allow_session", "allow_once", "reject");
+  const look = (args: object) => call("computer_observe", { action: "snapshot", ...args });
+  assert.equal((await look(NOTEBOOK)).ok, true);
+  assert.equal((await look({ app: "Mail" })).ok, true);
+  const below = await look({ rootRef: "@s2:e1", ...NOTEBOOK });
+  assert.match(String(below.refused), /did not allow/);
+  assert.deepEqual(at.cards.at(-1)?.computerUse, { scope: "headless", targetApp: "Mail" });
 });
 
 test("the creator takes over while a step runs, and is asked again for the next", async () => {
@@ -282,6 +311,27 @@ for (const [how, end, reason] of endings) {
     assert.equal(receipt.reason, reason);
   });
 }
+
+test("Stop ends a step between two of its commands", async () => {
+  await using at = await desk();
+  const call = at.chat("s1");
+  await call("record_screen", start);
+  const wait = { action: "wait", ref: "@s1:e1", wait: { state: "gone" }, timeoutMs: 15_000 };
+  const waiting = call("computer_act", wait);
+  await until(() => [...at.programs().values()].some((command) => command.includes(" is --prop")));
+  at.press("stop");
+  assert.match(String((await waiting).refused), /^ABORTED/);
+});
+
+test("a film reaches the editor also when its pointer can't be written", async () => {
+  await using at = await desk();
+  const call = at.chat("s1");
+  await writeFile(join(at.workspace, "edit"), "no folder");
+  await call("record_screen", start);
+  const stopped = await call("record_screen", { action: "stop" });
+  assert.match(String(stopped.refused), /edit/);
+  assert.equal(at.brought.length, 1);
+});
 
 test("a recording that is stopped while it starts ends as soon as it has begun", async () => {
   await using at = await desk();

@@ -2,7 +2,7 @@ import { z } from "zod";
 import { asList, asRecord, asText } from "../agents/runtimes/loosely.ts";
 import type { ToolContext } from "../agents/tool-server/tool-contract.ts";
 import { isRecord } from "../core/payloads/fields.ts";
-import type { AgentDesktopRunner } from "./agent-desktop.ts";
+import { type AgentDesktopRunner, throwIfCancelled } from "./agent-desktop.ts";
 import {
   boundsOf,
   type ComputerSessionState,
@@ -205,6 +205,7 @@ export function createTargets(needs: Needs) {
       ["role", "text", "states", "bounds"].map(read),
     );
     const bounds = boundsOf(box) ?? boundsOf(asRecord(box).value);
+    throwIfCancelled(signal); // what nobody could read must not be remembered as harmless
     const meta = { target, element: elementOf(role, name, states), ...(bounds && { bounds }) };
     sessionState.refMap(sessionId).set(ref, meta);
     return meta;

@@ -102,7 +102,7 @@ export async function landRecording(
 
   const dataFolder = home && ((await needs.projectDataFolder(projectId).catch(() => null)) ?? home);
   const own = workspace ? `${AGENTS_DIR}/${assetId}.pointer` : undefined;
-  const { summary, moveSampleCount } = await finishInThread({
+  const finished = finishInThread({
     rawPath: recorded.outEventsPath,
     fallback: emptyTrace(recorded, { ...stopped, durationSec, videoSize: { width, height } }),
     assetId,
@@ -117,7 +117,9 @@ export async function landRecording(
         : null,
   });
   const note = async () => {
-    if (!inProject) return;
+    const trace = await finished.catch(() => null); // that it failed is told when the editor has the film
+    if (!inProject || !trace) return;
+    const { summary } = trace;
     const pointer = { ...summary, file: `assets/${GENERATED_DIR}/${summary.file}` };
     const film = { assetId, sig, path: inProject, facts };
     await needs.notePointer(projectId, film, pointer).catch(() => {});
@@ -135,6 +137,7 @@ export async function landRecording(
   const about = { assetId, kind: "video", label, placed: "copied", durationSec, ...size };
   needs.imported(sessionId, [{ ...about, ...where }]);
 
+  const { summary, moveSampleCount } = await finished;
   const { clickCount, dragCount, scrollCount, suggestedZooms, cursorInVideo } = summary;
   return {
     assetId,

@@ -68,6 +68,8 @@ type Started = { recorded: Recorded; jobId: string; tempDir: string };
 export class RecorderService {
   #needs: Needs;
   #active: ActiveRecording | null = null;
+  /** One may still be on its way into its project when the next has begun. */
+  #finishing = new Set<Promise<unknown>>();
   #recentCompleted = new Map<string, RecordingReceipt>();
   /** Aborted when the application quits: then no editor answers any more. */
   #ending = new AbortController();
@@ -248,7 +250,8 @@ export class RecorderService {
 
   async shutdown(): Promise<void> {
     this.#ending.abort();
-    if (this.#active) await this.#finalize(this.#active, "app_shutdown").catch(() => {});
+    if (this.#active) this.#finalize(this.#active, "app_shutdown").catch(() => {});
+    await Promise.allSettled(this.#finishing);
     for (const unlisten of this.#unlisten) unlisten();
     await this.#needs.helper.shutdown();
   }
@@ -259,8 +262,12 @@ export class RecorderService {
     stop = () => this.#needs.helper.stop(reason),
   ): Promise<RecordingReceipt> {
     if (!recording.finalizing) {
-      recording.finalizing = this.#finish(recording, reason, stop);
-      recording.finalizing.then(recording.final.resolve, recording.final.reject);
+      const finishing = this.#finish(recording, reason, stop);
+      recording.finalizing = finishing;
+      finishing.then(recording.final.resolve, recording.final.reject);
+      this.#finishing.add(finishing);
+      const ended = () => this.#finishing.delete(finishing);
+      finishing.then(ended, ended);
     }
     return recording.finalizing;
   }

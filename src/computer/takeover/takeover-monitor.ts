@@ -11,6 +11,8 @@ const JOLT_THRESHOLD_PT = 120;
 const JOLT_WINDOW_MS = 250;
 const POLL_INTERVAL_MS = 16;
 const OWN_ESCAPE_MS = 1500;
+/** A timer may come a little before the clock says so. */
+const TIMER_SLACK_MS = 20;
 const PILL_MS = 10_000;
 
 type TakeoverReason = "escape" | "shortcut" | "mouse_jolt" | "pill_stop" | "chat_stop";
@@ -89,7 +91,8 @@ export class HumanTakeoverError extends CodedError {
  */
 export class TakeoverMonitor {
   #needs: TakeoverNeeds;
-  #headedLease: HeadedLease | null = null;
+  /** Of one chat, whose steps may overlap. The newest comes last. */
+  #leases: HeadedLease[] = [];
   #recordingHud: { sessionId: string; targetLabel: string; elapsedSec: number } | null = null;
   #pill: PillHandle | null = null;
   #openingPill: Promise<void> | null = null;
@@ -102,6 +105,10 @@ export class TakeoverMonitor {
 
   get #now() {
     return this.#needs.now?.() ?? Date.now();
+  }
+
+  get #headedLease(): HeadedLease | null {
+    return this.#leases.at(-1) ?? null;
   }
 
   /** Lets a chat's step have the pointer and the keyboard. Another chat's step ends by that. */
@@ -121,20 +128,25 @@ export class TakeoverMonitor {
       anchorPoint: this.#needs.getCursorPoint?.() ?? null,
       anchorUpdatedAt: this.#now,
       expected: syntheticTarget ? [syntheticTarget] : [],
-      suppressEscapeUntil: sendsEscapeKey ? this.#now + OWN_ESCAPE_MS : 0,
+      suppressEscapeUntil: sendsEscapeKey ? Number.POSITIVE_INFINITY : 0,
     };
-    this.#headedLease = lease;
-    const stopped = () => this.trip(sessionId, "chat_stop");
+    this.#leases.push(lease);
+    const stopped = () => {
+      if (!lease.trippedReason) this.trip(sessionId, "chat_stop");
+    };
     signal?.addEventListener("abort", stopped, { once: true });
     const opened = this.#sync();
-    if (sendsEscapeKey) setTimeout(() => void this.#sync(), OWN_ESCAPE_MS).unref();
     this.#watchPointer();
     await pillThere(opened, lease.controller.signal); // it takes the focus as it opens
+    if (sendsEscapeKey) {
+      lease.suppressEscapeUntil = this.#now + OWN_ESCAPE_MS;
+      setTimeout(() => void this.#sync(), OWN_ESCAPE_MS + TIMER_SLACK_MS).unref();
+    }
     return {
       signal: lease.controller.signal,
       release: () => {
         signal?.removeEventListener("abort", stopped);
-        if (this.#headedLease === lease) this.#dropLease();
+        this.#keepLeases(this.#leases.filter((one) => one !== lease));
         void this.#sync();
       },
       checkTripped() {
@@ -180,12 +192,10 @@ export class TakeoverMonitor {
 
   /** Takes the computer back from a chat. */
   trip(sessionId: string, reason: TakeoverReason) {
-    const lease = this.#headedLease;
-    if (lease?.sessionId === sessionId) {
-      lease.trippedReason = reason;
-      this.#dropLease();
-      lease.controller.abort();
-    }
+    const ended = this.#leases.filter((lease) => lease.sessionId === sessionId);
+    this.#keepLeases(this.#leases.filter((lease) => lease.sessionId !== sessionId));
+    for (const lease of ended) lease.trippedReason = reason;
+    for (const lease of ended) lease.controller.abort();
     this.#needs.onTakeover?.(sessionId, reason);
     if (this.#recordingHud?.sessionId === sessionId && ENDS_RECORDING.has(reason)) {
       this.#needs.onStopRecording?.(sessionId, reason);
@@ -204,8 +214,9 @@ export class TakeoverMonitor {
     void this.#sync();
   }
 
-  #dropLease() {
-    this.#headedLease = null;
+  #keepLeases(leases: HeadedLease[]) {
+    this.#leases = leases;
+    if (leases.length > 0) return;
     clearInterval(this.#poll);
     this.#poll = undefined;
   }
@@ -221,7 +232,8 @@ export class TakeoverMonitor {
   #look(point: Point | null) {
     const lease = this.#headedLease;
     if (!lease || !point) return;
-    const { anchorPoint: anchor, anchorUpdatedAt, expected } = lease;
+    const { anchorPoint: anchor, anchorUpdatedAt } = lease;
+    const expected = this.#leases.flatMap((one) => one.expected);
     const isLate = this.#now - anchorUpdatedAt > JOLT_WINDOW_MS;
     const hasJolted =
       anchor !== null && Math.hypot(point.x - anchor.x, point.y - anchor.y) > JOLT_THRESHOLD_PT;
@@ -257,10 +269,11 @@ export class TakeoverMonitor {
   /** Brings shortcuts and pill in line with what goes on. Settles when the pill is there. */
   async #sync(): Promise<void> {
     const state = this.#pillState();
-    const lease = this.#headedLease;
+    const leases = this.#leases;
     this.#hold(KILL_SHORTCUT, state !== null, () => this.#tripActive("shortcut"));
     // Held here, the key would never reach the application that the step presses it for.
-    const isEscapeFree = lease !== null && this.#now >= lease.suppressEscapeUntil;
+    const isEscapeFree =
+      leases.length > 0 && leases.every((lease) => this.#now >= lease.suppressEscapeUntil);
     this.#hold(ESCAPE_SHORTCUT, isEscapeFree, () => {
       if (this.#headedLease) this.#tripActive("escape");
     });
@@ -283,7 +296,10 @@ export class TakeoverMonitor {
 
   #openPill(state: PillState): Promise<void> {
     if (this.#openingPill) return this.#openingPill;
+    let own: PillHandle | null = null;
     const pressed = (press: PillPress) => {
+      const isThere = own ? this.#pill === own : this.#openingPill === opening;
+      if (!isThere) return; // a pill that was closed here tells of it too
       if (press === "closed") this.#pill = null; // another one comes if something still goes on
       this.#tripActive("pill_stop");
     };
@@ -291,7 +307,8 @@ export class TakeoverMonitor {
     const opening = opened.then((pill) => {
       if (this.#openingPill !== opening) return pill?.close(); // nothing goes on any more
       this.#openingPill = null;
-      this.#pill = pill ?? null;
+      own = pill ?? null;
+      this.#pill = own;
       const current = this.#pillState();
       if (current) pill?.update(current);
     });

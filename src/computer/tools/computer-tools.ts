@@ -14,5 +14,12 @@ export function computerTools(
 ): LocalTool[] {
   const targets = createTargets({ ...needs, sessionState });
   const shared = { ...needs, targets, sessionState };
-  return [observeTool(shared), actTool(shared), pointerTool(shared), windowTool(shared)];
+  const tools = [observeTool(shared), actTool(shared), pointerTool(shared), windowTool(shared)];
+  return tools.map((tool) => ({
+    ...tool,
+    call(given, ctx, signal, option) {
+      const stop = AbortSignal.any([signal, needs.runner.stopSignal(ctx.sessionId)]);
+      return tool.call(given, ctx, stop, option);
+    },
+  }));
 }

@@ -43,9 +43,10 @@ export function observeTool(needs: SharedNeeds): LocalTool {
 
   async function targetOf({ args, ctx, signal }: Omit<Call, "option">): Promise<ComputerTarget> {
     const rootRef = trimmed(args.rootRef);
-    const isByRef = rootRef && !args.app && !args.windowId;
+    // A snapshot below a ref shows the ref's own application, whatever else the call names.
+    const isByRef = rootRef && (args.action === "snapshot" || (!args.app && !args.windowId));
     const found = isByRef
-      ? await targets.resolveRefMeta(ctx, rootRef, {}, signal)
+      ? await targets.resolveRefMeta(ctx, rootRef, args, signal)
       : await targets.resolveWindowOrAppTarget(args, signal);
     return found.target;
   }

@@ -69,13 +69,12 @@ export function pointerTool(needs: SharedNeeds): LocalTool {
       const action = asText(args.action);
       const headed = args.headed === true;
       await permissions.ensureAccessibility();
-      const found = await mapped(args, sessionId, signal);
-      const { record, winX, winY, absX, absY, toAbsX = 0, toAbsY = 0 } = found;
+      let found = await mapped(args, sessionId, signal);
+      const { record } = found;
       const target = targetOf(record);
       trustGate.recordApproval(sessionId, target, headed ? "headed" : "headless", option);
-      const { words, limitMs } = pointerCommand(action, args, found);
 
-      const syntheticTarget = { x: absX, y: absY };
+      const syntheticTarget = { x: found.absX, y: found.absY };
       const step = { chatId: sessionId, target, signal, headed, syntheticTarget };
       const { data } = await stepIn(needs, step, async (stop) => {
         const options = { sessionId, headed, signal: stop };
@@ -83,9 +82,14 @@ export function pointerTool(needs: SharedNeeds): LocalTool {
           const focus = ["focus-window", "--window-id", record.windowId];
           await runner.exec(focus, { ...options, timeoutMs: 5000 }).catch(() => {});
         }
+        // The pill has opened since, and windows have come to the front.
+        if (headed) found = await mapped(args, sessionId, stop);
+        const { toAbsX = 0, toAbsY = 0 } = found;
         if (action === "drag") takeover.noteSyntheticPointerTarget({ x: toAbsX, y: toAbsY });
+        const { words, limitMs } = pointerCommand(action, args, found);
         return runner.exec(words, { ...options, timeoutMs: limitMs });
       });
+      const { winX, winY, absX, absY } = found;
       if (!headed && recorderService?.hasActiveRecording(sessionId)) {
         const [x, y] = [absX - SPOT_PT / 2, absY - SPOT_PT / 2];
         recorderService.annotateSemanticAction(sessionId, {
