@@ -52,13 +52,14 @@ export class ConnectorAccounts {
       return account;
     } catch (error) {
       // Nobody would ever remove the cookies of an account that isn't listed.
+      await store.remove(accountId).catch(() => {});
       await removeData({ tier: "connector", platform, accountId }).catch(() => {});
       throw error;
     }
   }
 
   async verifyAccount(accountId: string, signal?: AbortSignal): Promise<ConnectorAccount> {
-    const { store, auth } = this.#needs;
+    const { store, auth, removeData } = this.#needs;
     const stored = await store.get(accountId);
     if (!stored) throw new Error(`unknown_account: no connected account with id ${accountId}`);
     const found = await auth?.verifySession(stored, signal);
@@ -67,15 +68,22 @@ export class ConnectorAccounts {
     const known = Object.fromEntries(Object.entries(facts).filter(([, value]) => value));
     const status = valid ? "connected" : "expired";
     const updated = await store.updateStatus(accountId, status, known);
+    // It was disconnected meanwhile, and looking after it has opened its page again.
+    if (!updated) await removeData({ tier: "connector", platform: stored.platform, accountId });
     this.emitAccountsChanged();
     return updated ?? stored;
   }
 
   async disconnectAccount(accountId: string): Promise<void> {
-    const removed = await this.#needs.store.remove(accountId);
-    if (!removed) return;
-    const { platform } = removed;
-    await this.#needs.removeData({ tier: "connector", platform, accountId });
-    this.emitAccountsChanged();
+    const { store, removeData } = this.#needs;
+    const stored = await store.get(accountId);
+    if (!stored) return;
+    try {
+      await store.remove(accountId);
+    } finally {
+      // Whatever becomes of the list, the account is signed out here.
+      await removeData({ tier: "connector", platform: stored.platform, accountId });
+      this.emitAccountsChanged();
+    }
   }
 }
