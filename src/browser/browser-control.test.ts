@@ -143,6 +143,11 @@ test("a draft waits out a check, and a form that was changed waits for the creat
   assert.equal(await (await shownAt("/upload")).run("heading.value"), "Buy now");
   site.changesTitle = false;
 
+  // The site has no such fields, and what is posted can't be taken back.
+  const hidden = await publish({ visibility: "friends", scheduledAt: "2027-01-05 18:00" });
+  assert.deepEqual(hidden.mismatchedFields, ["visibility", "scheduledAt"]);
+  assert.equal(site.posts.length, sent);
+
   site.rejects = "too long";
   await assert.rejects(publish(), /^Error: platform_submit_rejected: too long$/);
 });

@@ -1,5 +1,9 @@
 import { setTimeout as wait } from "node:timers/promises";
-import type { ForbiddenClickRule, PlatformAdapter } from "../adapters/adapter-document.ts";
+import type {
+  FieldConsistencyRule,
+  ForbiddenClickRule,
+  PlatformAdapter,
+} from "../adapters/adapter-document.ts";
 import type { BrowserTarget } from "../tools/browser-target.ts";
 import type { Filled } from "./form-check.ts";
 import type { PublishRequest } from "./publish-request.ts";
@@ -49,4 +53,17 @@ export async function fillForm(
     hasCover: request.coverAssetId !== undefined,
     hasSchedule: scheduledAt !== undefined,
   };
+}
+
+/** Who sees the film and when, as far as it was asked for and the platform's form has no field for it. */
+export function missingIn(
+  { form }: PlatformAdapter,
+  { visibility = "public", scheduledAt }: PublishRequest,
+): FieldConsistencyRule["field"][] {
+  const isHidden = visibility !== "public" && !form.visibility?.[visibility];
+  const isLater = scheduledAt && !(form.scheduleToggle && form.scheduleInput);
+  return [
+    ...(isHidden ? ["visibility" as const] : []),
+    ...(isLater ? ["scheduledAt" as const] : []),
+  ];
 }
