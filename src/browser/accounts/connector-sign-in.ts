@@ -93,7 +93,8 @@ export function createDeclarativeConnectorAuthAdapter(needs: Needs): ConnectorAu
       });
       const hasCookies = () => hasAuthCookies(target, document);
       // Somebody's upload or filled form would be lost with the page.
-      if (profiles.isInUse(target)) return { valid: (await hasCookies()) || null };
+      const isTaken = profiles.isInUse(target) || (await target.surface.isVisible());
+      if (isTaken) return { valid: (await hasCookies()) || null };
       await target.cdp.navigate(urls.accountHomeUrl, { waitUntil, signal });
       const challenge = await detectActiveChallenge(target, challengeDetectors, signal);
       if (challenge === "login_required") return { valid: false };

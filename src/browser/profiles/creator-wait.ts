@@ -20,13 +20,14 @@ export async function waitForCreator(
   const pauseMs = Math.max(pollIntervalMs, by.shortestMs ?? SHORTEST_POLL_MS);
   const until = performance.now() + timeoutMs;
   while (performance.now() < until) {
+    const woken = by.woken?.(); // also by an answer that comes while the page is looked at
     const answer = signal?.aborted ? "creator_cancelled" : by.answer?.();
     if (answer) return answer;
     if (await pollPredicate?.().catch(() => false)) return "resolved_automatically";
     const over = new AbortController();
     const ends = signal ? AbortSignal.any([signal, over.signal]) : over.signal;
     const pause = wait(pauseMs, undefined, { signal: ends, ref: false }).catch(() => {});
-    await Promise.race([pause, ...(by.woken ? [by.woken()] : [])]);
+    await Promise.race([pause, ...(woken ? [woken] : [])]);
     over.abort();
   }
   return "timed_out";

@@ -147,7 +147,9 @@ export class DefaultProfileManager {
     const kind = transportFor(request);
     const key = profileKeyOf(profile, request.tabId);
     const cached = this.#active.get(key)?.target;
-    if (cached?.cdp.isConnected && !request.newTab && cached.cdp.transportKind === kind) {
+    // A page on which somebody works isn't closed for one that is driven in another way.
+    const isFit = cached?.cdp.transportKind === kind || (cached && this.isInUse(cached));
+    if (cached?.cdp.isConnected && !request.newTab && isFit) {
       if (requiresVisible && !(await cached.surface.isVisible())) {
         const reason = initialHandoffReason ?? "manual_review_handoff";
         await cached.surface.showForHandoff({ reason, bannerKey: "workbench.reviewBanner" });
@@ -193,7 +195,7 @@ export class DefaultProfileManager {
       locale,
       signal,
     });
-    return this.#keep(key, { target, allowedDomains });
+    return this.#keep(key, { target, allowedDomains, locale });
   }
 
   async #launch(
