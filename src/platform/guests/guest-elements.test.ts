@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { after, test } from "node:test";
 import { until } from "../../../tests/processes.ts";
 import { home, publish } from "../../../tests/public-web.ts";
+import { wavHeader } from "../../models/runtime/sound/wav.ts";
 import { registerSchemes } from "../addresses.ts";
 import { defaultSession } from "../browser/session.ts";
 import { allWindows, Window } from "../browser/windows.ts";
@@ -133,6 +134,19 @@ test("a list, a file and a window that signs in work as in a browser", async () 
   await until(async () => (await inGuest("document.title")) === "signed in");
   const popup = () => allWindows().find(({ page }) => page.getURL().endsWith("/popup"));
   await (await until(popup)).destroy();
+});
+
+test("a page is heard while it is seen, whatever it plays", async () => {
+  const second = Buffer.concat([wavHeader(8000, 1, 8000), Buffer.alloc(16_000)]);
+  const silence = `data:audio/wav;base64,${second.toString("base64")}`;
+  await inGuest(`sound = new Audio("${silence}"); sound.loop = true; sound.play()`);
+  const isMuted = async () => (await inGuest("sound.muted")) === true;
+  assert.equal(await isMuted(), false);
+  const view = 'document.querySelector("web-view").hidden';
+  await window.page.run(`${view} = true`);
+  await until(isMuted);
+  await window.page.run(`${view} = false`);
+  await until(async () => !(await isMuted()));
 });
 
 test("a page goes with its document; what it is known by stays, until the partition is cleared", async () => {

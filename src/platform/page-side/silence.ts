@@ -30,9 +30,16 @@ declare const hearing: { event: string } | undefined;
     return source;
   };
 
+  /** All that has played, in the document or not. */
+  const played = new Set<WeakRef<HTMLMediaElement>>();
+  const known = new WeakSet<HTMLMediaElement>();
   /** Those that would be heard, if anybody saw the page. */
   const silenced = new Set<HTMLMediaElement>();
   const silence = (element: HTMLMediaElement) => {
+    if (typeof hearing !== "undefined" && !known.has(element)) {
+      known.add(element);
+      played.add(new WeakRef(element));
+    }
     if (isHeard || heardByContext.has(element)) return;
     if (typeof hearing !== "undefined" && !element.muted) silenced.add(element);
     element.muted = true;
@@ -54,12 +61,13 @@ declare const hearing: { event: string } | undefined;
         if (context) context.setSinkId?.(speakerOf()).catch(() => {});
         else contexts.delete(ref);
       }
-      if (heard) for (const element of silenced) element.muted = false;
-      else
-        for (const element of document.querySelectorAll("audio, video")) {
-          if (!(element as HTMLMediaElement).paused) silence(element as HTMLMediaElement);
-        }
+      for (const element of heard ? silenced : []) element.muted = false;
       if (heard) silenced.clear();
+      for (const ref of played) {
+        const element = ref.deref();
+        if (!element) played.delete(ref);
+        else if (!element.paused) silence(element);
+      }
     });
   }
 })();
