@@ -282,18 +282,26 @@ test("a recording becomes a film of its project, with its pointer beside it", as
 });
 
 type Desk = Awaited<ReturnType<typeof desk>>;
+const recorderOf = (at: Desk) =>
+  [...at.programs()].find(([, command]) => command.includes("tavren-recorder.ts"))?.[0];
+const signalRecorder = (at: Desk, signal: NodeJS.Signals) => {
+  const pid = recorderOf(at);
+  assert.ok(pid);
+  process.kill(pid, signal);
+};
 const endings: [how: string, end: (at: Desk) => unknown, reason: string][] = [
   ["its turn", (at) => at.stack.onTurnSettled("s1", "completed"), "turn_completed"],
   ["its chat", (at) => at.stack.onSessionClosed("s1"), "session_closed"],
   ["the pill", (at) => at.press("stop"), "pill_stop"],
+  ["a killed recorder", (at) => signalRecorder(at, "SIGKILL"), "recorder_exited"],
   [
-    "a killed recorder",
-    (at) => {
-      const found = at.programs().entries();
-      const [pid = 0] = found.find(([, command]) => command.includes("tavren-recorder.ts")) ?? [];
-      process.kill(pid, "SIGKILL");
+    "one that hangs, and films no more",
+    async (at) => {
+      signalRecorder(at, "SIGSTOP");
+      await at.stack.onTurnSettled("s1", "completed");
+      assert.equal(recorderOf(at), undefined);
     },
-    "recorder_exited",
+    "turn_completed",
   ],
   ["the studio", (at) => at.stack.shutdown(), "app_shutdown"],
 ];

@@ -179,6 +179,8 @@ export class RecorderService {
     const params = { recordingId, sourceId, ...out, fps, maxDurationSec, cursor };
     const excludeWindowIds = takeover.excludedWindowIds();
     const begun = await helper.start({ ...params, excludeWindowIds }).catch(async (error) => {
+      // It may have begun all the same, and nobody must be filmed without knowing.
+      if (error instanceof CodedError && error.code === "RECORDER_TIMEOUT") await helper.shutdown();
       await rm(tempDir, { recursive: true, force: true }).catch(() => {});
       throw error;
     });
@@ -313,6 +315,7 @@ export class RecorderService {
 
   /** What a recorder that failed or died has written, where that is a film all the same. */
   async #leftBehind({ outVideoPath }: Recorded, error: unknown) {
+    await this.#needs.helper.shutdown(); // one that doesn't answer would film on
     const facts = await probeWith(this.#needs.ffprobe)(outVideoPath);
     if (!facts?.video || !facts.durationSec) throw error;
     const { width, height } = facts.video;

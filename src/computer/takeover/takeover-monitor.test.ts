@@ -102,7 +102,10 @@ test("a pill that has been closed stops nobody", async () => {
   const former = at.press;
   const lease = await at.monitor.beginHeadedLease("b", "Figma", undefined);
   former("closed");
+  at.pill = null;
+  at.press("lost"); // with its browser
   assert.equal(lease.signal.aborted, false);
+  await until(() => at.pill !== null);
   at.press("closed");
   assert.equal(lease.signal.aborted, true);
 });

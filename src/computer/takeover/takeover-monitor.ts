@@ -18,8 +18,8 @@ const PILL_MS = 10_000;
 type TakeoverReason = "escape" | "shortcut" | "mouse_jolt" | "pill_stop" | "chat_stop";
 const ENDS_RECORDING = new Set<TakeoverReason>(["pill_stop", "chat_stop", "shortcut"]);
 
-/** The pill's button, or the window's own: then it has gone. */
-export type PillPress = "stop" | "closed";
+/** The pill's button, or the window's own: then it has gone. It is lost with the browser that shows it. */
+export type PillPress = "stop" | "closed" | "lost";
 
 export type PillHandle = {
   /** The number by which the system's recorder knows the pill's window. */
@@ -300,8 +300,9 @@ export class TakeoverMonitor {
     const pressed = (press: PillPress) => {
       const isThere = own ? this.#pill === own : this.#openingPill === opening;
       if (!isThere) return; // a pill that was closed here tells of it too
-      if (press === "closed") this.#pill = null; // another one comes if something still goes on
-      this.#tripActive("pill_stop");
+      if (press !== "stop") this.#pill = null; // another one comes if something still goes on
+      if (press === "lost") void this.#sync();
+      else this.#tripActive("pill_stop");
     };
     const opened = Promise.resolve(this.#needs.openPill?.(state, pressed)).catch(() => null);
     const opening = opened.then((pill) => {

@@ -28,9 +28,14 @@ export async function openTakeoverPill(
     }
     await window.destroy();
   };
-  await page.run(PAGE);
-  await show(state);
-  hear().catch(() => {}); // nothing goes on any more
+  try {
+    await page.run(PAGE);
+    await show(state);
+  } catch (error) {
+    await window.destroy();
+    throw error;
+  }
+  hear().catch(() => pressed("lost"));
   return {
     update(next) {
       show(next).catch(() => {});
