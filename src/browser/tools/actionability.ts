@@ -3,12 +3,14 @@ import type { CdpSession } from "../cdp/cdp-session.ts";
 import type { AriaSnapshotEngine } from "./aria-snapshot.ts";
 import type { ElementTarget } from "./element-target.ts";
 import { type LocatedObject, locateObjectInTarget } from "./locate-element.ts";
+import { coverOfFrame } from "./place-in-page.ts";
 import { PROBE_FUNCTION_DECLARATION, type ProbeOptions, type ProbeOutcome } from "./probe.ts";
 
 const DEFAULT_ACTIONABILITY_TIMEOUT_MS = 5000;
 const SHORTEST_WAIT_MS = 250;
 const POLL_INTERVAL_MS = 100;
 const RELEASE_MS = 2000;
+const UNSEEN = "could not inspect target element";
 
 export type ActionableOptions = Partial<ProbeOptions> & {
   timeoutMs?: number | undefined;
@@ -70,7 +72,7 @@ export async function resolveActionableNode(
 /** Without a status, only the reason is known why the element couldn't be looked at. */
 async function probe(
   cdp: CdpSession,
-  { sessionId, objectId, backendNodeId }: LocatedObject,
+  { frameId, sessionId, objectId, backendNodeId }: LocatedObject,
   options: ProbeOptions,
   how: { timeoutMs: number; signal: AbortSignal | undefined },
 ): Promise<Partial<ProbeOutcome>> {
@@ -89,8 +91,16 @@ async function probe(
   const answer = await cdp.send("Runtime.callFunctionOn", question, asked).catch(() => undefined);
   const { exception, text } = answer?.exceptionDetails ?? {};
   const outcome: ProbeOutcome | undefined = exception ? undefined : answer?.result?.value;
-  const reason = exception?.description ?? text ?? "could not inspect target element";
-  return outcome ?? { reason };
+  if (!outcome) return { reason: exception?.description ?? text ?? UNSEEN };
+  const { status, center } = outcome;
+  if (status !== "ready" || !center || !options.requireHitTest) return outcome;
+  // The element only knows what covers it in its own frame.
+  try {
+    const reason = await coverOfFrame(cdp, frameId, center, how.signal);
+    return reason ? { status: "obscured", reason } : outcome;
+  } catch {
+    return { reason: UNSEEN }; // a frame around it has gone, or isn't shown
+  }
 }
 
 const factsOf = (outcome: Partial<ProbeOutcome>) => ({
