@@ -1,13 +1,14 @@
 import assert from "node:assert/strict";
 import { once } from "node:events";
 import { createReadStream } from "node:fs";
-import { copyFile, readdir, stat } from "node:fs/promises";
+import { copyFile, mkdir, readdir, stat, writeFile } from "node:fs/promises";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
+import { join } from "node:path";
 import { after, test } from "node:test";
 import { mediaFolder } from "../../../tests/made-media.ts";
 import { programsFor, until } from "../../../tests/processes.ts";
-import { publish } from "../../../tests/public-web.ts";
+import { home, publish } from "../../../tests/public-web.ts";
 import { offerYtDlp } from "../../../tests/yt-dlp-releases.ts";
 import { registerSchemes } from "../../platform/addresses.ts";
 import { closeNamedSessions } from "../../platform/browser/named-session.ts";
@@ -84,6 +85,16 @@ test("a link in a shared text becomes a film, whole or in part, and its program 
   assert.ok(progress.some((done) => done > 0 && done < 1) && progress.at(-1) === 1);
   assert.equal(offered.asked.length, 2); // the list of digests and the program
   assert.equal((await readdir(outDir)).length, 2);
+});
+
+test("the creator's own settings of yt-dlp don't spoil a film", async () => {
+  site("www.clips.example");
+  const folder = join(home, "yt-dlp");
+  await mkdir(folder);
+  const proxy = "--proxy http://127.0.0.1:9";
+  await writeFile(join(folder, "config"), `--extract-audio\n--download-archive seen\n${proxy}\n`);
+  const found = await download({ input: "https://www.clips.example/film.mp4", outDir });
+  assert.deepEqual([found.via, found.width, found.hasAudio], ["yt-dlp", 320, true]);
 });
 
 test("a site that leads the program to this computer gives nothing", async () => {

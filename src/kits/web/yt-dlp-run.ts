@@ -42,6 +42,8 @@ export function buildYtDlpArgs(needs: {
 }): Option[] {
   const { url, outTemplate, maxHeight, maxBytes, ffmpeg, scriptRuntime, range } = needs;
   const options: (Option | false | null | undefined)[] = [
+    // What the creator has set for their own downloads, such as sound alone, would spoil the film.
+    ["--ignore-config"],
     ["--no-playlist"],
     ["--no-warnings"],
     ["--newline"],
