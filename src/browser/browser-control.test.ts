@@ -162,3 +162,13 @@ test("a disconnected account leaves nothing on this computer", async () => {
     false,
   );
 });
+
+test("a studio that quits during a sign-in leaves nothing of it", async () => {
+  const connecting = accounts.connectAccount("made_films");
+  connecting.catch(() => {});
+  await shownAt("/login");
+  await until(() => workbench.handoffState().active);
+  await control.dispose();
+  assert.deepEqual(readdirSync(join(userDataDir, "partitions", "kept")), []);
+  await assert.rejects(connecting);
+});

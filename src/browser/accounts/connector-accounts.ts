@@ -18,6 +18,7 @@ type Needs = {
 export class ConnectorAccounts {
   #needs: Needs;
   #listeners = new Listeners<[]>();
+  #signingIn = new Set<Promise<unknown>>();
 
   constructor(needs: Needs) {
     this.#needs = needs;
@@ -35,7 +36,20 @@ export class ConnectorAccounts {
     return this.#needs.store.list(platform);
   }
 
-  async connectAccount(platform: string, options: ConnectOptions = {}): Promise<ConnectorAccount> {
+  connectAccount(platform: string, options: ConnectOptions = {}): Promise<ConnectorAccount> {
+    const connecting = this.#connect(platform, options);
+    this.#signingIn.add(connecting);
+    const leave = () => this.#signingIn.delete(connecting);
+    connecting.then(leave, leave);
+    return connecting;
+  }
+
+  /** Waits until sign-ins that were broken off have removed what they left. */
+  async settle(): Promise<void> {
+    await Promise.allSettled(this.#signingIn);
+  }
+
+  async #connect(platform: string, options: ConnectOptions): Promise<ConnectorAccount> {
     const { store, auth, removeData } = this.#needs;
     if (!auth) {
       const missing = "interactive connector authentication adapter is not configured";

@@ -62,12 +62,17 @@ export function createDeclarativeConnectorAuthAdapter(needs: Needs): ConnectorAu
         // The creator has closed the window while the page was still loading.
         if (!isByHand && !(await surface.isVisible())) throw await giveUp("creator_cancelled");
         await surface.showForHandoff({ reason, bannerKey: "workbench.signInBanner" });
+        // A launched browser has no other way to cancel than to close it.
+        const gone = new AbortController();
+        const stopListening = cdp.onDetached(() => gone.abort());
+        if (!cdp.isConnected) gone.abort();
         const resolution = await surface.waitForCreatorResolution({
           pollPredicate: () => isSignedIn(target, document, signal),
           pollIntervalMs,
           timeoutMs: handoffTimeoutMs,
-          signal,
+          signal: signal ? AbortSignal.any([signal, gone.signal]) : gone.signal,
         });
+        stopListening();
         if (resolution === "creator_cancelled" || resolution === "timed_out") {
           throw await giveUp(resolution);
         }

@@ -9,7 +9,9 @@ import { WebSocketServer } from "ws";
 import { browserProgram } from "../../../tests/browser-program.ts";
 import { until } from "../../../tests/processes.ts";
 import { home, publish } from "../../../tests/public-web.ts";
+import { document } from "../../../tests/upload-site.ts";
 import { ensureDisplay } from "../../platform/display.ts";
+import { createDeclarativeConnectorAuthAdapter } from "../accounts/connector-sign-in.ts";
 import { createProfileManager } from "./profile-manager.ts";
 
 publish("films.example", (_request, response) => {
@@ -68,6 +70,32 @@ test("a browser for a sign-in by hand ends with its limit, and is known until th
   assert.equal(profiles.managedBrowserPids().size, 0);
   const signal = AbortSignal.abort();
   assert.equal((await profiles.runUnattachedChromeAuth({ ...asked, signal })).outcome, "cancelled");
+});
+
+test("a creator who closes the browser in which they should sign in has cancelled", async () => {
+  const address = "http://films.example/";
+  const urls = { loginUrl: address, uploadEntryUrl: address, accountHomeUrl: address };
+  const auth = createDeclarativeConnectorAuthAdapter({
+    adapters: { getPublishAdapter: async () => ({ ...document, urls }) },
+    getProfiles: () => profiles,
+  });
+  const transport = "chrome-cdp";
+  const signingIn = auth.connectInteractive({ platform: "films", accountId: "f", transport });
+  signingIn.catch(() => {});
+  const target = await profiles.acquireTarget({
+    profile: accountOf("f"),
+    transport,
+    allowedDomains,
+  });
+  const waiting = Promise.withResolvers<void>();
+  const wait = target.surface.waitForCreatorResolution;
+  target.surface.waitForCreatorResolution = (options) => {
+    waiting.resolve();
+    return wait(options);
+  };
+  await waiting.promise;
+  await target.cdp.send("Browser.close").catch(() => {});
+  await assert.rejects(signingIn, /^Error: sign_in_creator_cancelled: /);
 });
 
 test("the creator's own browser lends tabs, and stays open", async () => {

@@ -75,6 +75,7 @@ export class DefaultProfileManager {
   #active = new Map<string, CachedTarget>();
   #unattached: UnattachedSignIns;
   #queue = queueByKey();
+  #isEnding = false;
   /** The profile whose turn it is, for what is asked on the way. */
   #turn = new AsyncLocalStorage<string>();
   /** Pages on which somebody works, or which wait for the creator. */
@@ -144,6 +145,7 @@ export class DefaultProfileManager {
   async #acquire(request: TargetRequest): Promise<BrowserTarget> {
     const { profile, requiresVisible, initialHandoffReason, signal } = request;
     signal?.throwIfAborted();
+    if (this.#isEnding) throw new Error("the application is closing");
     const kind = transportFor(request);
     const key = profileKeyOf(profile, request.tabId);
     const cached = this.#active.get(key)?.target;
@@ -391,9 +393,11 @@ export class DefaultProfileManager {
   }
 
   async dispose(): Promise<void> {
+    this.#isEnding = true;
     await Promise.all([...this.#active.keys()].map((key) => this.closeCachedTarget(key)));
     await Promise.all([this.live.disconnectLiveUserBrowser(), this.#unattached.end()]);
     await this.controller.disposeAll();
+    await this.accounts.settle();
   }
 }
 
