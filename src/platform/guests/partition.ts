@@ -102,9 +102,9 @@ export class Partition {
 
   /** Forgets all that its pages have left. No browser is started for it. */
   async clear(): Promise<void> {
-    await this.close();
-    this.#closing = this.#remove();
-    await this.#closing;
+    const removed = this.close().then(() => this.#remove());
+    this.#closing = removed.catch(() => {}); // whoever opens a page meanwhile waits, and gets one
+    await removed;
   }
 
   #remove(): Promise<void> {
