@@ -14,6 +14,8 @@ const OWN_ESCAPE_MS = 1500;
 /** A timer may come a little before the clock says so. */
 const TIMER_SLACK_MS = 20;
 const PILL_MS = 10_000;
+/** By then a studio that quits has ended all this. */
+const REOPEN_MS = 1000;
 
 type TakeoverReason = "escape" | "shortcut" | "mouse_jolt" | "pill_stop" | "chat_stop";
 const ENDS_RECORDING = new Set<TakeoverReason>(["pill_stop", "chat_stop", "shortcut"]);
@@ -301,7 +303,7 @@ export class TakeoverMonitor {
       const isThere = own ? this.#pill === own : this.#openingPill === opening;
       if (!isThere) return; // a pill that was closed here tells of it too
       if (press !== "stop") this.#pill = null; // another one comes if something still goes on
-      if (press === "lost") void this.#sync();
+      if (press === "lost") setTimeout(() => void this.#sync(), REOPEN_MS).unref();
       else this.#tripActive("pill_stop");
     };
     const opened = Promise.resolve(this.#needs.openPill?.(state, pressed)).catch(() => null);
