@@ -6,8 +6,8 @@ const SILENCE_MS = 60_000;
 
 /**
  * Fetches an address into a new file, which may hold so many bytes at most. It may take as long as
- * something comes. Unless the `request` says otherwise, a redirect counts as a failure and no cookies
- * are sent.
+ * something comes, and an answer without a body gives an empty file. Unless the `request` says
+ * otherwise, a redirect counts as a failure and no cookies are sent.
  */
 export async function downloadFile(
   fetch: (url: string, init: SessionRequest) => Promise<Response>,
@@ -41,11 +41,11 @@ export async function downloadFile(
       signal: AbortSignal.any([silence.signal, ...(request.signal ? [request.signal] : [])]),
     });
     judge?.(answer);
-    if (!answer.ok || !answer.body) throw new Error(`answered ${answer.status}`);
+    if (!answer.ok) throw new Error(`answered ${answer.status}`);
     if (Number(answer.headers.get("content-length")) > maxBytes) throw new Error(tooLarge);
     await using file = await DiskWriter.open(target, "wx");
     let bytes = 0;
-    for await (const piece of answer.body) {
+    for await (const piece of answer.body ?? []) {
       timer.refresh();
       bytes += piece.length;
       if (bytes > maxBytes) throw new Error(tooLarge);

@@ -30,6 +30,8 @@ publish("tools.example", (request, response) => {
     setTimeout(() => response.destroy(), 50);
     return;
   }
+  if (url === "/nothing") return response.writeHead(204).end();
+  if (url === "/empty") return response.end();
   if (url === "/large") return response.end("x".repeat(2000));
   response.setHeader("content-type", "text/html");
   response.end(url === "/data" ? '{"answer":42}' : `<!doctype html><title>Tools</title>${body}`);
@@ -234,6 +236,15 @@ for (const [path, fault] of downloads) {
     const options = { maxBytes: 1500 };
     await assert.rejects(target.network.downloadUrl(url, join(folder, "file"), options), fault);
     assert.deepEqual(await readdir(folder), []);
+  });
+}
+
+for (const path of ["nothing", "empty"]) {
+  test(`an answer without a body gives an empty file: ${path}`, async () => {
+    const place = join(home, path);
+    const saved = await target.network.downloadUrl(`http://tools.example/${path}`, place);
+    assert.deepEqual([saved.bytes, await readFile(place, "utf8")], [0, ""]);
+    assert.equal(saved.sha256, createHash("sha256").digest("hex"));
   });
 }
 
