@@ -213,6 +213,19 @@ test("a point in a screenshot is where it was seen, or nothing is clicked", asyn
   assert.match(String(late.refused), /^WINDOW_GEOMETRY_CHANGED/);
 });
 
+test("a control that couldn't be read at first isn't harmless for ever", async () => {
+  await using at = await desk();
+  const call = at.chat("s1");
+  const click = () => call("computer_act", { action: "click", ref: "@s9:e1", ...NOTEBOOK });
+  at.answers.push("allow_session");
+  assert.match(String((await click()).refused), /^STALE_REF/);
+  at.desktop.change(({ windows: [notebook] }) => {
+    notebook?.elements.push({ ref: "@s9:e1", role: "button", name: "Pay now", bounds });
+  });
+  assert.equal((await click()).ok, true);
+  assert.match(JSON.stringify(at.cards.at(-1)?.computerUse), /high_stakes_action.*Pay now/);
+});
+
 test("what lies below a ref belongs to the ref's application, whichever else is named", async () => {
   await using at = await desk();
   const call = at.chat("s1");

@@ -205,9 +205,11 @@ export function createTargets(needs: Needs) {
       ["role", "text", "states", "bounds"].map(read),
     );
     const bounds = boundsOf(box) ?? boundsOf(asRecord(box).value);
-    throwIfCancelled(signal); // what nobody could read must not be remembered as harmless
+    throwIfCancelled(signal);
     const meta = { target, element: elementOf(role, name, states), ...(bounds && { bounds }) };
-    sessionState.refMap(sessionId).set(ref, meta);
+    // What couldn't be read must not be taken for harmless from now on.
+    const isRead = role !== undefined && name !== undefined;
+    if (isRead) sessionState.refMap(sessionId).set(ref, meta);
     return meta;
   }
 
