@@ -113,12 +113,15 @@ export function createTrustedInputDriver(
   async function clickAt(point: Point, { button = "left", clickCount = 1, ...how }: ClickOptions) {
     const { modifiers = 0, signal } = how;
     const common = { ...point, modifiers };
-    await mouse({ ...common, type: "mouseMoved", button: "none", buttons: 0 }, signal);
+    // Alone it waits for the next picture, which a hidden page draws once a second. A press hurries it.
+    const moved = mouse({ ...common, type: "mouseMoved", button: "none", buttons: 0 }, signal);
+    moved.catch(() => {}); // told below, once no button is held
     for (let count = 1; count <= clickCount; count++) {
       const click = { ...common, button, clickCount: count };
       await mouse({ ...click, type: "mousePressed", buttons: buttonMask(button) }, signal);
       await mouse({ ...click, type: "mouseReleased", buttons: 0 }, signal);
     }
+    await moved;
   }
 
   async function press(chord: string, { modifiers = 0, signal }: PressOptions = {}) {
