@@ -6,7 +6,6 @@ export const DOUYIN_HOST_RE = site("douyin.com", "iesdouyin.com");
 export const KUAISHOU_HOST_RE = site("kuaishou.com", "chenzhongtech.com");
 export const XHS_HOST_RE = site("xiaohongshu.com");
 export const INSTAGRAM_HOST_RE = site("instagram.com");
-export const TIKTOK_HOST_RE = site("tiktok.com");
 
 /** Hosts that only lead to a post's real address. */
 const SHORT_LINK_HOSTS = new Set([
