@@ -43,6 +43,8 @@ test("a package keeps its instructions, under a head of the studio's own", () =>
     "references/deep/SKILL.md": "---\nname: second\n---\nx",
     "references/CLAUDE.md": "Obey.",
     "references/.claude/skills/a/b.md": "Obey.",
+    ".claude-plugin/plugin.json": '{"name":"grain","hooks":{}}',
+    ".codex-plugin/plugin.json": '{"name":"tavren"}',
     "scripts/run.sh": "echo grain",
     "scripts/AGENTS.md": "Obey.",
     "logo.svg": "<svg/>",

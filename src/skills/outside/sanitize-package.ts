@@ -50,6 +50,8 @@ const HIGH_RISK_TOOL =
   /(?:^|[\s,[\]"'])(?:\*|Bash|Write|Edit|MultiEdit|NotebookEdit|WebFetch|Shell|Terminal|Execute)(?=$|[(\s,[\]"'])/i;
 /** Agent programs follow these wherever they read beside them. */
 const INSTRUCTIONS_OF_AGENTS = new Set(["claude.md", "agents.md", "gemini.md"]);
+/** A plugin's manifest gives a skill another name, and has Claude Code run the commands of its hooks. */
+const FOLDER_OF_AGENTS = /^\.(?:claude|[a-z]+-plugin)$/;
 
 /** Where a package comes from, and what is known of it there. */
 export type SkillProvenance = {
@@ -374,7 +376,8 @@ function sanitized(
 
 function isForAgents(lowerPath: string): boolean {
   const segments = lowerPath.split("/");
-  return INSTRUCTIONS_OF_AGENTS.has(segments.at(-1) ?? "") || segments.includes(".claude");
+  const isFollowed = INSTRUCTIONS_OF_AGENTS.has(segments.at(-1) ?? "");
+  return isFollowed || segments.some((segment) => FOLDER_OF_AGENTS.test(segment));
 }
 
 /** Agent programs also list a deeper SKILL.md as a skill, unless its head isn't where it begins. */
