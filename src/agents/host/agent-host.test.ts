@@ -6,6 +6,7 @@ import test from "node:test";
 import { setTimeout as wait } from "node:timers/promises";
 import { agentHost } from "../../../tests/agent/host.ts";
 import { until } from "../../../tests/processes.ts";
+import type { ExternalSkillApproval } from "../../core/answers/skills.ts";
 import type { GenerationHooks } from "../tool-server/tool-contract.ts";
 import type { SkillsService } from "./skill-services.ts";
 
@@ -183,6 +184,41 @@ test("a card is shown once, and its answer holds whenever the agent asks again",
   await over;
   assert.equal(await ask("land"), "unanswered"); // the last turn's card has gone
   assert.equal(cards(), 1);
+});
+
+test("a yes is only for the skill that the card showed", async () => {
+  await using temp = await tempFolder();
+  await using studio = await agentHost(temp.path, { confirmHoldMs: 20 });
+  const { host, open, next } = studio;
+  const { sessionId } = await open();
+  const { signal } = new AbortController();
+  const declined: string[] = [];
+  const ask = (skillMarkdown: string) => {
+    const about = { name: "manage_external_skills", kind: "load_external_skill", signal } as const;
+    const externalSkill = { skillMarkdown } as ExternalSkillApproval;
+    const call = {
+      ...about,
+      args: {},
+      externalSkill,
+      declined: () => declined.push(skillMarkdown),
+    };
+    return host.approvals.confirm(sessionId, call);
+  };
+  const answer = async (card: ReturnType<typeof next<"approval_requested">>, optionId: string) =>
+    host.approvals.respondApproval(sessionId, (await card).request.approvalId, optionId);
+
+  const first = next("approval_requested");
+  assert.equal(await ask("Softly."), "unanswered");
+  await answer(first, "allow");
+  const second = next("approval_requested");
+  assert.equal(await ask("Hard."), "unanswered");
+  const third = next("approval_requested");
+  assert.equal(await ask("Harder."), "unanswered");
+  assert.deepEqual(declined, ["Hard."]);
+  await answer(second, "allow"); // its card has gone
+  assert.equal(await ask("Harder."), "unanswered");
+  await answer(third, "reject");
+  assert.equal(await ask("Once more."), false);
 });
 
 test("a job doesn't wait for an answer that no call came back for", async () => {

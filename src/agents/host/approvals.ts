@@ -30,6 +30,9 @@ type Card = {
   isUsed?: true;
   isForAll?: true;
   dropped?: ConfirmCall["dropped"];
+  /** The skill from outside that it shows. */
+  skill?: string;
+  takeBack?(): void;
 };
 
 type Needs = {
@@ -70,7 +73,7 @@ export class Approvals {
     call.signal.addEventListener("abort", giveUp);
     try {
       while (this.#needs.session(sessionId) === session) {
-        const card = this.#heldFor(key, session) ?? this.#hold(key, session, call);
+        const card = this.#heldFor(key, session, call) ?? this.#hold(key, session, call);
         card.dropped = call.dropped;
         const verdict = card.answer ?? (await Promise.race([card.verdict, given.promise]));
         if (verdict === "unanswered") return verdict;
@@ -107,11 +110,14 @@ export class Approvals {
     }
   }
 
-  #heldFor(key: string, { turnId }: AskingSession): Card | undefined {
+  #heldFor(key: string, { turnId }: AskingSession, call: ConfirmCall): Card | undefined {
     const card = this.#cards.get(key);
-    if (!card || card.turnId === turnId) return card;
+    // A skill may be another one by now: a yes is only for what was shown.
+    const isSame = card?.answer === false || card?.skill === skillOn(call);
+    if (!card || (card.turnId === turnId && isSame)) return card;
     card.isCancelled = true;
     this.#cards.delete(key);
+    card.takeBack?.();
   }
 
   async #tell(news: (() => unknown) | undefined) {
@@ -126,7 +132,8 @@ export class Approvals {
   #hold(key: string, session: AskingSession, call: ConfirmCall): Card {
     const { sessionId } = session.info;
     const { promise: verdict, resolve } = Promise.withResolvers<Answer>();
-    const card: Card = { sessionId, turnId: session.turnId, verdict, isCancelled: false };
+    const { turnId } = session;
+    const card: Card = { sessionId, turnId, verdict, isCancelled: false, skill: skillOn(call) };
     this.#cards.set(key, card);
     this.#open(card, session, call).then(
       (answer) => {
@@ -152,24 +159,24 @@ export class Approvals {
     if (card.isCancelled || isGone) return false;
 
     const { promise, resolve } = Promise.withResolvers<string | null>();
-    this.#waiting.set(approvalId, {
-      sessionId,
-      settle: (optionId, turnOver) => {
-        if (!this.#waiting.delete(approvalId)) return;
-        emit(sessionId, turnId, { type: "approval_resolved", approvalId, optionId, auto: false });
-        const waits = [...this.#waiting.values()].some((one) => one.sessionId === sessionId);
-        if (!turnOver && !waits && session.info.status === "awaiting_approval") {
-          const status = session.askedFrom ?? "running";
-          emit(sessionId, turnId, { type: "state_changed", status });
-        }
-        resolve(optionId);
-      },
-    });
+    const settle = (optionId: string | null, turnOver: boolean) => {
+      if (!this.#waiting.delete(approvalId)) return;
+      emit(sessionId, turnId, { type: "approval_resolved", approvalId, optionId, auto: false });
+      const waits = [...this.#waiting.values()].some((one) => one.sessionId === sessionId);
+      if (!turnOver && !waits && session.info.status === "awaiting_approval") {
+        const status = session.askedFrom ?? "running";
+        emit(sessionId, turnId, { type: "state_changed", status });
+      }
+      resolve(optionId);
+    };
+    this.#waiting.set(approvalId, { sessionId, settle });
+    card.takeBack = () => settle(null, false);
     emit(sessionId, turnId, { type: "state_changed", status: "awaiting_approval" });
     emit(sessionId, turnId, { type: "approval_requested", request });
 
     const chosen = allowingOption(request, await promise);
     if (!chosen) {
+      card.answer = false; // whoever asks meanwhile hears of it, too
       await this.#tell(call.declined);
       return false;
     }
@@ -181,6 +188,8 @@ export class Approvals {
     return call.options?.length ? { allowed: true, optionId: chosen.id } : true;
   }
 }
+
+const skillOn = ({ externalSkill }: ConfirmCall) => externalSkill && JSON.stringify(externalSkill);
 
 /** What makes two calls the same. Arguments that can't be written are never the same. */
 function keyOf(sessionId: string, { kind, name, args }: ConfirmCall): string {

@@ -296,7 +296,7 @@ export function outsideSkillTools({
       externalSkill: approval,
       options,
       declined() {
-        updates.delete(key);
+        if (updates.get(key)?.token === token) updates.delete(key);
         return inspections.discardQuarantine(token);
       },
     });
