@@ -47,7 +47,8 @@ export function extractLinksAndSnippets(
   const seen = new Set<string>();
   const links: ExtractedLink[] = [];
   function add(address: string, label = "") {
-    const url = URL.parse(cleanUrlTrailingPunct(address.trim()), base);
+    const named = cleanUrlTrailingPunct(address.trim());
+    const url = named ? URL.parse(named, base) : null;
     if (!url || !/^https?:$/.test(url.protocol) || seen.has(url.href)) return;
     seen.add(url.href);
     const shown = label.trim().slice(0, MAX_LABEL);

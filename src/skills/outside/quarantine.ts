@@ -15,6 +15,8 @@ const TOKEN = /^[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i;
 const PAYLOAD = "payload";
 const SCRIPTS = "quarantined-scripts";
 
+export const isQuarantineToken = (text: string) => TOKEN.test(text);
+
 /** A skill that has been inspected and waits for the creator. */
 const QuarantineMeta = z.object({
   token: z.string(),
@@ -170,7 +172,7 @@ export class Quarantine {
   }
 
   async discard(token: string) {
-    if (TOKEN.test(token)) await removeEntrySafe(this.#place(token));
+    if (isQuarantineToken(token)) await removeEntrySafe(this.#place(token));
   }
 
   /** Removes what nobody can install any more, and tells how much that was. */
@@ -190,7 +192,7 @@ export class Quarantine {
   #place = (token: string) => join(this.#needs.dir, token);
 
   async #load(token: string): Promise<QuarantineMeta | null> {
-    if (!TOKEN.test(token)) return null;
+    if (!isQuarantineToken(token)) return null;
     const text = await readText(join(this.#place(token), "meta.json")).catch(() => null);
     const meta = QuarantineMeta.safeParse(parse(text)).data;
     return meta?.token === token ? meta : null;

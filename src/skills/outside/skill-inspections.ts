@@ -28,7 +28,7 @@ import {
   type PackageFiles,
   validateRelativePackagePath,
 } from "./package-files.ts";
-import { Quarantine, type SkillUser } from "./quarantine.ts";
+import { isQuarantineToken, Quarantine, type SkillUser } from "./quarantine.ts";
 import {
   type SanitizedSkillPackage,
   type SkillProvenance,
@@ -227,6 +227,7 @@ export class SkillInspections {
     token: string,
     { scope, scriptPolicy, ...user }: SkillUser & { scope: SkillScope; scriptPolicy: ScriptPolicy },
   ) {
+    if (!isQuarantineToken(token)) throw new Error("invalid quarantine token");
     if (this.#installing.has(token)) {
       throw new Error("this inspection token has already been used");
     }
