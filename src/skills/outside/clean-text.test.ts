@@ -22,6 +22,7 @@ const made: [name: string, text: string, cleaned: string, findings: string[]][] 
     "`[blocked-preprocess: date\n+%s]`",
     ["claude-shell-preprocess"],
   ],
+  ["marks in code", "Keep `!`.\n\nRun it in python: `x`", "Keep `!`.\n\nRun it in python: `x`", []],
   ["one behind two marks", "!!`date`", "`[blocked-preprocess: date]`", ["claude-shell-preprocess"]],
   [
     "a block",
@@ -149,7 +150,8 @@ test("however dangerous pieces are put together, nothing is left that runs or hi
     const { text: now, block } = clean(text);
     if (block) continue;
     const left = [
-      /!`[^`]+`/,
+      /!`[^`\n]+`/,
+      /(?:^|\s)!`[^`]+`/,
       /```![\s\S]*?```/,
       /<\/?active_theme\b[^>]*>/,
       /(?:^|\s)@(?:"\s*)?~\//,

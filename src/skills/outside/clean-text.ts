@@ -103,7 +103,10 @@ function withoutCommandBlocks(text: string, file: string, found: Found): string 
   return parts.join("") + text.slice(at);
 }
 
-/** They run what stands between "!`" and the next backtick, too, also over several lines. */
+/**
+ * They run what stands between "!`" and the next backtick, too, also over several lines. That is only
+ * where a word begins so: else a `!` in code would take along all up to the next piece of code.
+ */
 function withoutInlineCommands(text: string, file: string, found: Found): string {
   const parts: string[] = [];
   let at = 0;
@@ -115,6 +118,8 @@ function withoutInlineCommands(text: string, file: string, found: Found): string
     from = mark + 2;
     if (end === from) continue;
     const command = text.slice(from, end);
+    const beginsWord = /\s/.test(text[mark - 1] ?? " ");
+    if (command.includes("\n") && !beginsWord) continue;
     const shown = command.slice(0, EXCERPT_LENGTH);
     noteCommand(found, command, {
       file,
