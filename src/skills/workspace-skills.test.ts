@@ -125,7 +125,7 @@ test("an agent finds packages and the creator's skills, and what others put ther
 test("a workspace is written anew when something has changed, and only then", async () => {
   await using world = await studio();
   const workspaces = [{ workspace: world.at("ws") }];
-  await world.put("zoom/SKILL.md");
+  await world.put("zoom/skill.md");
   assert.equal(await world.skills.refresh(workspaces), false); // nobody has worked there
   await world.open();
   assert.equal(await world.skills.refresh(workspaces), false);
@@ -134,6 +134,7 @@ test("a workspace is written anew when something has changed, and only then", as
     ["a newer package", () => world.packages.set("music", "two"), ["music", "voice"]],
     ["a withdrawn package", () => world.packages.delete("voice"), ["music"]],
     ["a skill that was added", () => world.own.add(world.at("zoom")), ["music", "zoom"]],
+    ["a skill that was edited", () => world.put("zoom/skill.md", "other"), ["music", "zoom"]],
     [
       "a folder that has gone",
       () => rm(world.at("ws", CLAUDE, "zoom"), { recursive: true }),

@@ -11,7 +11,7 @@ import type { ExternalSkills } from "./external-skills.ts";
 import { readInstalled } from "./installed-skills.ts";
 import type { OwnSkills } from "./own-skills.ts";
 import { isRealFolder, realDirAt } from "./plain-path.ts";
-import { type OwnSkill, SKILL_FILE } from "./skill-folder.ts";
+import { findRootSkillFile, type OwnSkill } from "./skill-folder.ts";
 import { readManifest } from "./skills-manifest.ts";
 import { type ChosenSkills, writeSkills } from "./write-skills.ts";
 
@@ -203,6 +203,7 @@ export class WorkspaceSkills {
 }
 
 async function stampOf({ id, added, path }: OwnSkill): Promise<string> {
-  const file = await stat(join(path, SKILL_FILE)).catch(() => null);
-  return [id, added ? 1 : 0, path, file?.mtimeMs ?? 0].join(":");
+  const name = await findRootSkillFile(path).catch(() => null);
+  const file = name && (await stat(join(path, name)).catch(() => null));
+  return [id, added ? 1 : 0, path, file ? file.mtimeMs : 0].join(":");
 }
