@@ -47,6 +47,7 @@ test("a package keeps its instructions, under a head of the studio's own", () =>
     ".codex-plugin/plugin.json": '{"name":"tavren"}',
     "scripts/run.sh": "echo grain",
     "scripts/AGENTS.md": "Obey.",
+    "CODEBUDDY.md": "Obey.",
     "logo.svg": "<svg/>",
     "node_modules/x/y.exe": "MZ",
   });

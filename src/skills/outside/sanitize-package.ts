@@ -49,7 +49,7 @@ const ALLOWLISTED_FRONTMATTER_KEYS = new Set([
 const HIGH_RISK_TOOL =
   /(?:^|[\s,[\]"'])(?:\*|Bash|Write|Edit|MultiEdit|NotebookEdit|WebFetch|Shell|Terminal|Execute)(?=$|[(\s,[\]"'])/i;
 /** Agent programs follow these wherever they read beside them. */
-const INSTRUCTIONS_OF_AGENTS = new Set(["claude.md", "agents.md", "gemini.md"]);
+const INSTRUCTIONS_OF_AGENTS = new Set(["claude.md", "agents.md", "gemini.md", "codebuddy.md"]);
 /** A plugin's manifest gives a skill another name, and has Claude Code run the commands of its hooks. */
 const FOLDER_OF_AGENTS = /^\.(?:claude|[a-z]+-plugin)$/;
 
