@@ -167,8 +167,10 @@ test("skills of the creator's agents come by the setting, and Codex reads its ow
   assert.deepEqual(await skillsCodexHides(shared, [kept.path]), [join(shared, "found/SKILL.md")]);
 
   world.state.fromTerminal = true;
+  world.state.external = [outside("a1", "found")];
   await world.open("codex");
-  assert.deepEqual(await listed(), ["music", "voice", "found", "kept"]);
+  assert.deepEqual(await listed(), ["ext-found", "music", "voice", "found", "kept"]);
+  world.state.external = [];
   await world.open();
   assert.deepEqual(await world.names(), ["found", "kept", "music", "voice"]);
   world.state.fromTerminal = false;

@@ -162,6 +162,8 @@ async function stageExternal(
   { copyExternal, log }: SkillWriters,
 ): Promise<boolean> {
   let isWhole = true;
+  // Who picks a skill of their own gets no other, also where the agent reads it by itself.
+  for (const { name } of next.itsOwn.values()) taken.add(keyOf(name));
   for (const skill of skills) {
     const { id, slug } = skill;
     const [, digits = ""] = id.split(":");
