@@ -58,8 +58,8 @@ export async function openPage(
     const stage = await page.measure();
     if (!stage) throw new Error("the page has no #stage with a size");
     const { x, y, width, height } = stage;
-    const layout = { width: x + width, height: y + height };
-    await painted.show(stage, { layout, picture: { width, height } });
+    const layout = { width: Math.max(0, x) + width, height: Math.max(0, y) + height };
+    await page.fill(stage, { layout, picture: { width, height } });
     return {
       width,
       height,

@@ -253,3 +253,18 @@ test("a page is mounted on the timeline, and taken from it again", async () => {
     ],
   );
 });
+
+test("a stage that its page centres is drawn whole", async () => {
+  const style = `body { margin: 0; height: 100vh; display: grid; place-items: center }
+    #stage { box-sizing: border-box; width: 1600px; height: 900px; border: 20px solid red }`;
+  const html = `<!doctype html><style>${style}</style><div id="stage"></div>
+    <script>window.frameAt = () => {}; window.__ready = true</script>`;
+  await writeFile(join(edit, "centred.html"), html);
+  const { receipt } = await call("render_frames", { duration: 1, fps: 1, page: "centred.html" });
+  for (const [x, y] of [
+    [5, 5],
+    [1595, 895],
+  ] as const) {
+    assert.ok(isNear(await pointIn(join(receipt.out, "00001.jpg"), x, y), [255, 0, 0]));
+  }
+});

@@ -145,7 +145,7 @@ async function fit(page: DrawnPage, size: Size, output: Size) {
     width: sideOf(stage.width * scale, output.width),
     height: sideOf(stage.height * scale, output.height),
   };
-  await page.painted.show(stage, { layout, picture });
+  await page.fill(stage, { layout, picture });
 }
 
 const sideOf = (exact: number, wanted: number) =>

@@ -1,4 +1,5 @@
 import { fileURLToPath } from "node:url";
+import { isDeepStrictEqual } from "node:util";
 import { WORK_SCHEME } from "../../core/schemes.ts";
 import { guardedSession } from "../../platform/browser/guarded-session.ts";
 import { bundle } from "../../platform/bundle.ts";
@@ -72,6 +73,13 @@ export class DrawnPage {
   /** Where it has its stage, if it has one with a size. */
   async measure(): Promise<Rect | null> {
     return (await this.#ask("__tavrenCodeStage.measure()")) as Rect | null;
+  }
+
+  /** Makes its stage fill the pictures. Many pages centre it, and have it elsewhere in a new layout. */
+  async fill(stage: Rect, sizes: Parameters<PaintedPage["show"]>[1]) {
+    await this.painted.show(stage, sizes);
+    const moved = await this.measure();
+    if (moved && !isDeepStrictEqual(moved, stage)) await this.painted.show(moved, sizes);
   }
 
   /** Draws a time. Gives what went wrong in the page meanwhile. */
