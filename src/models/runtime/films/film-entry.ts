@@ -22,6 +22,11 @@ const MATROSKA = "\x1aE\xdf\xa3";
 const MP4 = /^.{4}(ftyp|moov|mdat|wide|free|skip)/s;
 /** Has ffmpeg count by time stamps, and not from the first picture or sound. */
 const BY_STAMPS = ["-seek_timestamp", "1"];
+/**
+ * In streams ffmpeg takes each time without sound that is longer than ten seconds for a fault, and leaves
+ * it out. Hardly any recording pauses for an hour.
+ */
+const WITH_PAUSES = ["-dts_delta_threshold", "3600"];
 const PROGRAM_STREAM = "\x00\x00\x01\xba";
 /** Each packet of a transport stream begins with a "G". */
 const TRANSPORT_STREAMS = [188, 192, 204].map(
@@ -118,7 +123,9 @@ async function beginOf(ffmpeg: string, path: string, signal = new AbortControlle
 
 /** Stands before "-i" and has ffmpeg count a film's time as pages do. */
 export async function inPageTime(path: string): Promise<string[]> {
-  return countsByStamps(await headOf(path)) ? BY_STAMPS : [];
+  const head = await headOf(path);
+  if (countsByStamps(head)) return BY_STAMPS;
+  return isStream(head) ? WITH_PAUSES : [];
 }
 
 /** The time stamp from which a film's time counts, by what ffprobe says of the file. */

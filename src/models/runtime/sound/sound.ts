@@ -1,5 +1,5 @@
 import { decodedFrames } from "../films/decoded-frames.ts";
-import { zeroOf } from "../films/film-entry.ts";
+import { inPageTime, zeroOf } from "../films/film-entry.ts";
 import { checkEnd } from "../films/frames.ts";
 import { withDuration } from "../films/packet-duration.ts";
 import { probeStream } from "../films/probe-stream.ts";
@@ -137,7 +137,8 @@ async function decodedSound(
   sampleRate?: number,
   signal?: AbortSignal,
 ): Promise<number> {
-  const input = ["-v", "error", "-i", path, "-map", "0:a:0", "-vn", "-sn", "-dn"];
+  const film = [...(await inPageTime(path)), "-i", path];
+  const input = ["-v", "error", ...film, "-map", "0:a:0", "-vn", "-sn", "-dn"];
   const rate = sampleRate ? ["-ar", String(sampleRate)] : [];
   // Where the sound pauses, there is silence: what follows stays in step with the picture.
   const inStep = ["-af", "aresample=async=1"];
