@@ -6,7 +6,7 @@ import type { KitNeeds } from "../kit.ts";
 import { waitMsOf } from "../media/job-arguments.ts";
 import type { JobReceipt } from "../media/local-job-runner.ts";
 import type { ClipFacts } from "../media/media-sources.ts";
-import { numberOr, pictureOf, spanOf } from "../media/picture-source.ts";
+import { latestIn, numberOr, pictureOf, spanOf } from "../media/picture-source.ts";
 import { READ_BODY } from "./body-tool-schema.ts";
 import { tieClip, tieIn, untieClip } from "./follow-point.ts";
 import { writeFrameFile } from "./frame-file.ts";
@@ -32,13 +32,13 @@ export function bodyTools(needs: KitNeeds): LocalTool[] {
     const tie = tieIn(args);
     if (tie?.point === null) return untieClip(editors, tie.clipId, ctx, signal);
     const source = await pictureOf(needs, args, ctx);
-    const { sig, path, assetId, clip, durationSec } = source;
+    const { sig, path, assetId, clip } = source;
     const still = source.kind === "image";
     const [from, to] = still ? [0, 0] : spanOf(args, source);
     const key = [sig, from, to].join(":");
     if (args.cancel === true) return jobs.cancel(ctx, NAME, key);
 
-    const footage = { sig, path, durationSec, still };
+    const footage = { sig, path, durationSec: still ? 0 : latestIn(source), still };
     const read = async (stop: AbortSignal) => {
       const found = await bodies.read(footage, from, to, stop);
       if (!found) throw new Error("unreadable: no picture of this file could be read");

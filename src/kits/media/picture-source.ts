@@ -55,13 +55,18 @@ export function spanOf(
   leastSec = LEAST_SPAN_SEC,
 ): [from: number, to: number] {
   const [first = 0, last = durationSec] = clip?.source ?? [];
-  const start = Math.min(Math.max(numberOr(from, first), 0), durationSec);
-  const end = Math.min(Math.max(numberOr(to, last), start), durationSec);
+  const latest = latestIn({ durationSec });
+  const start = Math.min(Math.max(numberOr(from, first), 0), latest);
+  const end = Math.min(Math.max(numberOr(to, last), start), latest);
   if (end - start < leastSec) {
     throw new Error("empty_stretch: from must lie before to, inside the video");
   }
   return [thousandths(start), thousandths(end)];
 }
+
+/** The end of a film in seconds. Recordings may not say where that is. */
+export const latestIn = ({ durationSec }: Pick<PictureSource, "durationSec">) =>
+  durationSec || Number.POSITIVE_INFINITY;
 
 export function numberOr<T>(value: unknown, otherwise: T): number | T {
   return typeof value === "number" && Number.isFinite(value) ? value : otherwise;

@@ -9,6 +9,7 @@ import { arr, num, obj, say } from "../../studio/tool-schemas/builders.ts";
 import type { KitNeeds } from "../kit.ts";
 import { cancelSchema, waitMsOf, waitSecSchema } from "../media/job-arguments.ts";
 import {
+  latestIn,
   numberOr,
   type PictureSource,
   pictureOf,
@@ -107,7 +108,7 @@ export function sampleTimes(
   if (source.kind === "image") return [0];
   const given = asList(args.times);
   if (given.length > 0) {
-    const times = givenTimes(given, FACE_TIMES, source.durationSec).map(thousandths);
+    const times = givenTimes(given, FACE_TIMES, latestIn(source)).map(thousandths);
     return [...new Set(times)].sort((a, b) => a - b);
   }
   const [from, to] = spanOf(args, source);
@@ -124,10 +125,10 @@ export function sampleTimes(
 }
 
 /** Of the first times that a call names, those that lie in the film. */
-export function givenTimes(given: unknown[], most: number, durationSec: number): number[] {
+export function givenTimes(given: unknown[], most: number, latest: number): number[] {
   return given
     .slice(0, most)
-    .filter((time): time is number => typeof time === "number" && time >= 0 && time < durationSec);
+    .filter((time): time is number => typeof time === "number" && time >= 0 && time < latest);
 }
 
 function facesReceipt(source: PictureSource, samples: FaceSample[]) {
@@ -141,7 +142,7 @@ function facesReceipt(source: PictureSource, samples: FaceSample[]) {
     label,
     width,
     height,
-    ...(kind === "video" && { durationSec: hundredths(durationSec) }),
+    ...(kind === "video" && durationSec > 0 && { durationSec: hundredths(durationSec) }),
     frames: samples.map((sample) => ({
       t: sample.t,
       faces: sample.faces.map((one) =>

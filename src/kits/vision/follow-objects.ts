@@ -14,6 +14,7 @@ import type { KitNeeds } from "../kit.ts";
 import { cancelSchema, waitMsOf, waitSecSchema } from "../media/job-arguments.ts";
 import { drawShots, JPEG_COLOURS } from "../media/picture-sheet.ts";
 import {
+  latestIn,
   numberOr,
   type PictureSource,
   pictureOf,
@@ -176,11 +177,12 @@ function followReceipt(
 /** A picture from which an agent can read where things are. */
 async function gridPicture(
   needs: KitNeeds,
-  { path, durationSec, width, height }: PictureSource,
+  source: PictureSource,
   moment: number,
   signal: AbortSignal,
 ): Promise<ToolContent[]> {
-  const at = Math.max(0, Math.min(moment, durationSec - BEFORE_END_SEC));
+  const { path, width, height } = source;
+  const at = Math.max(0, Math.min(moment, latestIn(source) - BEFORE_END_SEC));
   await using scratch = await needs.scratch("vision", "grid");
   const drawn = { folder: scratch.path, filter: GRID_FILTER, signal };
   const [name = ""] = await drawShots(needs, [{ path, at }], drawn);

@@ -11,6 +11,7 @@ import { SCOPE_KINDS } from "../../studio/scope-kinds.ts";
 import { arr, enumOf, num, obj, str } from "../../studio/tool-schemas/builders.ts";
 import type { KitNeeds } from "../kit.ts";
 import {
+  latestIn,
   numberOr,
   type PictureSource,
   pictureOf,
@@ -106,7 +107,7 @@ export function colorTimes(
 ): number[] {
   if (source.kind === "image") return [0];
   const given = asList(args.times);
-  if (given.length > 0) return givenTimes(given, COLOR_TIMES, source.durationSec);
+  if (given.length > 0) return givenTimes(given, COLOR_TIMES, latestIn(source));
   const [from, to] = spanOf(args, source);
   const wanted = Math.round(numberOr(args.count, USUAL_COUNT));
   const count = Math.min(COLOR_TIMES, Math.max(1, wanted));

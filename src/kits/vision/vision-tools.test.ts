@@ -171,6 +171,18 @@ test("colours are measured in numbers and in pictures", async () => {
   );
 });
 
+test("a recording that doesn't say how long it is can be looked into as far as is asked", async () => {
+  const source = ["-f", "lavfi", "-i", "color=red:s=64x36:r=5:d=2", "-c:v", "libvpx"];
+  const path = await media.make("recorded.webm", ...source, "-live", "1");
+  const timesIn = async (args: object) =>
+    (await call("measure_color", { path, ...args })).receipt.frames.map(
+      ({ t }: { t: number }) => t,
+    );
+  assert.deepEqual(await timesIn({ from: 0.5, to: 1.5, count: 2 }), [0.75, 1.25]);
+  assert.deepEqual(await timesIn({ times: [1] }), [1]);
+  await assert.rejects(timesIn({}), /^Error: empty_stretch: /);
+});
+
 test("a film's depth becomes a film of the project", async () => {
   const path = await writeDrawnFilm(media.path("one.mp4"), [[{ x: 300, y: 170, size: 110 }]], 5);
   await assert.rejects(call("portrait_video", { path, blur: 0.004 }), /^Error: nothing_to_do: /);
