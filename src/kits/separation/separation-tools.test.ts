@@ -137,7 +137,7 @@ test("the files land alone when their clip has gone meanwhile", async () => {
 
 test("a song comes as six stems, or as a mix of some, from one separation", async () => {
   const at = await project("song", { hasFolder: false });
-  const all = await at.call("separate_stems", { path });
+  const all = await at.call("separate_stems", { path, keep: null }); // as some agents leave things out
   assert.deepEqual(Object.keys(all.stems), [...STEMS]);
   const keep = ["piano", "other", "guitar", "bass"];
   const mix = await at.call("separate_stems", { path, keep });

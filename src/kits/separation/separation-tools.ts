@@ -147,7 +147,7 @@ export function separationTools(needs: KitNeeds): LocalTool[] {
 
 /** The stems that a new file is to have; null for each in a file of its own. */
 function keepOf(given: unknown): string[] | null {
-  if (given === undefined) return null;
+  if (given === undefined || given === null) return null;
   const names = Array.isArray(given) ? given : [given];
   const unknown = names.filter((name) => !STEMS.some((stem) => stem === name));
   if (names.length > 0 && unknown.length === 0) return STEMS.filter((stem) => names.includes(stem));

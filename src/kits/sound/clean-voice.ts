@@ -54,7 +54,7 @@ export function cleanVoice(needs: KitNeeds): LocalTool {
       const args = asRecord(given);
       const { path, label, version } = await soundSource(needs, args, ctx);
       const strength = Math.min(1, Math.max(0, numberOr(args.strength, DEFAULT_STRENGTH)));
-      const { quality = "fast" } = args;
+      const quality = args.quality ?? "fast";
       if (quality !== "fast" && quality !== "best") {
         throw new Error("unknown_quality: quality is fast or best");
       }

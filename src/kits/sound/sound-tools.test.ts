@@ -44,7 +44,7 @@ test("a cleaned voice is as long as its film, and is made again when it or the f
 
   await utimes(film, new Date(), new Date());
   assert.notEqual((await call("clean_voice", { path: film, strength: 1 })).jobId, made.jobId);
-  const text = await call("clean_voice", { path: film, strength: "0.1" });
+  const text = await call("clean_voice", { path: film, strength: "0.1", quality: null });
   assert.equal(basename(text.file.path), "talk-clean.wav"); // the usual strength
   const { status } = await call("clean_voice", { path: film, strength: 0.3, cancel: true });
   assert.equal(status, "not_running");
