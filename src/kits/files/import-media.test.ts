@@ -91,7 +91,10 @@ test("a file comes into the project by where it lies", async () => {
   const loose = await lie("film", "docs", "cut.mp4");
   const scratch = await lie("scratch", "cut.mp4");
   const locked = await lie("own", "locked", "talk.mp4");
-  const { ok, media: rows, failed, next } = await at.bring(own, kept, loose, scratch, locked);
+  const broken = await lie("scratch", "broken.mp4"); // by a program that was ended
+  await truncate(broken, 2000);
+  const given = [own, kept, loose, scratch, broken, locked];
+  const { ok, media: rows, failed, next } = await at.bring(...given);
   assert.deepEqual(
     rows.map(({ path, placed, label }: Record<string, string>) => [path, placed, label]),
     [
@@ -103,7 +106,10 @@ test("a file comes into the project by where it lies", async () => {
   );
   assert.deepEqual((await readdir(join(at.folder, "generated"))).sort(), ["cut 2.mp4", "cut.mp4"]);
   const fix = "The file could not be read; check it opens on this computer.";
-  assert.deepEqual(failed, [{ path: locked, error: "unreadable", fix }]);
+  assert.deepEqual(
+    failed,
+    [broken, locked].map((path) => ({ path, error: "unreadable", fix })),
+  );
   assert.deepEqual([ok, next], [true, "Place them with add_clips by assetId."]);
   assert.deepEqual(at.imported, [rows]);
   assert.equal(new Set(at.told.map(({ id }) => id)).size, 1); // the same bytes

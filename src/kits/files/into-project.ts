@@ -38,14 +38,16 @@ export async function filesIntoProject(
 ): Promise<Brought> {
   const folder = await needs.projectFolder(ctx.projectId).catch(() => null);
   const home = folder && (await realpath(folder).catch(() => folder));
-  const placed: (GivenFile & Placed)[] = [];
+  const misses: GivenMiss[] = [];
+  const placed: (GivenFile & Placed & { facts: Facts })[] = [];
   for (const file of files) {
-    placed.push({ ...file, ...(await placeFile(needs, ctx, home, file.path)) });
+    const facts = await shownFacts(needs.ffprobe, file.path, file.kind);
+    if (facts) placed.push({ ...file, facts, ...(await placeFile(needs, ctx, home, file.path)) });
+    else misses.push(unreadable(file.given));
   }
 
-  const misses: GivenMiss[] = [];
   const found: { sig: string; asset: Row; row: Row; path: string }[] = [];
-  for (const { given, path, kind, placed: how } of placed) {
+  for (const { given, path, kind, facts, placed: how } of placed) {
     const [entry] = await needs.registerMedia([path]);
     if (!entry?.contentSig) {
       misses.push(unreadable(given));
@@ -54,7 +56,7 @@ export async function filesIntoProject(
     const sig = entry.contentSig;
     const label = basename(path);
     const id = assetIdOf(sig);
-    const { durationSec, width, height, hasAudio } = await shownFacts(needs.ffprobe, path, kind);
+    const { durationSec, width, height, hasAudio } = facts;
     const size = width && height ? { width, height } : {};
     const length = kind !== "image" && durationSec ? { durationSec } : {};
     const heard = kind === "video" ? { hasAudio } : {};
@@ -118,10 +120,19 @@ async function released(needs: IntoProjectNeeds, ctx: ToolContext, signal: Abort
 
 type Facts = { width?: number; height?: number; durationSec?: number | null; hasAudio?: boolean };
 
-/** The picture as it is shown: what a phone took upright may be stored lying. */
-async function shownFacts(ffprobe: () => string, path: string, kind: MediaKind): Promise<Facts> {
+/**
+ * The picture as it is shown: what a phone took upright may be stored lying. Null for a film or sound that
+ * is empty, damaged or cut off, as programs leave them that fail.
+ */
+async function shownFacts(
+  ffprobe: () => string,
+  path: string,
+  kind: MediaKind,
+): Promise<Facts | null> {
   if (kind === "image") return (await shownSize(ffprobe(), path)) ?? {};
-  const { video, audio, durationSec } = (await probeWith(ffprobe)(path)) ?? {};
+  const told = await probeWith(ffprobe)(path);
+  if (!told?.container) return null;
+  const { video, audio, durationSec } = told;
   const isTurned = Math.abs(video?.rotation ?? 0) % 180 === 90;
   const [width, height] = isTurned ? [video?.height, video?.width] : [video?.width, video?.height];
   return { durationSec, width, height, hasAudio: audio !== undefined };
