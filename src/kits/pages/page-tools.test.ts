@@ -268,3 +268,13 @@ test("a stage that its page centres is drawn whole", async () => {
     assert.ok(isNear(await pointIn(join(receipt.out, "00001.jpg"), x, y), [255, 0, 0]));
   }
 });
+
+test("a stage as large as its window is drawn in the size that is told", async () => {
+  const style = "#stage { width: 100vw; height: 100vh }"; // beside the usual margins
+  const html = `<!doctype html><style>${style}</style><div id="stage"></div>
+    <script>window.frameAt = () => {}; window.__ready = true</script>`;
+  await writeFile(join(edit, "full.html"), html);
+  const { receipt } = await call("render_frames", { duration: 1, fps: 1, page: "full.html" });
+  const { width, height } = await sharp(join(receipt.out, "00001.jpg")).metadata();
+  assert.deepEqual([receipt.size, width, height], ["1080x1920", 1080, 1920]);
+});

@@ -1,5 +1,4 @@
 import { fileURLToPath } from "node:url";
-import { isDeepStrictEqual } from "node:util";
 import { WORK_SCHEME } from "../../core/schemes.ts";
 import { guardedSession } from "../../platform/browser/guarded-session.ts";
 import { bundle } from "../../platform/bundle.ts";
@@ -78,8 +77,8 @@ export class DrawnPage {
   /** Makes its stage fill the pictures. Many pages centre it, and have it elsewhere in a new layout. */
   async fill(stage: Rect, sizes: Parameters<PaintedPage["show"]>[1]) {
     await this.painted.show(stage, sizes);
-    const moved = await this.measure();
-    if (moved && !isDeepStrictEqual(moved, stage)) await this.painted.show(moved, sizes);
+    const { x, y } = (await this.measure()) ?? stage;
+    if (x !== stage.x || y !== stage.y) await this.painted.show({ ...stage, x, y }, sizes);
   }
 
   /** Draws a time. Gives what went wrong in the page meanwhile. */
