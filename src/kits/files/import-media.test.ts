@@ -93,7 +93,9 @@ test("a file comes into the project by where it lies", async () => {
   const locked = await lie("own", "locked", "talk.mp4");
   const broken = await lie("scratch", "broken.mp4"); // by a program that was ended
   await truncate(broken, 2000);
-  const given = [own, kept, loose, scratch, broken, locked];
+  const page = at.place("scratch", "photo.jpg"); // what a site answered instead
+  await writeFile(page, "<html>Not found</html>");
+  const given = [own, kept, loose, scratch, broken, page, locked];
   const { ok, media: rows, failed, next } = await at.bring(...given);
   assert.deepEqual(
     rows.map(({ path, placed, label }: Record<string, string>) => [path, placed, label]),
@@ -108,7 +110,7 @@ test("a file comes into the project by where it lies", async () => {
   const fix = "The file could not be read; check it opens on this computer.";
   assert.deepEqual(
     failed,
-    [broken, locked].map((path) => ({ path, error: "unreadable", fix })),
+    [broken, page, locked].map((path) => ({ path, error: "unreadable", fix })),
   );
   assert.deepEqual([ok, next], [true, "Place them with add_clips by assetId."]);
   assert.deepEqual(at.imported, [rows]);

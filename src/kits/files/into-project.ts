@@ -120,22 +120,35 @@ async function released(needs: IntoProjectNeeds, ctx: ToolContext, signal: Abort
 
 type Facts = { width?: number; height?: number; durationSec?: number | null; hasAudio?: boolean };
 
+/** Pages may show these even where they can't be read here. */
+const RARELY_READ = /\.(svg|hei[cf])$/i;
+
 /**
- * The picture as it is shown: what a phone took upright may be stored lying. Null for a film or sound that
- * is empty, damaged or cut off, as programs leave them that fail.
+ * The picture as it is shown: what a phone took upright may be stored lying. Null for what is empty, damaged
+ * or cut off, as programs leave it that fail, or no picture but what a site says in its place.
  */
 async function shownFacts(
   ffprobe: () => string,
   path: string,
   kind: MediaKind,
 ): Promise<Facts | null> {
-  if (kind === "image") return (await shownSize(ffprobe(), path)) ?? {};
+  if (kind === "image") return (await shownSize(ffprobe(), path)) ?? sizeOfOther(path);
   const told = await probeWith(ffprobe)(path);
   if (!told?.container) return null;
   const { video, audio, durationSec } = told;
   const isTurned = Math.abs(video?.rotation ?? 0) % 180 === 90;
   const [width, height] = isTurned ? [video?.height, video?.width] : [video?.width, video?.height];
   return { durationSec, width, height, hasAudio: audio !== undefined };
+}
+
+/** The size of a picture that ffmpeg can't read, such as a WebP that moves. */
+async function sizeOfOther(path: string): Promise<Facts | null> {
+  if (RARELY_READ.test(path)) return {};
+  const { default: sharp } = await import("sharp"); // large, and hardly ever needed
+  const found = await sharp(path)
+    .metadata()
+    .catch(() => null);
+  return found && { width: found.width, height: found.height };
 }
 
 /** Where the project keeps its media, by their content signatures. */
