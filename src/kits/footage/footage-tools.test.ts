@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { rename } from "node:fs/promises";
+import { rename, writeFile } from "node:fs/promises";
 import test from "node:test";
 import sharp from "sharp";
 import { callTool, kitNeeds, toolContext } from "../../../tests/kit-needs.ts";
@@ -95,6 +95,8 @@ test("photos, songs and what can't be read have a place in the answer", async ()
   assert.deepEqual([still.width, still.cells, still.speech], [36, undefined, undefined]);
   assert.deepEqual([heard.kind, heard.width, heard.speech.length], ["audio", undefined, 1]);
   assert.equal(missing.error, "not_found");
+  await writeFile(photo, "<html>Not found</html>");
+  await assert.rejects(footage().look([photo]), /^Error: reading the file failed/);
 });
 
 test("much speech is told in parts, and a fault of the recogniser spoils nothing else", async () => {

@@ -70,7 +70,8 @@ export async function readFootage(
     hasAudio: facts.hasAudio,
     range: { from: hundredths(range.from), to: hundredths(range.to) },
   };
-  const picture = facts.video && (await pictured(needs, source, facts.video, range, args, signal));
+  const { video } = facts;
+  const picture = (isStill || video) && (await pictured(needs, source, video, range, args, signal));
   Object.assign(report, picture?.about);
   const hasShots = facts.video && !isStill && args.shots !== false;
   const isHeard = facts.hasAudio && args.listen !== false;
@@ -90,7 +91,7 @@ export async function readFootage(
 async function pictured(
   needs: FootageNeeds,
   { path, kind }: Source,
-  { width, height }: NonNullable<FileFacts["video"]>,
+  { width, height } = { width: 0, height: 0 },
   { from, to }: Range,
   args: Args,
   signal: AbortSignal,
