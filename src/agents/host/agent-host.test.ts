@@ -221,6 +221,24 @@ test("a yes is only for the skill that the card showed", async () => {
   assert.equal(await ask("Once more."), false);
 });
 
+test("what the creator allows is the price on the card, not that of a model picked since", async () => {
+  await using temp = await tempFolder();
+  await using studio = await agentHost(temp.path, { confirmHoldMs: 20 });
+  const { host, open, next } = studio;
+  const { sessionId } = await open();
+  const ask = (credits: number) => {
+    const { signal } = new AbortController();
+    const dreamina = { region: "global", what: "image", credits };
+    const call = { name: "generate_image", kind: "dreamina_credits", args: {}, signal } as const;
+    return host.approvals.confirm(sessionId, { ...call, dreamina });
+  };
+  const card = next("approval_requested");
+  assert.equal(await ask(4), "unanswered");
+  host.approvals.respondApproval(sessionId, (await card).request.approvalId, "allow");
+  assert.equal(await ask(50), "unanswered");
+  assert.equal(await ask(4), true);
+});
+
 test("a job doesn't wait for an answer that no call came back for", async () => {
   await using temp = await tempFolder();
   const ended: unknown[] = [];

@@ -191,11 +191,15 @@ export class Approvals {
 
 const skillOn = ({ externalSkill }: ConfirmCall) => externalSkill && JSON.stringify(externalSkill);
 
-/** What makes two calls the same. Arguments that can't be written are never the same. */
-function keyOf(sessionId: string, { kind, name, args }: ConfirmCall): string {
+/**
+ * What makes two calls the same: also the credits on the card, since the creator allows no others.
+ * Arguments that can't be written are never the same.
+ */
+function keyOf(sessionId: string, call: ConfirmCall): string {
+  const { kind, name, args, dreamina, accountSpend } = call;
   let written: string;
   try {
-    written = JSON.stringify(args) ?? "null";
+    written = JSON.stringify([args, dreamina, accountSpend]);
   } catch {
     written = `unserializable:${randomUUID()}`;
   }
