@@ -28,6 +28,8 @@ const commands: [given: string, planned: object | string][] = [
     "node run --credit-ceiling=50 --max-credits 120 -x",
     { args: "node run --credit-ceiling=50 --max-credits 120 -x".split(" "), credits: 120 },
   ],
+  ["node confirm --title -- --credit-ceiling 9", { credits: 9 }],
+  ["node run --title -- --yes", "tavren_yes_refused"],
   [
     "--region cn node ls --non-interactive -- --yes --region",
     { kind: "command", args: ["node", "ls", "--", "--yes", "--region"] },

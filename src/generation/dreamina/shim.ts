@@ -99,7 +99,8 @@ function readArguments(given: string[]) {
   const found = { badFlag: "", hasYes: false, asksHelp: false };
   for (let argument = rest.shift(); argument !== undefined; argument = rest.shift()) {
     const [flag, value] = splitFlag(argument);
-    if (flag === "--") {
+    // After a flag it may only be that flag's value, and then the next ones count.
+    if (flag === "--" && !args.at(-1)?.startsWith("-")) {
       args.push(argument, ...rest.splice(0));
     } else if (STUDIOS_FLAGS.has(flag)) {
       if (value === undefined) rest.shift();
