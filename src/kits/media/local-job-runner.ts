@@ -31,10 +31,12 @@ export type LocalJobSpec = {
   reuse?(receipt: JobReceipt): boolean;
   /** What `wait_jobs` tells of a job that succeeded. */
   row?(receipt: JobReceipt): object;
+  /** What it tells when the application ended meanwhile, of work that goes on elsewhere. */
+  ifInterrupted?: string;
 };
 
 export type StartedJob = { id: string; done: Promise<JobReceipt> };
-export type NotedJob = { id: string; kind: string; projectId: string };
+export type NotedJob = { id: string; kind: string; projectId: string; ifInterrupted?: string };
 
 type Project = Pick<ToolContext, "projectId">;
 type Hooks = {
@@ -180,7 +182,9 @@ export class LocalJobRunner {
   }
 
   unfinished(): NotedJob[] {
-    return this.#running().map(({ id, spec, projectId }) => ({ id, kind: spec.kind, projectId }));
+    return this.#running().map(({ id, projectId, spec: { kind, ifInterrupted } }) => {
+      return { id, kind, projectId, ...(ifInterrupted && { ifInterrupted }) };
+    });
   }
 
   #running(): Job[] {
@@ -202,7 +206,8 @@ export class LocalJobRunner {
     const job = this.#jobs.get(id);
     const interrupted = job ? undefined : this.#hooks.interrupted?.get(id);
     if (interrupted?.projectId === projectId) {
-      return { id, kind: interrupted.kind, status: "interrupted", error: INTERRUPTED };
+      const { kind, ifInterrupted: error = INTERRUPTED } = interrupted;
+      return { id, kind, status: "interrupted", error };
     }
     if (job?.projectId !== projectId) return { id, status: "not_found", error: NOT_FOUND };
     const { kind, row = plainRow } = job.spec;

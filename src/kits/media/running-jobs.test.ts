@@ -26,21 +26,23 @@ test("what ran as the studio ended is told as interrupted, however it ended", as
 
   const first = await start();
   const short = first.jobs.start(ctx, { kind: "read", key: "1", run: async () => ({}) });
-  const long = first.jobs.start(ctx, { kind: "render", key: "1", run: forStop });
+  const ifInterrupted = "It may go on elsewhere.";
+  const long = first.jobs.start(ctx, { kind: "render", key: "1", ifInterrupted, run: forStop });
   await short.done;
   assert.deepEqual(workToLose("app"), ["job"]);
-  const row = { id: long.id, kind: "render", projectId: "p1" };
+  const row = { id: long.id, kind: "render", projectId: "p1", ifInterrupted };
   await until(async () => isDeepStrictEqual(await noted(), [row]));
-  const statusIn = async ({ jobs }: Awaited<ReturnType<typeof start>>) =>
-    (await jobs.source().read(long.id, ctx)).status;
-  assert.equal(await statusIn(await start()), "interrupted"); // as after a kill
+  const rowIn = async ({ jobs }: Awaited<ReturnType<typeof start>>) =>
+    jobs.source().read(long.id, ctx);
+  const interrupted = { id: long.id, kind: "render", status: "interrupted", error: ifInterrupted };
+  assert.deepEqual(await rowIn(await start()), interrupted); // as after a kill
 
   await first.end();
   assert.ok(hasTidiedUp); // nothing half made stays in the project
   await assert.rejects(long.done);
   assert.deepEqual([await noted(), workToLose("app")], [[row], []]);
   await writeFile(file, JSON.stringify([{ id: "local_x", kind: "read" }, null, row]));
-  assert.equal(await statusIn(await start()), "interrupted");
+  assert.deepEqual(await rowIn(await start()), interrupted);
   await writeFile(file, "{");
-  assert.equal(await statusIn(await start()), "not_found");
+  assert.equal((await rowIn(await start())).status, "not_found");
 });

@@ -6,7 +6,12 @@ import { allowSleep, preventSleep } from "../../core/sleep-blockers.ts";
 import type { Logger } from "../../platform/log.ts";
 import { LOCAL_JOB_PREFIX, LocalJobRunner } from "./local-job-runner.ts";
 
-const NotedJob = z.object({ id: z.string(), kind: z.string(), projectId: z.string() });
+const NotedJob = z.object({
+  id: z.string(),
+  kind: z.string(),
+  projectId: z.string(),
+  ifInterrupted: z.string().optional(),
+});
 
 /**
  * The one runner for the tools of this computer. While a job runs the computer stays awake, and the
