@@ -11,6 +11,7 @@ import {
   ConnectedWork,
 } from "./connected-work.ts";
 import type { GenerationNeeds } from "./generation-needs.ts";
+import { inOrder } from "./job-key.ts";
 import { connectedRefusal } from "./tavren-offer.ts";
 
 type Needs = ConnectedNeeds & Pick<GenerationNeeds, "jobs"> & { flights: ConnectedFlights };
@@ -29,7 +30,7 @@ export async function runConnectedAccountJob<W extends { webUrl: string }, T, P,
   job: ConnectedJob<W, T, P, A>,
 ): Promise<GenerationCheck> {
   const { maker, tool, args, what, note } = job;
-  const given = asText(args.idempotencyKey).trim() || args;
+  const given = asText(args.idempotencyKey).trim() || inOrder(args);
   const key = JSON.stringify([maker.id, maker.modelId, given, ...job.versions]);
   const refusal = (error: unknown) => {
     const isMismatch = error instanceof ConnectedMismatch;

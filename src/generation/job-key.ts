@@ -14,8 +14,8 @@ export function deriveJobKey(tool: string, args: Args): string {
   return `args:${hash("sha256", JSON.stringify([tool, inOrder(rest)]))}`;
 }
 
-/** The same arguments in one order of their names. */
-function inOrder(value: unknown): unknown {
+/** The same arguments in one order of their names: an agent that calls again may write them in another. */
+export function inOrder(value: unknown): unknown {
   if (Array.isArray(value)) return value.map(inOrder);
   if (!isRecord(value)) return value;
   const names = Object.keys(value).sort();

@@ -6,6 +6,7 @@ import { versionOf } from "../kits/media/file-version.ts";
 import { isMediaStillThere, projectRoot } from "../kits/media/landed-files.ts";
 import type { LocalJobSpec } from "../kits/media/local-job-runner.ts";
 import type { GenerationNeeds } from "./generation-needs.ts";
+import { inOrder } from "./job-key.ts";
 import { madeBy, madeSince } from "./made-files.ts";
 import { type OwnGenerator, ownGenerator } from "./picks.ts";
 import { locate, referenceFields, referencesIn } from "./references.ts";
@@ -177,7 +178,7 @@ async function ownJob(
 
   return {
     kind: tool,
-    key: JSON.stringify([agentId, wordOf(args.idempotencyKey) || args, ...versions]),
+    key: JSON.stringify([agentId, wordOf(args.idempotencyKey) || inOrder(args), ...versions]),
     reuse: ({ media }) => isMediaStillThere(root, media),
     async run(_report, stop) {
       try {

@@ -133,7 +133,8 @@ test("a picture is made once the creator allows its credits", async () => {
   const running = (await card?.proceed())?.answer as Receipt;
   assert.equal(running.status, "running");
   other.card?.declined(); // too late
-  const meanwhile = await studio.ask("generate_image", args); // is not asked for again
+  const reordered = Object.fromEntries(Object.entries(args).reverse());
+  const meanwhile = await studio.ask("generate_image", reordered); // is not asked for again
   assert.deepEqual([meanwhile.card, meanwhile.answer.jobId], [undefined, running.jobId]);
   const made = await studio.row(running.jobId);
   assert.partialDeepStrictEqual(made, {
