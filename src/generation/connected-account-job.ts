@@ -82,7 +82,7 @@ async function flightFor<W extends { webUrl: string }, T, P, A>(
   key: string,
 ): Promise<Flight | StartedJob> {
   const { flights, jobs } = needs;
-  const { ctx, tool } = job;
+  const { ctx, tool, what, maker } = job;
   const place = [ctx.projectId, tool, key].join("\n");
   const root = await projectRoot(needs, ctx);
   for (;;) {
@@ -97,6 +97,7 @@ async function flightFor<W extends { webUrl: string }, T, P, A>(
     kind: tool,
     key,
     reuse: ({ media }) => isMediaStillThere(root, media),
+    ifInterrupted: `interrupted: the app closed while ${maker.label} was making the ${what}. If the creator had allowed its credits, they may be spent, and it may still finish on the creator's ${maker.label} ${maker.workspaceNoun}: ask them to look there before you call ${tool} again.`,
     run: (report, stop) => work.run(report, stop),
   });
   if (!work.hasStarted) return started;
