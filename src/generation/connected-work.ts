@@ -2,6 +2,7 @@ import { join } from "node:path";
 import { asList, asRecord, asText } from "../agents/runtimes/loosely.ts";
 import { editorCall } from "../agents/tool-server/editor-call.ts";
 import type { ToolContext } from "../agents/tool-server/tool-contract.ts";
+import { faultMessage } from "../core/log.ts";
 import { isRecord } from "../core/payloads/fields.ts";
 import type { JobReceipt } from "../kits/media/local-job-runner.ts";
 import { withinPatience } from "../platform/within-patience.ts";
@@ -91,6 +92,8 @@ export class ConnectedWork<W extends { webUrl: string }, T, P, A> {
   #job: ConnectedJob<W, T, P, A>;
   #workspace: W | undefined;
   #hasBegun = false;
+  /** Why some of several takes came to nothing. The others are paid for, and come in all the same. */
+  #fault: unknown;
 
   constructor(needs: ConnectedNeeds, job: ConnectedJob<W, T, P, A>) {
     this.#needs = needs;
@@ -147,7 +150,13 @@ export class ConnectedWork<W extends { webUrl: string }, T, P, A> {
     for (const { pending } of priced) {
       stop.throwIfAborted();
       this.#hasBegun = true;
-      accepted.push(await maker.approve(pending));
+      try {
+        accepted.push(await maker.approve(pending));
+      } catch (error) {
+        if (accepted.length === 0) throw error;
+        this.#fault = error;
+        break;
+      }
     }
     this.accepted.resolve();
     this.gate.resolve("accepted");
@@ -156,27 +165,26 @@ export class ConnectedWork<W extends { webUrl: string }, T, P, A> {
 
   async #finish(accepted: A[], report: (fraction: number) => void, signal: AbortSignal) {
     const { maker, takes, ctx, what, note } = this.#job;
-    const { scratch, bringIn, failures } = this.#needs;
+    const { scratch, failures } = this.#needs;
     await using folder = await scratch("dreamina", "take");
     const media: Args[] = [];
     const lines: Args[] = [];
     for (const [index, take] of accepted.entries()) {
-      const files = await maker.finish(take, {
+      const into = {
         dir: join(folder.path, String(index)),
         signal,
-        report: (fraction) => report((index + fraction) / accepted.length),
+        report: (fraction: number) => report((index + fraction) / accepted.length),
+      };
+      const rows = await this.#land(take, into).catch((error) => {
+        if (signal.aborted) throw error;
+        this.#fault ??= error;
+        return [];
       });
-      const paths = files.map(({ path }) => path);
-      const rows = await bringIn(ctx, paths);
-      if (rows.length === 0) {
-        throw new Error(
-          `${maker.label} made the ${what}, but it did not become media of this project; it is on the creator's ${maker.label} ${maker.workspaceNoun}: ${this.#workspace?.webUrl}`,
-        );
-      }
       media.push(...rows);
       const n = takes[index]?.n;
       if (n !== undefined) lines.push(...rows.map((row) => lineOf(n, row)));
     }
+    if (this.#fault !== undefined) throw this.#withMade(lines, signal);
     this.#checkShape(media);
     const placedClipIds = await this.#place(media, signal);
     failures.delete(connectedFailureKey(ctx, what));
@@ -189,6 +197,31 @@ export class ConnectedWork<W extends { webUrl: string }, T, P, A> {
       ...(note && { note }),
       ...(this.#workspace && maker.workspaceReceipt(this.#workspace)),
     };
+  }
+
+  /** Brings what a take has made into the project. */
+  async #land(take: A, into: Parameters<ConnectedMaker<W, T, P, A>["finish"]>[1]): Promise<Args[]> {
+    const { maker, ctx, what } = this.#job;
+    const files = await maker.finish(take, into);
+    const paths = files.map(({ path }) => path);
+    let why = "";
+    const rows = await this.#needs.bringIn(ctx, paths).catch((error) => {
+      why = ` (${faultMessage(error)})`;
+      return [];
+    });
+    if (rows.length > 0) return rows;
+    throw new Error(
+      `${maker.label} made the ${what}, but it did not become media of this project${why}; it is on the creator's ${maker.label} ${maker.workspaceNoun}: ${this.#workspace?.webUrl}`,
+    );
+  }
+
+  /** The fault, with what is there nevertheless: it needn't be made and paid for again. */
+  #withMade(lines: Args[], stop: AbortSignal): unknown {
+    const told = this.#explained(this.#fault, stop);
+    if (lines.length === 0 || !(told instanceof Error)) return told;
+    const made = lines.map(({ n, assetId }) => `line ${n} (${assetId ?? "no asset id"})`);
+    told.message += ` Already in the project, and not to be made again: ${made.join(", ")}.`;
+    return told;
   }
 
   #checkShape(media: Args[]) {

@@ -197,6 +197,27 @@ test("what comes in another shape, or not at all, has the product offered instea
   assert.equal(signedOut.offer?.reason, "not_connected");
 });
 
+test("what the account has made and charged is never lost for what fails beside it", async () => {
+  const studio = await studioWithAccount();
+  await using _ = studio;
+  const { global, project, spending } = studio;
+  spending.now = "allow";
+  const failure = async ({ answer }: { answer: Receipt }) =>
+    String((await studio.row(answer.jobId)).error);
+  global.signIn({ id: "7", credits: 9 });
+  const lines = [{ text: "One" }, { text: "Two" }, { text: "Three" }];
+  const spoken = await failure(await studio.ask("generate_speech", { lines, voiceId: 3 }));
+  assert.match(spoken, /not enough credits\..* made again: line 0 \(.+\), line 1 \(.+\)\.$/);
+  assert.equal((await readdir(project)).length, 2);
+
+  global.signIn({ id: "7", credits: 9 });
+  await rm(project, { recursive: true });
+  assert.match(
+    await failure(await studio.ask("generate_image", { prompt: "a cat" })),
+    /^Dreamina made the image, but .* \(ENOENT.*\); it is on the creator's Dreamina canvas: https:/,
+  );
+});
+
 test("a text is spoken line by line, and music has the length that the account makes", async () => {
   const studio = await studioWithAccount();
   await using _ = studio;
