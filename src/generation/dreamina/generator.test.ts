@@ -75,9 +75,11 @@ test("what is made is waited for, and gets the extension of what it is", async (
   ];
   const patient = generatorFor(
     [20, { ok: false }],
+    [1, { error: { message: "no network" } }],
     { state: "pending" },
     { resources: [done, queued] },
     { resources: [done, { ...queued, state: "failed" }] },
+    [1, { error: { message: "cut off" } }],
     { path, contentType: "Image/PNG; q=1", size: 1 },
   );
   const [file, ...more] = await patient.finish(take, into);

@@ -26,10 +26,14 @@ const WAIT_LIMIT_MS = 60 * 60_000;
 const WAIT_STEP_MS = 10 * 60_000;
 const INTERVAL_MS = 5000;
 const QUOTE_MS = 60_000;
+/** A minute long, with the usual interval. */
+const TRIES = 12;
 const TITLE_CHARS = 80;
 /** Of the way; the rest is the download. */
 const MADE = 0.9;
 
+/** Asking again would change nothing. */
+const CLEAR_EXITS = [DREAMINA_EXIT.signIn, DREAMINA_EXIT.entitlement, DREAMINA_EXIT.notFinished];
 const SUCCEEDED = ["success", "succeeded"];
 const RUNNING = ["pending", "queued", "running", "in_progress"];
 
@@ -60,6 +64,15 @@ export function dreaminaGenerator(run: DreaminaRun, options: Options = {}): Drea
     const answer = await run(region, words, more);
     if (!answer.ok) throw failureOf(region, answer, what);
     return dataOf(answer);
+  }
+
+  /** Asks about what is paid for: it must not be lost when the network is gone for a moment. */
+  async function askPatiently(region: DreaminaRegion, words: string[], signal: AbortSignal) {
+    for (let tries = 1; ; tries++) {
+      const answer = await run(region, words, { signal });
+      if (answer.ok || CLEAR_EXITS.includes(answer.exitCode) || tries === TRIES) return answer;
+      await pause(intervalMs, undefined, { signal });
+    }
   }
 
   async function upload(region: DreaminaRegion, canvasId: string, ref: DreaminaReference) {
@@ -102,7 +115,7 @@ export function dreaminaGenerator(run: DreaminaRun, options: Options = {}): Drea
       const everySec = Math.max(1, Math.round(intervalMs / 1000));
       const pace = ["--timeout", `${waitSec}s`, "--interval", `${everySec}s`];
       const command = ["operation", "wait", submitId, "--project-id", canvas.canvasId, ...pace];
-      const answer = await run(region, command, { signal });
+      const answer = await askPatiently(region, command, signal);
       if (answer.exitCode === DREAMINA_EXIT.notFinished) continue;
       if (!answer.ok) throw failureOf(region, answer, `finish the ${kind}`);
 
@@ -132,8 +145,9 @@ export function dreaminaGenerator(run: DreaminaRun, options: Options = {}): Drea
   ): Promise<MadeFile> {
     await mkdir(dir, { recursive: true });
     const from = ["resource", "download", asText(resourceId), "--project-id", canvas.canvasId];
-    const what = `hand over the ${kind}`;
-    const file = await ask(region, [...from, "--output", dir], what, { signal });
+    const answer = await askPatiently(region, [...from, "--output", dir], signal);
+    if (!answer.ok) throw failureOf(region, answer, `hand over the ${kind}`);
+    const file = dataOf(answer);
     const path = await named(asText(file.path), asText(file.contentType));
     if (!path || file.size === 0) {
       const name = dreaminaName(region);
