@@ -292,6 +292,21 @@ test("what the creator allows once is done once, however often the agent asks at
   assert.deepEqual(verdicts, [true, false, false, false]);
 });
 
+test("one card does for all calls at a time that get the same picture", async () => {
+  await using temp = await tempFolder();
+  await using studio = await agentHost(temp.path);
+  const { host, open, next } = studio;
+  const { sessionId } = await open();
+  const { signal } = new AbortController();
+  const about = { name: "generate_image", args: {}, signal, isShared: true };
+  const card = next("approval_requested");
+  const asked = Array.from({ length: 3 }, () =>
+    host.approvals.confirm(sessionId, { ...about, kind: "dreamina_credits" }),
+  );
+  host.approvals.respondApproval(sessionId, (await card).request.approvalId, "allow");
+  assert.deepEqual(await Promise.all(asked), [true, true, true]);
+});
+
 const answers: [optionId: string | null, heard: RegExp][] = [
   ["allow", /a picture/],
   ["reject", /did not allow "generate_image"/],

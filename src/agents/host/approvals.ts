@@ -78,7 +78,7 @@ export class Approvals {
         const verdict = card.answer ?? (await Promise.race([card.verdict, given.promise]));
         if (verdict === "unanswered") return verdict;
         if (this.#cards.get(key) === card) this.#cards.delete(key);
-        if (verdict === false || card.isForAll || !card.isUsed) {
+        if (verdict === false || card.isForAll || call.isShared || !card.isUsed) {
           card.isUsed = true;
           return verdict;
         }

@@ -61,6 +61,8 @@ export type ConfirmCall = CardFacts & {
   /** Aborted when nobody waits for the call any longer. */
   signal: AbortSignal;
   options?: ApprovalOption[];
+  /** The same calls at a time share what they make, and the creator's consent. */
+  isShared?: boolean;
   /** What the call would cost; null when that isn't known. */
   quote?(): Promise<object | null>;
   /** "Always allow" was chosen. */

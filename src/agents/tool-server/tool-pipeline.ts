@@ -130,6 +130,7 @@ class Gates {
     const verdict = await this.#confirm(spend ? "account_credits" : "dreamina_credits", {
       ...(spend && { accountSpend: spend }),
       ...(isOnDreamina && { dreamina: { region: spend?.region ?? region, what, model, credits } }),
+      isShared: true,
       dropped: declined, // else what waits for the credits would wait for ever
     });
     if (verdict === "unanswered") return this.#awaitsCreator();
