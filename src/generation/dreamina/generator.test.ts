@@ -97,6 +97,11 @@ test("what is made is waited for, and gets the extension of what it is", async (
     reason: "entitlement",
     message: "Jimeng refused to finish the image: no; ask them.",
   });
+  const gone = Array.from({ length: 20 }, (): Answer => [1, { error: { message: "no network" } }]);
+  await assert.rejects(
+    generatorFor({ resources: [done] }, ...gone).finish(take, into),
+    /could not hand over the image: no network\. It is on .* canvas: https:\/\/service\.example\/c1$/,
+  );
   const empty = generatorFor({ resources: [done] }, { path, size: 0 });
   await assert.rejects(empty.finish(take, into), /handed over an empty file/);
 });

@@ -117,7 +117,7 @@ export function dreaminaGenerator(run: DreaminaRun, options: Options = {}): Drea
       const command = ["operation", "wait", submitId, "--project-id", canvas.canvasId, ...pace];
       const answer = await askPatiently(region, command, signal);
       if (answer.exitCode === DREAMINA_EXIT.notFinished) continue;
-      if (!answer.ok) throw failureOf(region, answer, `finish the ${kind}`);
+      if (!answer.ok) throw failureOf(region, answer, `finish the ${kind}`, `It ${elsewhere}`);
 
       const { state, submissionError, resources: listed } = dataOf(answer);
       const resources = asList(listed)
@@ -146,12 +146,13 @@ export function dreaminaGenerator(run: DreaminaRun, options: Options = {}): Drea
     await mkdir(dir, { recursive: true });
     const from = ["resource", "download", asText(resourceId), "--project-id", canvas.canvasId];
     const answer = await askPatiently(region, [...from, "--output", dir], signal);
-    if (!answer.ok) throw failureOf(region, answer, `hand over the ${kind}`);
+    const name = dreaminaName(region);
+    const place = `is on the creator's ${name} canvas: ${canvas.webUrl}`;
+    if (!answer.ok) throw failureOf(region, answer, `hand over the ${kind}`, `It ${place}`);
     const file = dataOf(answer);
     const path = await named(asText(file.path), asText(file.contentType));
     if (!path || file.size === 0) {
-      const name = dreaminaName(region);
-      const message = `${name} made the ${kind} but handed over an empty file; it is on the creator's ${name} canvas: ${canvas.webUrl}`;
+      const message = `${name} made the ${kind} but handed over an empty file; it ${place}`;
       throw new DreaminaFailure("failed", message);
     }
     const size = { width: numberOf(width) ?? 0, height: numberOf(height) ?? 0 };
@@ -225,8 +226,8 @@ export function dreaminaGenerator(run: DreaminaRun, options: Options = {}): Drea
   };
 }
 
-/** Why a command failed, in words for the agent. */
-function failureOf(region: DreaminaRegion, answer: DreaminaCliResult, what: string) {
+/** Why a command failed, in words for the agent. `where` says where to find what is paid for. */
+function failureOf(region: DreaminaRegion, answer: DreaminaCliResult, what: string, where = "") {
   const name = dreaminaName(region);
   if (answer.exitCode === DREAMINA_EXIT.signIn) {
     return new DreaminaFailure("sign-in", `${name} asks the creator to sign in again.`);
@@ -234,7 +235,7 @@ function failureOf(region: DreaminaRegion, answer: DreaminaCliResult, what: stri
   const detail = detailOf(answer);
   return answer.exitCode === DREAMINA_EXIT.entitlement
     ? new DreaminaFailure("entitlement", `${name} refused to ${what}: ${detail}.`)
-    : new DreaminaFailure("failed", `${name} could not ${what}: ${detail}.`);
+    : new DreaminaFailure("failed", `${name} could not ${what}: ${detail}. ${where}`.trimEnd());
 }
 
 /** All that the program said about a failure. */
