@@ -24,14 +24,30 @@ type Flight = Pick<ConnectedWork<never, never, never, never>, "gate" | "accepted
 };
 export type ConnectedFlights = Map<string, Flight>;
 
+type AnyJob = Pick<
+  ConnectedJob<never, never, never, never>,
+  "args" | "ctx" | "tool" | "versions"
+> & {
+  maker: { id: string; modelId: string };
+};
+
+/** What makes two jobs the same. */
+function keyOf({ maker, args, versions }: AnyJob): string {
+  const given = asText(args.idempotencyKey).trim() || inOrder(args);
+  return JSON.stringify([maker.id, maker.modelId, given, ...versions]);
+}
+
+const placeOf = (job: AnyJob) => [job.ctx.projectId, job.tool, keyOf(job)].join("\n");
+
+/** Whether the same is being made, or waits for the creator. */
+export const isUnderWay = (flights: ConnectedFlights, job: AnyJob) => flights.has(placeOf(job));
+
 /** Makes media on an outside account of the creator's, once they have agreed to its credits. */
 export async function runConnectedAccountJob<W extends { webUrl: string }, T, P, A>(
   needs: Needs,
   job: ConnectedJob<W, T, P, A>,
 ): Promise<GenerationCheck> {
-  const { maker, tool, args, what, note } = job;
-  const given = asText(args.idempotencyKey).trim() || inOrder(args);
-  const key = JSON.stringify([maker.id, maker.modelId, given, ...job.versions]);
+  const { maker, tool, what, note } = job;
   const refusal = (error: unknown) => {
     const isMismatch = error instanceof ConnectedMismatch;
     const usual = isMismatch ? maker.mismatchCode : maker.failureCode;
@@ -46,7 +62,7 @@ export async function runConnectedAccountJob<W extends { webUrl: string }, T, P,
   };
 
   try {
-    const found = await flightFor(needs, job, key);
+    const found = await flightFor(needs, job);
     if (!("gate" in found)) return await reply(found);
     const flight = found;
     const gate = await flight.gate.promise;
@@ -79,11 +95,10 @@ export async function runConnectedAccountJob<W extends { webUrl: string }, T, P,
 async function flightFor<W extends { webUrl: string }, T, P, A>(
   needs: Needs,
   job: ConnectedJob<W, T, P, A>,
-  key: string,
 ): Promise<Flight | StartedJob> {
   const { flights, jobs } = needs;
   const { ctx, tool, what, maker } = job;
-  const place = [ctx.projectId, tool, key].join("\n");
+  const place = placeOf(job);
   const root = await projectRoot(needs, ctx);
   for (;;) {
     const known = flights.get(place);
@@ -95,7 +110,7 @@ async function flightFor<W extends { webUrl: string }, T, P, A>(
   const work = new ConnectedWork(needs, job);
   const started = jobs.start(ctx, {
     kind: tool,
-    key,
+    key: keyOf(job),
     reuse: ({ media }) => isMediaStillThere(root, media),
     ifInterrupted: `interrupted: the app closed while ${maker.label} was making the ${what}. If the creator had allowed its credits, they may be spent, and it may still finish on the creator's ${maker.label} ${maker.workspaceNoun}: ask them to look there before you call ${tool} again.`,
     run: (report, stop) => work.run(report, stop),

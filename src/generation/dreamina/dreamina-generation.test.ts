@@ -183,6 +183,9 @@ test("what comes in another shape, or not at all, has the product offered instea
   assert.equal((await studio.row(stopped.answer.jobId)).status, "cancelled");
   assert.equal(failures.size, 0);
 
+  spending.now = "ask";
+  await studio.ask("generate_image", { prompt: "a fox" });
+  spending.now = "allow";
   global.oddly({ "node run": { exitCode: 3, error: { message: "too busy." } } });
   const failed = await studio.ask("generate_image", { ...args, prompt: "a cow" });
   assert.match(
@@ -191,6 +194,9 @@ test("what comes in another shape, or not at all, has the product offered instea
   );
   const sameKind = await studio.ask("generate_image", { prompt: "a hen" });
   assert.equal(sameKind.offer?.reason, "failed");
+  const waiting = await studio.ask("generate_image", { prompt: "a fox" });
+  assert.equal(waiting.card?.credits, 4); // the creator still has its card
+  waiting.card?.declined();
 
   global.signIn(null); // outside the studio
   const signedOut = await studio.ask("generate_speech", { text: "Hello", voiceId: 3 });

@@ -6,7 +6,11 @@ import type {
 import type { DreaminaKind, DreaminaModel, DreaminaRegion } from "../../core/answers/dreamina.ts";
 import { faultMessage } from "../../core/log.ts";
 import { versionOf } from "../../kits/media/file-version.ts";
-import { type ConnectedFlights, runConnectedAccountJob } from "../connected-account-job.ts";
+import {
+  type ConnectedFlights,
+  isUnderWay,
+  runConnectedAccountJob,
+} from "../connected-account-job.ts";
 import { type ConnectedMaker, ConnectedTold } from "../connected-work.ts";
 import type { GenerationNeeds } from "../generation-needs.ts";
 import { isExternalAccountModel, type MadeKind } from "../picks.ts";
@@ -93,16 +97,10 @@ export async function dreaminaGeneration(
     const { asked, can } = work.shape;
     return offer({ reason: "shape", model: model.name, asked, can: can.join(" / ") });
   }
-  const failure = freshFailure(needs.failures, ctx, what);
-  if (failure) {
-    const { reason, asked, made } = failure;
-    return offer({ reason, model: model.name, asked, made });
-  }
 
   const { planned = [], ...making } = work;
   const found = await pictureRefs(needs, ctx, planned, maker);
-  if ("refusal" in found) return connectedRefusal(found.refusal.error, found.refusal.fix);
-  const { refs } = found;
+  const refs = "refs" in found ? found.refs : [];
   const paths = refs.flatMap((ref) => ("path" in ref ? [ref.path] : []));
   const job = {
     maker: makerFor(needs, about),
@@ -114,6 +112,12 @@ export async function dreaminaGeneration(
     takes: making.takes.map((take) => ({ ...take, refs })),
     versions: await Promise.all(paths.map(versionOf)),
   };
+  const failure = freshFailure(needs.failures, ctx, what);
+  if (failure && !isUnderWay(needs.flights, job)) {
+    const { reason, asked, made } = failure;
+    return offer({ reason, model: model.name, asked, made });
+  }
+  if ("refusal" in found) return connectedRefusal(found.refusal.error, found.refusal.fix);
   return runConnectedAccountJob({ ...needs, spending: dreamina.spending }, job);
 }
 
