@@ -17,7 +17,10 @@ import { connectedRefusal } from "./tavren-offer.ts";
 type Needs = ConnectedNeeds & Pick<GenerationNeeds, "jobs"> & { flights: ConnectedFlights };
 
 /** A job until it ends. All calls that ask for the same share it. */
-type Flight = Pick<ConnectedWork<never, never, never, never>, "gate" | "accepted" | "verdict"> & {
+type Flight = Pick<
+  ConnectedWork<never, never, never, never>,
+  "gate" | "accepted" | "verdict" | "calls"
+> & {
   job: StartedJob;
   /** As the creator decided on the first card of it that they answered. */
   isAllowed?: boolean;
@@ -46,6 +49,7 @@ export const isUnderWay = (flights: ConnectedFlights, job: AnyJob) => flights.ha
 export async function runConnectedAccountJob<W extends { webUrl: string }, T, P, A>(
   needs: Needs,
   job: ConnectedJob<W, T, P, A>,
+  signal?: AbortSignal,
 ): Promise<GenerationCheck> {
   const { maker, tool, what, note } = job;
   const refusal = (error: unknown) => {
@@ -65,6 +69,7 @@ export async function runConnectedAccountJob<W extends { webUrl: string }, T, P,
     const found = await flightFor(needs, job);
     if (!("gate" in found)) return await reply(found);
     const flight = found;
+    if (signal) flight.calls.push(signal);
     const gate = await flight.gate.promise;
     if (gate === "accepted" || flight.isAllowed) {
       await flight.accepted.promise;
@@ -116,8 +121,8 @@ async function flightFor<W extends { webUrl: string }, T, P, A>(
     run: (report, stop) => work.run(report, stop),
   });
   if (!work.hasStarted) return started;
-  const { gate, accepted, verdict } = work;
-  const flight: Flight = { job: started, gate, accepted, verdict };
+  const { gate, accepted, verdict, calls } = work;
+  const flight: Flight = { job: started, gate, accepted, verdict, calls };
   flights.set(place, flight);
   const forget = () => {
     if (flights.get(place) === flight) flights.delete(place);

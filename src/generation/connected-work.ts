@@ -88,6 +88,8 @@ export class ConnectedWork<W extends { webUrl: string }, T, P, A> {
   readonly accepted = Promise.withResolvers<void>();
   /** Whether the creator allows the credits. */
   readonly verdict = Promise.withResolvers<boolean>();
+  /** The signals of the calls that want it. */
+  readonly calls: AbortSignal[] = [];
   #needs: ConnectedNeeds;
   #job: ConnectedJob<W, T, P, A>;
   #workspace: W | undefined;
@@ -145,6 +147,8 @@ export class ConnectedWork<W extends { webUrl: string }, T, P, A> {
           `The creator did not allow the ${credits} ${maker.label} credits.`,
         );
       }
+    } else if (this.calls.length > 0 && this.calls.every(({ aborted }) => aborted)) {
+      throw new ConnectedDeclined("The creator stopped it before any credits were spent.");
     }
     const accepted: A[] = [];
     for (const { pending } of priced) {

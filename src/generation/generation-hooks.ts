@@ -80,7 +80,7 @@ export function generationReferences(
       return "sec" in found && found.sec ? { ...asked, sourceVideoSeconds: found.sec } : asked;
     },
 
-    async check(tool, args, ctx, { tavren = false } = {}): Promise<GenerationCheck | null> {
+    async check(tool, args, ctx, { tavren = false, signal } = {}): Promise<GenerationCheck | null> {
       const account = tavren ? null : dreaminaPickOf(tool, args);
       const agentId = tavren ? null : ownAgentOf(tool, args);
       const changesVideo =
@@ -97,7 +97,7 @@ export function generationReferences(
         return ownGeneration({ ...needs, failures }, { tool, kind, agentId, args, ctx });
       }
       if (account) {
-        const call = { tool, ...account, args, ctx };
+        const call = { tool, ...account, args, ctx, signal };
         const made = await dreaminaGeneration({ ...needs, failures, flights }, call);
         if (made) return made;
       }

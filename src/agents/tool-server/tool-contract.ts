@@ -120,7 +120,7 @@ export type GenerationHooks = {
     name: string,
     args: Args,
     ctx: ToolContext,
-    options?: { tavren?: boolean },
+    options?: { tavren?: boolean; signal?: AbortSignal },
   ): Promise<GenerationCheck | null>;
   prepare(
     name: string,

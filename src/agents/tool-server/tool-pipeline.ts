@@ -112,7 +112,8 @@ class Gates {
 
   /** What the generation services have to say: whose credits a generation takes, and who makes it. */
   async #checked(hooks: GenerationHooks, options?: { tavren: true }): Promise<Outcome | null> {
-    const found = await hooks.check(this.#bare, this.#given, this.#call.ctx, options);
+    const { ctx, signal } = this.#call;
+    const found = await hooks.check(this.#bare, this.#given, ctx, { ...options, signal });
     if (!found) return null;
     if ("approve" in found) return this.#approved(found.approve);
     if ("offer" in found) return this.#offered(hooks, found.offer);

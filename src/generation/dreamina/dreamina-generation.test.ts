@@ -72,7 +72,11 @@ async function studioWithAccount() {
   const flights: ConnectedFlights = new Map();
 
   /** What the call comes to at once. */
-  async function ask(tool: keyof typeof PICKS, args: object, more: Partial<ToolContext> = {}) {
+  async function ask(
+    tool: keyof typeof PICKS,
+    args: object,
+    { signal, ...more }: Partial<ToolContext> & { signal?: AbortSignal } = {},
+  ) {
     const ctx: ToolContext = {
       sessionId: "s1",
       projectId: "p1",
@@ -86,6 +90,7 @@ async function studioWithAccount() {
       pick: PICKS[tool],
       args: args as Record<string, unknown>,
       ctx,
+      signal,
     };
     const found = await dreaminaGeneration({ ...needs, failures, flights }, call);
     assert.ok(found);
@@ -201,6 +206,19 @@ test("what comes in another shape, or not at all, has the product offered instea
   global.signIn(null); // outside the studio
   const signedOut = await studio.ask("generate_speech", { text: "Hello", voiceId: 3 });
   assert.equal(signedOut.offer?.reason, "not_connected");
+});
+
+test("Stop before credits are spent means that none are, also where they are always allowed", async () => {
+  const studio = await studioWithAccount();
+  await using _ = studio;
+  studio.spending.now = "allow";
+  const stop = new AbortController();
+  const args = { prompt: "a cat" };
+  const stopped = studio.ask("generate_image", args, { signal: stop.signal });
+  stop.abort();
+  assert.match((await stopped).answer.fix ?? "", /before any credits were spent/);
+  assert.equal(studio.global.credits, 100);
+  assert.equal((await studio.ask("generate_image", args)).answer.status, "running");
 });
 
 test("what the account has made and charged is never lost for what fails beside it", async () => {

@@ -51,6 +51,7 @@ type Call = {
   pick: string;
   args: Args;
   ctx: ToolContext;
+  signal?: AbortSignal;
 };
 /** What a call comes to, once it is clear who makes it. */
 type About = Call & {
@@ -118,7 +119,7 @@ export async function dreaminaGeneration(
     return offer({ reason, model: model.name, asked, made });
   }
   if ("refusal" in found) return connectedRefusal(found.refusal.error, found.refusal.fix);
-  return runConnectedAccountJob({ ...needs, spending: dreamina.spending }, job);
+  return runConnectedAccountJob({ ...needs, spending: dreamina.spending }, job, call.signal);
 }
 
 function membersOnly({ args }: Call, maker: string, { name }: DreaminaModel): Receipt {
