@@ -71,6 +71,10 @@ export async function runConnectedAccountJob<W extends { webUrl: string }, T, P,
     const flight = found;
     if (signal) flight.calls.push(signal);
     const gate = await flight.gate.promise;
+    // A call that has gone is shown no card, which would count as a no for those that still wait.
+    if (signal?.aborted && flight.calls.some(({ aborted }) => !aborted)) {
+      return refusal(signal.reason);
+    }
     if (gate === "accepted" || flight.isAllowed) {
       await flight.accepted.promise;
       return await reply(flight.job);

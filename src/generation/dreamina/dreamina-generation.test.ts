@@ -221,6 +221,22 @@ test("Stop before credits are spent means that none are, also where they are alw
   assert.equal((await studio.ask("generate_image", args)).answer.status, "running");
 });
 
+test("an agent that gave up its call and called again has the creator's yes", async () => {
+  const studio = await studioWithAccount();
+  await using _ = studio;
+  const left = new AbortController();
+  const { signal } = new AbortController();
+  const args = { prompt: "a cat" };
+  const calls = [left.signal, signal].map((one) =>
+    studio.ask("generate_image", args, { signal: one }),
+  );
+  left.abort();
+  const [first, second] = await Promise.all(calls);
+  first?.card?.declined(); // nobody is shown the card of a call that has gone
+  const made = (await second?.card?.proceed())?.answer as Receipt;
+  assert.equal(made.status, "running");
+});
+
 test("what the account has made and charged is never lost for what fails beside it", async () => {
   const studio = await studioWithAccount();
   await using _ = studio;
