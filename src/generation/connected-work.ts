@@ -48,8 +48,14 @@ export type ConnectedMaker<Workspace extends { webUrl: string }, Take, Pending, 
   ): Promise<{ path: string }[]>;
   /** What a finished job tells of the workspace. */
   workspaceReceipt(workspace: Workspace): Record<string, unknown>;
-  /** Turns a failure into what the agent is told. After `hasBegun` credits may have been spent. */
-  explain(error: unknown, about: { webUrl?: string | undefined; hasBegun: boolean }): Error;
+  /**
+   * Turns a failure into what the agent is told. After `hasBegun` credits may have been spent, and
+   * what `isMaking` is paid for.
+   */
+  explain(
+    error: unknown,
+    about: { webUrl?: string | undefined; hasBegun: boolean; isMaking: boolean },
+  ): Error;
   mismatchCode: string;
   failureCode: string;
 };
@@ -94,6 +100,7 @@ export class ConnectedWork<W extends { webUrl: string }, T, P, A> {
   #job: ConnectedJob<W, T, P, A>;
   #workspace: W | undefined;
   #hasBegun = false;
+  #isMaking = false;
   /** Why some of several takes came to nothing. The others are paid for, and come in all the same. */
   #fault: unknown;
 
@@ -124,8 +131,8 @@ export class ConnectedWork<W extends { webUrl: string }, T, P, A> {
       error instanceof ConnectedMismatch ||
       error instanceof ConnectedDeclined;
     if (isSaid || stop.aborted) return error;
-    const about = { webUrl: this.#workspace?.webUrl, hasBegun: this.#hasBegun };
-    return this.#job.maker.explain(error, about);
+    const about = { hasBegun: this.#hasBegun, isMaking: this.#isMaking };
+    return this.#job.maker.explain(error, { webUrl: this.#workspace?.webUrl, ...about });
   }
 
   async #start(stop: AbortSignal): Promise<A[]> {
@@ -162,6 +169,7 @@ export class ConnectedWork<W extends { webUrl: string }, T, P, A> {
         break;
       }
     }
+    this.#isMaking = true;
     this.accepted.resolve();
     this.gate.resolve("accepted");
     return accepted;

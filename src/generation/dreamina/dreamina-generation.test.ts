@@ -256,6 +256,11 @@ test("what the account has made and charged is never lost for what fails beside 
     await failure(await studio.ask("generate_image", { prompt: "a cat" })),
     /^Dreamina made the image, but .* \(ENOENT.*\); it is on the creator's Dreamina canvas: https:/,
   );
+
+  global.pace({ makingMs: 1000 });
+  const making = await studio.ask("generate_image", { prompt: "a dog" }, { sessionId: "s2" });
+  global.signIn(null);
+  assert.match(await failure(making), /did not hand over the image\. It is paid for .* https:/);
 });
 
 test("a text is spoken line by line, and music has the length that the account makes", async () => {

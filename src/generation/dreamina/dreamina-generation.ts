@@ -195,14 +195,17 @@ function makerFor(
     approve: dreamina.approve,
     finish: dreamina.finish,
     workspaceReceipt: ({ webUrl }) => ({ canvas: webUrl }),
-    explain(error, { webUrl = "", hasBegun }) {
+    explain(error, { webUrl = "", hasBegun, isMaking }) {
       const message = faultMessage(error);
       const reason = error instanceof DreaminaFailure ? error.reason : "failed";
       if (reason === "sign-in" || error instanceof DreaminaSignInRequired) {
         dreamina.signInLost(region);
+        const missed = isMaking
+          ? `hand over the ${what}. It is paid for and may still finish on the creator's ${maker} canvas: ${webUrl}`
+          : `make the ${what}.`;
         return new ConnectedTold(
           "dreamina_signed_out",
-          `The creator's ${maker} sign-in has ended, so ${maker} did not make the ${what}. Tell the creator to sign in to ${maker} again in the model panel.`,
+          `The creator's ${maker} sign-in has ended, so ${maker} did not ${missed} Tell the creator to sign in to ${maker} again in the model panel.`,
         );
       }
       if (reason === "entitlement") {
