@@ -4,6 +4,7 @@ import { editorCall } from "../agents/tool-server/editor-call.ts";
 import type { ToolContext } from "../agents/tool-server/tool-contract.ts";
 import { faultMessage } from "../core/log.ts";
 import { isRecord } from "../core/payloads/fields.ts";
+import { projectRoot, whereLanded } from "../kits/media/landed-files.ts";
 import type { JobReceipt } from "../kits/media/local-job-runner.ts";
 import { withinPatience } from "../platform/within-patience.ts";
 import type { GenerationNeeds } from "./generation-needs.ts";
@@ -221,7 +222,10 @@ export class ConnectedWork<W extends { webUrl: string }, T, P, A> {
       why = ` (${faultMessage(error)})`;
       return [];
     });
-    if (rows.length > 0) return rows;
+    const root = await projectRoot(this.#needs, ctx);
+    // The file that was brought in goes with its folder: its row names the project's instead.
+    const landed = rows.map(({ path: _, ...row }) => ({ ...whereLanded(root, row), ...row }));
+    if (landed.length > 0) return landed;
     throw new Error(
       `${maker.label} made the ${what}, but it did not become media of this project${why}; it is on the creator's ${maker.label} ${maker.workspaceNoun}: ${this.#workspace?.webUrl}`,
     );

@@ -145,7 +145,7 @@ test("a picture is made once the creator allows its credits", async () => {
   assert.partialDeepStrictEqual(made, {
     status: "succeeded",
     maker: "dreamina",
-    media: [{ width: 240, height: 240 }],
+    media: [{ path: join(project, "10-made.png"), width: 240, height: 240 }],
   });
   assert.equal(global.credits, 96);
   assert.deepEqual(await readdir(scratch), []);

@@ -50,7 +50,7 @@ export async function projectRoot(
 }
 
 /** Where a file lies now, as `import_media` told of it. */
-function whereLanded(root: string | null, row: Record<string, unknown>): LandedFile {
+export function whereLanded(root: string | null, row: Record<string, unknown>): LandedFile {
   const inProject = asText(row.inProject);
   const assetId = asText(row.assetId);
   const path = root && inProject ? join(root, inProject) : asText(row.file);
