@@ -16,7 +16,8 @@ function localJobs() {
     async wait(ids, waitMs, _ctx, signal): Promise<JobRow[]> {
       waits.push(waitMs);
       if (waitMs > 0 && !signal.aborted) await once(signal, "abort");
-      return ids.map((id) => ({ id, status: "running" }));
+      const lost = { kind: "generate_image", status: "failed" };
+      return ids.map((id) => ({ id, ...(id === "mine-lost" ? lost : { status: "running" }) }));
     },
   };
   return { jobs, waits };
@@ -43,9 +44,11 @@ test("one wait is for the jobs of this computer and of the service", async () =>
   const mine = await wait(["mine1"], 0);
   assert.equal(mine.data.settled, false);
   assert.deepEqual([studio.forwarded.length, ...waits], [1, 50_000, 0]);
+  const lost = await wait(["mine-lost"], 0);
+  assert.doesNotMatch(lost.data.next, /refunded/); // another service has been paid
 
   hosted = text({ ok: false, error: "no such job" });
   assert.equal((await wait(["h2", "mine1"])).error, "no such job");
   await wait(["h1"]);
-  assert.equal(waits.length, 3); // nobody here was asked about the last
+  assert.equal(waits.length, 4); // nobody here was asked about the last
 });

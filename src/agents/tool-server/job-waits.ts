@@ -9,6 +9,10 @@ const WHILE_RUNNING =
 const WHEN_SETTLED =
   "Finished outputs are in the project. A failed job was refunded; start it again only if the creator asks.";
 
+/** Where somebody else was to make it for the creator, who may have paid them. */
+const WHEN_FAILED_ELSEWHERE =
+  "Finished outputs are in the project. Start a failed job again only if the creator asks.";
+
 /**
  * Waits for jobs of this computer and of the hosted service at once, until one of them settles. Null
  * when none of the jobs is this computer's.
@@ -51,10 +55,14 @@ export async function waitWithLocalJobs(
   const jobs = [...hostedRows, ...rows].sort((a, b) => ids.indexOf(a.id) - ids.indexOf(b.id));
   const running = jobs.filter(({ status }) => status === "running").length;
   const settled = `${jobs.length - running} of ${jobs.length} jobs settled; ${running} still running`;
+  const hasFailedElsewhere = rows.some(
+    ({ kind, status }) => status !== "succeeded" && asText(kind).startsWith("generate_"),
+  );
+  const whenSettled = hasFailedElsewhere ? WHEN_FAILED_ELSEWHERE : WHEN_SETTLED;
   const answer = {
     ok: true,
     summary: running > 0 ? settled : `${jobs.length} jobs settled`,
-    data: { jobs, settled: running === 0, next: running > 0 ? WHILE_RUNNING : WHEN_SETTLED },
+    data: { jobs, settled: running === 0, next: running > 0 ? WHILE_RUNNING : whenSettled },
   };
   return textResult(request.id, JSON.stringify(answer));
 }
