@@ -1,4 +1,5 @@
 import type { Protocol } from "devtools-protocol";
+import { deadline } from "../../platform/deadline.ts";
 import { checkPublicUrl, webAddress } from "../../platform/public-address.ts";
 import { assertUrlAllowedByDomains, matchesDomainAllowlist } from "./allowed-domains.ts";
 import {
@@ -20,6 +21,8 @@ import type { CdpEvent, CdpSend, CdpTransport, Events } from "./transport.ts";
 const READ_MS = 10_000;
 const SHORT_MS = 5000;
 const SCREENSHOT_MS = 20_000;
+/** How long a look at the page waits for a frame that has just been silent. */
+const SILENT_MS = 100;
 const JPEG_QUALITY = 82;
 const MAX_POST_DATA_BYTES = 65_536;
 const ATTACHING = { autoAttach: true, waitForDebuggerOnStart: false, flatten: true };
@@ -49,6 +52,8 @@ class TransportSession implements CdpSession {
   /** The sessions of other sites' frames, by the frame. */
   #frameSessions = new Map<string, string>();
   #parents = new Map<string, string>();
+  /** Sessions of frames that owe an answer: their processes are busy, or have crashed. */
+  #silent = new Set<string>();
   #worlds: IsolatedWorlds;
   #epoch = 0;
   #main = { frameId: "", loaderId: "", url: EMPTY_PAGE };
@@ -128,6 +133,7 @@ class TransportSession implements CdpSession {
       this.#frameSessions.delete(frameId);
       this.#parents.delete(frameId);
     }
+    this.#silent.delete(sessionId);
     this.#worlds.forget((world) => world.sessionId === sessionId);
   }
 
@@ -207,13 +213,14 @@ class TransportSession implements CdpSession {
     const reached = this.#reaches(waitUntil, { timeoutMs, signal });
     try {
       const answer = await this.send("Page.navigate", { url }, { timeoutMs, signal });
-      const { errorText, frameId, loaderId } = answer;
+      const { errorText, frameId, loaderId, isDownload } = answer;
       if (errorText && errorText !== "net::ERR_ABORTED") {
         throw new Error(`navigation_failed: ${errorText}`);
       }
       if (frameId) this.#main.frameId = frameId;
       if (loaderId) this.#main.loaderId = loaderId;
-      if (loaderId) await reached; // else it has only moved within its document
+      // Else it has only moved within its document, or stayed there and got a file.
+      if (loaderId && !isDownload) await reached;
       await this.#try(this.frames());
       const main = this.#main;
       return {
@@ -276,10 +283,18 @@ class TransportSession implements CdpSession {
       const { frameTree } = await this.send("Page.getFrameTree", undefined, options);
       return flattenFrameTree(frameTree, this.#frameSessions, sessionId);
     };
-    const [own, ...others] = await Promise.all([
-      read(),
-      ...sessions.map((sessionId) => read(sessionId).catch(() => [])), // it has gone meanwhile
-    ]);
+    const readOther = async (sessionId: string) => {
+      const answer = read(sessionId).then((found) => {
+        this.#silent.delete(sessionId);
+        return found;
+      });
+      const limitMs = this.#silent.has(sessionId) ? SILENT_MS : SHORT_MS;
+      return deadline(answer, limitMs, "silent").catch((error) => {
+        if (error.message === "silent") this.#silent.add(sessionId);
+        return []; // else it has gone meanwhile
+      });
+    };
+    const [own, ...others] = await Promise.all([read(), ...sessions.map(readOther)]);
     const [main] = own;
     if (main) {
       const { frameId, loaderId, url } = main;

@@ -31,6 +31,7 @@ publish("tools.example", (request, response) => {
     return;
   }
   if (url === "/nothing") return response.writeHead(204).end();
+  if (url === "/film") response.setHeader("content-disposition", "attachment");
   if (url === "/empty") return response.end();
   if (url === "/large") return response.end("x".repeat(2000));
   response.setHeader("content-type", "text/html");
@@ -219,7 +220,22 @@ test("a page stays on its own sites", async () => {
   const start = performance.now();
   const { url } = await cdp.navigate("http://tools.example/missing#end", { timeoutMs: 20_000 });
   assert.equal(url, "http://tools.example/missing");
-  assert.ok(performance.now() - start < 15_000); // it loads nothing that could be waited for
+  await cdp.navigate("http://tools.example/film", { timeoutMs: 20_000 });
+  assert.equal(await cdp.currentUrl(), url);
+  assert.ok(performance.now() - start < 15_000); // they load nothing that could be waited for
+});
+
+test("a frame that never rests doesn't hold up the page around it", async () => {
+  publish("busy.example", (_request, response) => {
+    response.setHeader("content-type", "text/html");
+    response.end("<title>Busy</title><script>setTimeout(() => { for (;;); }, 200)</script>");
+  });
+  await show(`<button>Buy</button><iframe src="http://busy.example/"></iframe>`);
+  await wait(500);
+  const start = performance.now();
+  for (let look = 0; look < 10; look++) await target.input.click(css("button"));
+  assert.ok(performance.now() - start < 30_000); // each would wait ten seconds for the frame
+  await show("");
 });
 
 const downloads: [path: string, fault: RegExp][] = [
