@@ -6,6 +6,7 @@ import { until } from "../../../tests/processes.ts";
 import { home, publish } from "../../../tests/public-web.ts";
 import { closeNamedSessions } from "../../platform/browser/named-session.ts";
 import type { TargetInit } from "./browser-target.ts";
+import { placeInPage } from "./place-in-page.ts";
 import { createCdpController } from "./target-controller.ts";
 
 /** Whose frames lie in each other, the page first. */
@@ -71,3 +72,8 @@ for (const [what, level, style, isInTheWay] of banners) {
     assert.match(tree, isInTheWay ? /"Send"/ : /"Clicked"/);
   });
 }
+
+test("a point of a frame that has gone is no other place of the page", async () => {
+  const placed = placeInPage(target.cdp, "gone", { x: 5, y: 5 });
+  await assert.rejects(placed, /^Error: frame_gone: /);
+});

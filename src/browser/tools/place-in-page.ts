@@ -55,9 +55,10 @@ async function* viewsOf(
 ): AsyncGenerator<View> {
   const parentOf = (frame: FrameInfo | undefined) => frames.get(frame?.parentFrameId ?? "");
   let { x, y } = point;
-  for (let frame = frames.get(frameId); frame; ) {
+  for (let frame = frames.get(frameId); !frame || frame.parentFrameId; ) {
     const parent = parentOf(frame);
-    if (!parent) return;
+    // Without it, the point would mean another place of the page.
+    if (!frame || !parent) throw new Error("frame_gone: the element's frame is no longer there");
     const { sessionId } = parent;
     const asked = { sessionId, timeoutMs: LOOK_MS, signal };
     const inner = { frameId: frame.frameId };
