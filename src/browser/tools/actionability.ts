@@ -11,6 +11,9 @@ const SHORTEST_WAIT_MS = 250;
 const POLL_INTERVAL_MS = 100;
 const RELEASE_MS = 2000;
 const UNSEEN = "could not inspect target element";
+const TO_MIDDLE = `function () {
+  this.scrollIntoView({ block: "center", inline: "nearest", behavior: "instant" });
+}`;
 
 export type ActionableOptions = Partial<ProbeOptions> & {
   timeoutMs?: number | undefined;
@@ -57,6 +60,13 @@ export async function resolveActionableNode(
     const { status, reason, center, rect } = outcome;
     if (status === "ready" && center && rect) {
       return { ...found, ...factsOf(outcome), center, rect, release };
+    }
+    if (status === "obscured") {
+      // Perhaps only by a bar at the edge, which stays where it is.
+      const { objectId, sessionId } = found;
+      const scroll = { objectId, functionDeclaration: TO_MIDDLE };
+      const how = { sessionId, timeoutMs: leftMs, signal };
+      await cdp.send("Runtime.callFunctionOn", scroll, how).catch(() => {});
     }
     await release();
     if (status === "forbidden") {

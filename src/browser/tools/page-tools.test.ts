@@ -167,6 +167,32 @@ for (const [what, html, element, fault] of clicks) {
   });
 }
 
+const CLICKED = `onclick="document.title = 'clicked'"`;
+const reachable: [what: string, html: string][] = [
+  [
+    "goes over two lines",
+    `<p style="width:230px; font:16px monospace">We use cookies, and <a ${CLICKED}>yes I accept</a> means yes`,
+  ],
+  [
+    "lies under a bar at the edge",
+    `<p style="height:550px"></p><a ${CLICKED}>A</a><p style="height:2000px"></p>
+      <footer style="position:fixed; inset:60% 0 0; background:white">`,
+  ],
+  [
+    "shows what lies in its slot",
+    `<x-link><b>A</b></x-link><script>
+      const root = document.querySelector("x-link").attachShadow({ mode: "open" });
+      root.innerHTML = \`<a ${CLICKED}><slot></slot></a>\`</script>`,
+  ],
+];
+for (const [what, html] of reachable) {
+  test(`a click reaches a link that ${what}`, async () => {
+    await show(html);
+    await target.input.click(css("a"));
+    assert.equal(await target.cdp.currentTitle(), "clicked");
+  });
+}
+
 test("lines that end as on Windows are typed once", async () => {
   await show("<textarea></textarea>");
   await target.input.type(css("textarea"), "one\r\ntwo", { delayMs: 0 });

@@ -133,14 +133,17 @@ export const PROBE_FUNCTION_DECLARATION = String.raw`async function (options) {
   const hasMoved = Object.keys(box).some((side) => Math.abs(box[side] - before[side]) > 1);
   if (hasMoved) return { status: "unstable", ...facts };
   if (isEmpty(box)) return { status: "hidden", ...facts };
-  const left = Math.max(0, box.x);
-  const top = Math.max(0, box.y);
-  const right = Math.min(innerWidth, box.x + box.width);
-  const bottom = Math.min(innerHeight, box.y + box.height);
-  if (right - left < 1 || bottom - top < 1) {
+  const clipped = ({ left, top, right, bottom }) => {
+    const [x, y] = [Math.max(0, left), Math.max(0, top)];
+    return { x, y, width: Math.min(innerWidth, right) - x, height: Math.min(innerHeight, bottom) - y };
+  };
+  // A link over two lines has a piece in each, and perhaps nothing in the middle of both.
+  const pieces = [...element.getClientRects()].map(clipped).filter((piece) => !isEmpty(piece));
+  const [seen] = pieces.sort((a, b) => b.width * b.height - a.width * a.height);
+  if (!seen) {
     return { status: "hidden", reason: "element is clipped outside viewport", ...facts };
   }
-  const center = { x: Math.round((left + right) / 2), y: Math.round((top + bottom) / 2) };
+  const center = { x: Math.round(seen.x + seen.width / 2), y: Math.round(seen.y + seen.height / 2) };
   if (!options.requireHitTest) return ready(center, box);
 
   let hit = document.elementFromPoint(center.x, center.y);
@@ -155,9 +158,13 @@ export const PROBE_FUNCTION_DECLARATION = String.raw`async function (options) {
     for (let at = node; at; at = at.parentNode ?? at.host) if (at === outer) return true;
     return false;
   };
+  // What the page has put into a component is shown there, but lies beside it.
+  const isSlotted = [...element.querySelectorAll("slot")].some((slot) =>
+    slot.assignedElements({ flatten: true }).some((shown) => liesIn(hit, shown)),
+  );
   const label = hit.closest("label");
   const isLabel = label && (label.control === element || (element.id && label.htmlFor === element.id));
-  if (liesIn(hit, element) || liesIn(element, hit) || isLabel) return ready(center, box);
+  if (liesIn(hit, element) || liesIn(element, hit) || isSlotted || isLabel) return ready(center, box);
   const named = ["role", "aria-label", "id"].map((name) => attribute(name, hit));
   const blocker = [hit.tagName.toLowerCase(), ...named].filter(Boolean).join("#") || "overlay";
   return obscured("covered by " + blocker);
