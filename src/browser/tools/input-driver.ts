@@ -59,6 +59,9 @@ const TYPING_PAUSE_MS = 15;
 /** Where the wheel turns when no element is meant. */
 const SOMEWHERE = { x: 400, y: 300 };
 
+/** Fields that take a value as a whole, and no text from the keyboard. */
+const WHOLE_VALUES = /^(date|time|datetime-local|month|week|color|range)$/;
+
 const SELECT_ALL = `function () {
   this.focus();
   if (/^(INPUT|TEXTAREA)$/.test(this.tagName) && this.select) this.select();
@@ -71,6 +74,21 @@ const EMPTY = `function () {
   Object.getOwnPropertyDescriptor(kind.prototype, "value").set.call(this, "");
   const options = { bubbles: true, inputType: "deleteContentBackward" };
   this.dispatchEvent(new InputEvent("input", options));
+}`;
+/** Answers whether the field can hold it. */
+const SET_WHOLE = `function (value) {
+  const { set } = Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, "value");
+  const before = this.value;
+  set.call(this, "");
+  const empty = this.value;
+  set.call(this, value);
+  if (this.value === empty && !["", empty].includes(value)) {
+    set.call(this, before);
+    return false;
+  }
+  this.focus();
+  this.dispatchEvent(new InputEvent("input", { bubbles: true }));
+  return true;
 }`;
 const TELL_CHANGE = `function () { this.dispatchEvent(new Event("change", { bubbles: true })) }`;
 const SELECT = `function (wanted) {
@@ -143,6 +161,23 @@ export function createTrustedInputDriver(
   const insert = (text: string, signal?: AbortSignal) =>
     cdp.send("Input.insertText", { text }, { timeoutMs: EVENT_MS, signal });
 
+  /** Types over all that an element holds. */
+  async function replaceText(
+    node: ActionableNode,
+    center: Point,
+    value: string,
+    signal: AbortSignal | undefined,
+  ) {
+    const { objectId, sessionId } = node;
+    await clickAt(center, { signal });
+    const asked = { sessionId, timeoutMs: EVENT_MS, signal };
+    await cdp.send("DOM.focus", { objectId }, asked).catch(() => {});
+    await call(node, SELECT_ALL, signal);
+    await press("Backspace", { signal });
+    await call(node, EMPTY, signal).catch(() => {});
+    if (value) await insert(value, signal);
+  }
+
   /** Runs a function on an element, in its page. */
   async function call(
     { objectId, sessionId }: ActionableNode,
@@ -181,14 +216,14 @@ export function createTrustedInputDriver(
     fill: (target, value, options = {}) =>
       on(target, { ...options, requireEditable: true }, async (node, center) => {
         const { signal, submitWithEnter = false } = options;
-        const { objectId, sessionId } = node;
-        await clickAt(center, { signal });
-        const asked = { sessionId, timeoutMs: EVENT_MS, signal };
-        await cdp.send("DOM.focus", { objectId }, asked).catch(() => {});
-        await call(node, SELECT_ALL, signal);
-        await press("Backspace", { signal });
-        await call(node, EMPTY, signal).catch(() => {});
-        if (value) await insert(value, signal);
+        const { tagName, inputType } = node;
+        if (tagName === "select") {
+          throw new Error("target element is a <select>: one of its options has to be selected");
+        }
+        if (!WHOLE_VALUES.test(inputType)) await replaceText(node, center, value, signal);
+        else if (!(await call(node, SET_WHOLE, signal, value))) {
+          throw new Error(`a field of type ${inputType} can't hold "${value}"`);
+        }
         await call(node, TELL_CHANGE, signal).catch(() => {});
         if (submitWithEnter) await press("Enter", { signal });
       }),

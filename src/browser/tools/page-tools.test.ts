@@ -193,6 +193,29 @@ for (const [what, html] of reachable) {
   });
 }
 
+const fields: [html: string, value: string, fault?: string][] = [
+  [`<input type="date">`, "2026-05-01"],
+  [`<input type="range">`, "70"],
+  [`<input type="time" value="12:30">`, "noon", `a field of type time can't hold "noon"`],
+  [
+    "<select><option>A<option>B</select>",
+    "B",
+    "target element is a <select>: one of its options has to be selected",
+  ],
+];
+for (const [html, value, message] of fields) {
+  test(`${html} ${message ? "refuses" : "takes"} "${value}"`, async () => {
+    await show(html);
+    const element = "document.querySelector('input, select').value";
+    const before = await target.cdp.evaluateInIsolatedWorld(element);
+    const filled = target.input.fill(css("input, select"), value);
+    if (message) await assert.rejects(filled, { message });
+    else await filled;
+    const held = await target.cdp.evaluateInIsolatedWorld(element);
+    assert.equal(held, message ? before : value);
+  });
+}
+
 test("lines that end as on Windows are typed once", async () => {
   await show("<textarea></textarea>");
   await target.input.type(css("textarea"), "one\r\ntwo", { delayMs: 0 });
