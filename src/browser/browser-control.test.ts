@@ -39,6 +39,11 @@ after(async () => {
   await defaultSession.close();
 });
 
+/** What accounts have on the disk: browsers keep what they fetched in a folder of the system's. */
+const left = () =>
+  [userDataDir, join(home, "cache", "Tavren")].flatMap((folder) =>
+    readdirSync(join(folder, "partitions", "kept")),
+  );
 const shownAt = (path: string) =>
   until(() => pages.all().find((page) => page.getURL() === `https://films.example${path}`));
 async function signIn() {
@@ -74,7 +79,7 @@ test("a sign-in that is cancelled leaves nothing behind", async () => {
   workbench.resolveHandoff("cancel");
   await assert.rejects(connecting, /^Error: sign_in_creator_cancelled: /);
   assert.deepEqual(await accounts.listAccounts(), []);
-  assert.deepEqual(readdirSync(join(userDataDir, "partitions", "kept")), []);
+  assert.deepEqual(left(), []);
 });
 
 test("a connected account gets a film, with all that belongs to it", async () => {
@@ -156,7 +161,7 @@ test("a disconnected account leaves nothing on this computer", async () => {
   const [account] = await accounts.listAccounts();
   await accounts.disconnectAccount(account?.accountId ?? "");
   assert.deepEqual(await accounts.listAccounts(), []);
-  assert.deepEqual(readdirSync(join(userDataDir, "partitions", "kept")), []);
+  assert.deepEqual(left(), []);
   assert.equal(
     existsSync(profiles.getConnectorProfileDir("made_films", account?.accountId ?? "")),
     false,
@@ -169,6 +174,6 @@ test("a studio that quits during a sign-in leaves nothing of it", async () => {
   await shownAt("/login");
   await until(() => workbench.handoffState().active);
   await control.dispose();
-  assert.deepEqual(readdirSync(join(userDataDir, "partitions", "kept")), []);
+  assert.deepEqual(left(), []);
   await assert.rejects(connecting);
 });

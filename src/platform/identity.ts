@@ -25,7 +25,15 @@ export function systemLocale(): string {
 }
 
 export type FolderName =
-  "application" | "resources" | "userData" | "logs" | "home" | "temp" | "videos" | "downloads";
+  | "application"
+  | "resources"
+  | "userData"
+  | "caches"
+  | "logs"
+  | "home"
+  | "temp"
+  | "videos"
+  | "downloads";
 
 /** Where the application and its user keep things. The folder may not exist yet. */
 export function folder(name: FolderName): string {
@@ -36,6 +44,8 @@ export function folder(name: FolderName): string {
       return join(APPLICATION_FOLDER, "resources");
     case "userData":
       return join(settingsFolder(), application.name);
+    case "caches":
+      return cachesFolder();
     case "logs":
       return join(settingsFolder(), application.name, "logs");
     case "home":
@@ -56,6 +66,14 @@ function settingsFolder(): string {
   }
   const named = process.env.XDG_CONFIG_HOME;
   return named && isAbsolute(named) ? named : join(homedir(), ".config");
+}
+
+/** Of all applications. */
+function cachesFolder(): string {
+  if (process.platform === "darwin") return join(homedir(), "Library", "Caches");
+  if (process.platform === "win32") return settingsFolder();
+  const named = process.env.XDG_CACHE_HOME;
+  return named && isAbsolute(named) ? named : join(homedir(), ".cache");
 }
 
 /** Linux desktops may name these folders in the user's language or put them elsewhere. */

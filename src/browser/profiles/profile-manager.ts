@@ -1,7 +1,7 @@
 import { AsyncLocalStorage } from "node:async_hooks";
-import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { IN_APP } from "../../core/payloads/browser.ts";
+import { removeProfile } from "../../platform/browser/browser-profile.ts";
 import { queueByKey } from "../../platform/queue.ts";
 import { ConnectorAccountStore } from "../accounts/account-store.ts";
 import { ConnectorAccounts } from "../accounts/connector-accounts.ts";
@@ -371,8 +371,7 @@ export class DefaultProfileManager {
       await this.#clearPartition(profile);
       const folder = this.profileDirFor(profile);
       await waitForProfileUnlock(folder, { timeoutMs: UNLOCK_BEFORE_REMOVAL_MS });
-      const all = { recursive: true, force: true, maxRetries: 5 };
-      await rm(folder, all).catch(() => {});
+      await removeProfile(folder).catch(() => {});
     });
   }
 

@@ -2,10 +2,11 @@ import { once } from "node:events";
 import { mkdirSync, symlinkSync } from "node:fs";
 import { mkdir, readFile, readlink, rm, rmdir } from "node:fs/promises";
 import { connect } from "node:net";
-import { dirname, join } from "node:path";
+import { dirname, join, relative } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { isDeepStrictEqual } from "node:util";
 import { writeFileWhole } from "../files/write-file.ts";
+import { folder } from "../identity.ts";
 
 /** An earlier browser ends by itself within two seconds of its main process. */
 const EARLIER_BROWSER_MS = 3000;
@@ -52,6 +53,17 @@ export function browserEnv(profile: string): NodeJS.ProcessEnv {
     if ((error as NodeJS.ErrnoException).code !== "EEXIST") throw error;
   }
   return { ...process.env, PATH: `${programs}:${process.env.PATH}` };
+}
+
+/**
+ * Removes all that a browser keeps by a profile. What it has fetched lies elsewhere, when the profile is one
+ * of the user's settings: the system has a place for that.
+ */
+export async function removeProfile(profile: string) {
+  const all = { recursive: true, force: true, maxRetries: 5, retryDelay: 100 };
+  const place = relative(dirname(folder("userData")), profile);
+  await rm(profile, all);
+  if (!place.startsWith("..")) await rm(join(folder("caches"), place), all);
 }
 
 type Preferences = { [name: string]: unknown };

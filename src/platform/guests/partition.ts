@@ -1,5 +1,5 @@
-import { rm } from "node:fs/promises";
 import { join } from "node:path";
+import { removeProfile } from "../browser/browser-profile.ts";
 import { pages } from "../browser/pages.ts";
 import { Session } from "../browser/session.ts";
 import { nextSocket } from "../browser/session-socket.ts";
@@ -108,8 +108,7 @@ export class Partition {
   }
 
   #remove(): Promise<void> {
-    const path = join(folder("userData"), this.#folder);
-    return rm(path, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 });
+    return removeProfile(join(folder("userData"), this.#folder));
   }
 
   /** The application ends. */
@@ -141,6 +140,5 @@ export async function closePartitions() {
 
 /** Removes what an earlier run had to leave of partitions that keep nothing. */
 export async function removePassingPartitions() {
-  const path = join(folder("userData"), FOLDER, "passing");
-  await rm(path, { recursive: true, force: true });
+  await removeProfile(join(folder("userData"), FOLDER, "passing"));
 }
