@@ -27,7 +27,7 @@ export const site = {
   /** Members sign in with their phones: the page goes on by itself. */
   signsInByPhone: false,
   films: [] as { sha256: string; cover: string }[],
-  posts: [] as { kind: string; title: string; text: string; tags: string[] }[],
+  posts: [] as { kind: string; title: string; text: string; tags: string[]; who: string }[],
 };
 
 const complete = find(css(".replace", "Replace the film"));
@@ -127,8 +127,9 @@ const UPLOAD = `<title>Upload</title>
     onclick="used = cover.files[0]; covers.hidden = true">Use it</button></div>
   <input placeholder="Title" id="heading"><div id="story" contenteditable
     style="min-height: 3em; border: 1px solid"></div>
-  <label><input type="radio" name="who" checked>Everybody</label>
-  <label><input type="radio" name="who">Only me</label>
+  <div class="choices"><label><input type="radio" name="who" checked>Everybody</label>
+  <label><input type="radio" name="who">My friends</label>
+  <label><input type="radio" name="who">Only me</label></div>
   <button>Preview</button><button onclick="send('draft')">Keep as draft</button>
   <button onclick="send('post')">Publish</button><button>Delete</button>
   <script>
@@ -155,7 +156,10 @@ const UPLOAD = `<title>Upload</title>
     heading.onblur = () => fetch("/title").then((r) => r.text()).then((text) => { if (text) heading.value = text; });
     async function send(kind) {
       if (used) await fetch("/cover", { method: "POST", body: used });
-      await fetch("/" + kind, { method: "POST", body: JSON.stringify({ title: heading.value, text: story.textContent, tags }) });
+      const who = document.querySelector(":checked").parentNode.textContent;
+      const post = JSON.stringify({ title: heading.value, text: story.textContent, tags, who });
+      await (await fetch("/" + kind, { method: "POST", body: post })).json();
+      location = "/home";
     }
   </script>`;
 

@@ -110,6 +110,7 @@ test("a connected account gets a film, with all that belongs to it", async () =>
   assert.equal(post?.title, "A lighthouse at dusk");
   assert.match(post?.text ?? "", /^Filmed from the pier\.\s#travel\s#sea$/);
   assert.deepEqual(post?.tags, ["travel", "sea"]);
+  assert.equal(post?.who, "Only me");
   assert.deepEqual(phases, [
     "initializing",
     "authenticating",

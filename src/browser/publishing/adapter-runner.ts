@@ -25,6 +25,7 @@ import { RateLimits } from "./rate-limits.ts";
 export const DEFAULT_UPLOAD_TIMEOUT_MS = 10 * 60_000;
 const CHALLENGE_POLL_MS = 1000;
 const UPLOAD_POLL_MS = 800;
+const KEPT_ANSWERS = { maxTotalBufferSize: 16 * 1024 ** 2, maxResourceBufferSize: 1024 ** 2 };
 const UNTIL_CHECKED = "button is locked until pre-submit consistency check passes";
 
 type Needs = {
@@ -200,6 +201,8 @@ export class DeclarativeAdapterRunner {
     }
     const reason = "publish button is forbidden during draft intent";
     const rules = isDraft ? locatorToForbiddenRules(submit.publishButton, reason) : [];
+    // Sites leave the page as soon as they have their answer, and it would go along.
+    await target.cdp.send("Network.configureDurableMessages", KEPT_ANSWERS).catch(() => {});
     // An answer may come while the button is still being pressed.
     const matchers = receipts.filter((receipt) => receipt.intent === intent);
     const over = new AbortController();
