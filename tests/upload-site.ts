@@ -80,7 +80,11 @@ export const document: PlatformAdapter = {
   form: {
     title: { locator: title, maxLength: 20 },
     description: { locator: story, maxLength: 200, hashtagMode: "inline-type-enter" },
-    visibility: { private: find(css("label", "Only me")) },
+    visibility: {
+      public: find(css("label", "^Everybody$")),
+      private: find(css("label", "Only me")),
+      friends: find(css("label, .choices", "My friends")),
+    },
   },
   consistencyChecks: [
     { field: "videoUploaded", readMode: "elementPresent", locator: complete },

@@ -149,9 +149,19 @@ test("a draft waits out a check, and a form that was changed waits for the creat
   assert.equal(await (await shownAt("/upload")).run("heading.value"), "Buy now");
   site.changesTitle = false;
 
-  // The site has no such fields, and what is posted can't be taken back.
+  // The site has no field for a later time, and "My friends" is found first in the box around all
+  // choices. What is posted can't be taken back.
   const hidden = await publish({ visibility: "friends", scheduledAt: "2027-01-05 18:00" });
   assert.deepEqual(hidden.mismatchedFields, ["visibility", "scheduledAt"]);
+  assert.equal(site.posts.length, sent);
+
+  const over = new AbortController();
+  const stopped = publishRunner.run(
+    request,
+    ({ phase }) => phase === "verifying_consistency" && over.abort(),
+    over.signal,
+  );
+  await assert.rejects(stopped, { name: "AbortError" });
   assert.equal(site.posts.length, sent);
 
   site.rejects = "too long";

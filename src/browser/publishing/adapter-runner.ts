@@ -10,7 +10,7 @@ import type {
 import type { BrowserProfile } from "../profiles/browser-profile.ts";
 import type { DefaultProfileManager } from "../profiles/profile-manager.ts";
 import type { BrowserTarget } from "../tools/browser-target.ts";
-import { fillForm, missingIn, OPTIONAL_CLICK_MS } from "./fill-form.ts";
+import { fillForm, OPTIONAL_CLICK_MS } from "./fill-form.ts";
 import { mismatchesOf } from "./form-check.ts";
 import { detectActiveChallenge, evaluateLocatorPresenceOrRead } from "./page-reading.ts";
 import { waitForPlatformReceipt } from "./platform-receipt.ts";
@@ -177,8 +177,9 @@ export class DeclarativeAdapterRunner {
     const filled = await fillForm(target, document, request, { forbidden, signal });
     report(0.9, "verifying_consistency");
     const mismatchedFields = await mismatchesOf(target, consistencyChecks, filled, signal);
+    signal.throwIfAborted(); // nothing could be read then
     // What is posted can't be taken back: a private film must not go out to everybody.
-    if (intent === "publish") mismatchedFields.push(...missingIn(document, request));
+    if (intent === "publish") mismatchedFields.push(...filled.leftOut);
     if (mismatchedFields.length > 0) {
       await target.surface.showForHandoff({
         reason: "form_mismatch",

@@ -1,9 +1,6 @@
 import { setTimeout as wait } from "node:timers/promises";
-import type {
-  FieldConsistencyRule,
-  ForbiddenClickRule,
-  PlatformAdapter,
-} from "../adapters/adapter-document.ts";
+import { messageOf } from "../../platform/because.ts";
+import type { ForbiddenClickRule, PlatformAdapter } from "../adapters/adapter-document.ts";
 import type { BrowserTarget } from "../tools/browser-target.ts";
 import type { Filled } from "./form-check.ts";
 import type { PublishRequest } from "./publish-request.ts";
@@ -11,6 +8,8 @@ import type { PublishRequest } from "./publish-request.ts";
 export const OPTIONAL_CLICK_MS = 5000;
 const KEY_PAUSE_MS = 20;
 const TAG_PAUSE_MS = 250;
+/** A box around all choices has the text of each, and a click in its middle takes any of them. */
+const HOLDS_ALL = "other choices lie in it too";
 
 /** Fills a platform's form in as a person would, and gives what now should stand there. */
 export async function fillForm(
@@ -39,31 +38,45 @@ export async function fillForm(
     }
   }
 
-  const shown = form.visibility?.[request.visibility ?? "public"];
-  if (shown) await input.click(shown, click);
-  const { scheduledAt } = request;
+  const leftOut: Filled["leftOut"] = [];
+  const { visibility = "public", scheduledAt } = request;
+  if (!(await choose(input, form.visibility, visibility, click))) leftOut.push("visibility");
   if (scheduledAt && form.scheduleToggle && form.scheduleInput) {
     await input.click(form.scheduleToggle, click);
     await input.fill(form.scheduleInput, scheduledAt, guarded);
-  }
+  } else if (scheduledAt) leftOut.push("scheduledAt");
   return {
     title,
     description: text.slice(0, maxLength),
     tags,
     hasCover: request.coverAssetId !== undefined,
     hasSchedule: scheduledAt !== undefined,
+    leftOut,
   };
 }
 
-/** Who sees the film and when, as far as it was asked for and the platform's form has no field for it. */
-export function missingIn(
-  { form }: PlatformAdapter,
-  { visibility = "public", scheduledAt }: PublishRequest,
-): FieldConsistencyRule["field"][] {
-  const isHidden = visibility !== "public" && !form.visibility?.[visibility];
-  const isLater = scheduledAt && !(form.scheduleToggle && form.scheduleInput);
-  return [
-    ...(isHidden ? ["visibility" as const] : []),
-    ...(isLater ? ["scheduledAt" as const] : []),
-  ];
+/** Says who sees the film, and gives false where that can't be told from the page's other choices. */
+async function choose(
+  input: BrowserTarget["input"],
+  choices: PlatformAdapter["form"]["visibility"],
+  wanted: NonNullable<PublishRequest["visibility"]>,
+  click: { forbidden: ForbiddenClickRule[]; timeoutMs: number; signal: AbortSignal },
+): Promise<boolean> {
+  const choice = choices?.[wanted];
+  if (wanted === "public" && choice) await input.click(choice, click);
+  if (wanted === "public" || !choice) return wanted === "public";
+  const others = Object.values(choices).filter((other) => other !== choice);
+  const texts = others
+    .flatMap((other) => other?.candidates ?? [])
+    .flatMap((candidate) => {
+      const namePattern = candidate.kind === "css" && candidate.hasTextPattern;
+      return namePattern ? [{ namePattern, reason: HOLDS_ALL }] : [];
+    });
+  try {
+    await input.click(choice, { ...click, forbidden: [...click.forbidden, ...texts] });
+    return true;
+  } catch (error) {
+    if (messageOf(error).includes(HOLDS_ALL)) return false;
+    throw error;
+  }
 }

@@ -13,6 +13,8 @@ export type Filled = {
   tags: string[];
   hasCover: boolean;
   hasSchedule: boolean;
+  /** Who sees the film and when, where that was asked for and couldn't be set. */
+  leftOut: FieldConsistencyRule["field"][];
 };
 
 /** Reads a filled form back, and gives the fields that don't hold what they should. */
