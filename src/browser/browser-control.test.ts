@@ -57,7 +57,7 @@ const request: PublishRequest = {
   platform: "made_films",
   intent: "publish",
   videoAssetId: "film",
-  title: " A lighthouse at dusk, and more ",
+  title: " A lighthouse at sea🌊, and more ",
   description: "Filmed from the pier.",
   tags: ["#travel", " sea ", ""],
   authContext: { projectId: "p", sessionId: "s" },
@@ -107,7 +107,7 @@ test("a connected account gets a film, with all that belongs to it", async () =>
   });
   assert.deepEqual(site.films, [{ sha256: digestOf("film"), cover: digestOf("cover") }]);
   const [post] = site.posts;
-  assert.equal(post?.title, "A lighthouse at dusk");
+  assert.equal(post?.title, "A lighthouse at sea");
   assert.match(post?.text ?? "", /^Filmed from the pier\.\s#travel\s#sea$/);
   assert.deepEqual(post?.tags, ["travel", "sea"]);
   assert.equal(post?.who, "Only me");
