@@ -100,6 +100,8 @@ export class Session extends EventEmitter<Events> {
   #others = new Map<string, (target: Target) => void>();
   #permitted = new Set<string>();
   #reminding = false;
+  /** The files that its browser is saving. */
+  #coming: ReadonlySet<string> = new Set();
   #isClosing = false;
 
   constructor(
@@ -125,6 +127,10 @@ export class Session extends EventEmitter<Events> {
   /** Its pages go with the application, and none come any more. */
   get isClosing(): boolean {
     return this.#isClosing;
+  }
+
+  get isSavingFiles(): boolean {
+    return this.#coming.size > 0;
   }
 
   /** Asks own addresses and any site, with the cookies that the session's pages have there. */
@@ -242,7 +248,7 @@ export class Session extends EventEmitter<Events> {
         if (!root.isBrowserGone) log.warn(error.message);
       });
     }
-    watchDownloads(root, (frameId) => this.savesFiles && this.mayDownload(frameId));
+    this.#coming = watchDownloads(root, (frameId) => this.savesFiles && this.mayDownload(frameId));
     root.ended.then(() => {
       for (const page of this.#awaited.values()) page.reject(new BrowserGone());
       this.#awaited.clear();

@@ -1,7 +1,9 @@
 import assert from "node:assert/strict";
-import { readdir, stat } from "node:fs/promises";
+import { randomBytes } from "node:crypto";
+import { readdir, readFile, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { after, test } from "node:test";
+import { setTimeout as wait } from "node:timers/promises";
 import { until } from "../../../tests/processes.ts";
 import { home, publish } from "../../../tests/public-web.ts";
 import { wavHeader } from "../../models/runtime/sound/wav.ts";
@@ -167,4 +169,33 @@ test("a page goes with its document; what it is known by stays, until the partit
   await kept.clear();
   assert.deepEqual(await readdir(join(home, "Tavren", "partitions", "kept")), []);
   assert.ok((await stat(join(home, "Tavren"))).isDirectory());
+});
+
+test("a file that a page has begun to save comes whole, though the page is closed", async () => {
+  const film = randomBytes(3000);
+  const rest = Promise.withResolvers<void>();
+  publish("files.example", async ({ url }, response) => {
+    if (url === "/film.mp4") {
+      response.setHeader("content-type", "application/octet-stream");
+      response.write(film.subarray(0, 2000)); // the browser wants to see what it is
+      await rest.promise;
+      response.end(film.subarray(2000));
+    } else response.setHeader("content-type", "text/html").end(`<a href="/film.mp4">Save</a>`);
+  });
+  const files = partition("passing");
+  files.rules = {
+    addressesOf: ({ host }) => systemResolve(host),
+    savesFiles: true,
+    mayUse: () => false,
+  };
+  const { page } = await files.open({ width: 800, height: 600 });
+  await page.loadURL("https://files.example/");
+  await page.run('document.querySelector("a").click()');
+  const saved = join(home, "Downloads");
+  await until(async () => (await readdir(saved).catch(() => [])).length > 0);
+  await page.destroy();
+  await wait(4000); // without a page or a file its browser would have gone
+  rest.resolve();
+  const read = () => readFile(join(saved, "film.mp4")).catch(() => undefined);
+  assert.deepEqual(await until(read), film);
 });

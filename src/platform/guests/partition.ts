@@ -78,11 +78,13 @@ export class Partition {
     return session;
   }
 
-  /** A page has gone. Without any, the browser isn't needed. */
+  /** A page has gone. Without any, the browser isn't needed once it has saved what they had begun. */
   left() {
     clearTimeout(this.#resting);
     this.#resting = setTimeout(() => {
-      if (!pages.all().some((page) => this.has(page))) void this.close();
+      if (pages.all().some((page) => this.has(page))) return;
+      if (this.#session?.isSavingFiles) this.left();
+      else void this.close();
     }, REST_AFTER_MS).unref();
   }
 
