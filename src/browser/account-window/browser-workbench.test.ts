@@ -24,7 +24,7 @@ test("the window shows an account's page below its bar, and its links and its en
   const view = await workbench.acquirePageView({
     profile,
     partition: "persist:connector:douyin:acc_1",
-    purposeLabel: "Mara <b>",
+    purposeLabel: "Mara <b>\ud83c",
   });
   const { contents, surface, disposeView } = view;
   await contents.loadURL("https://creator.example/");
@@ -41,7 +41,7 @@ test("the window shows an account's page below its bar, and its links and its en
   };
   const window = await shown();
   const bar = 'document.body.innerText.replace(/\\s+/g, " ").trim()';
-  const said = "抖音 · Mara <b> 请在下方登录你的账号，然后点击“完成并继续”。 完成并继续 取消";
+  const said = "抖音 · Mara <b>\ufffd 请在下方登录你的账号，然后点击“完成并继续”。 完成并继续 取消";
   assert.equal(await window.page.run(bar), said);
   const { debugger: host } = await window.page.ready;
   await until(async () => {

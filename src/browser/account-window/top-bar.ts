@@ -55,7 +55,8 @@ export function buildWorkbenchBarDataUrl(model: BarModel): string {
 <meta http-equiv="Content-Security-Policy" content="default-src 'none'; style-src 'unsafe-inline';">
 <title>${escapeHtml(title)}</title><style>${STYLE}</style></head>
 <body><nav><b>${badge}</b><span title="${banner}">${banner}</span>${done}${link("cancel", cancelLabel)}</nav></body></html>`;
-  return `data:text/html;charset=utf-8,${encodeURIComponent(html)}`;
+  // A site may name its member with half an emoji.
+  return `data:text/html;charset=utf-8,${encodeURIComponent(html.toWellFormed())}`;
 }
 
 /** What a link of the bar says. */

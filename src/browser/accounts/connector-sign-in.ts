@@ -1,3 +1,4 @@
+import { sliceUtf16Safe } from "../../platform/files/file-names.ts";
 import type { ElementLocator, PlatformAdapter } from "../adapters/adapter-document.ts";
 import type { BrowserProfile } from "../profiles/browser-profile.ts";
 import type { DefaultProfileManager } from "../profiles/profile-manager.ts";
@@ -155,5 +156,5 @@ async function readName(
 ): Promise<string> {
   if (!locator) return "";
   const { value } = await evaluateLocatorPresenceOrRead(target, locator, "textContent", signal);
-  return value.trim().slice(0, NAME_LENGTH);
+  return sliceUtf16Safe(value.trim(), NAME_LENGTH);
 }

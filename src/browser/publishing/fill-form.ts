@@ -1,5 +1,6 @@
 import { setTimeout as wait } from "node:timers/promises";
 import { messageOf } from "../../platform/because.ts";
+import { sliceUtf16Safe } from "../../platform/files/file-names.ts";
 import type { ForbiddenClickRule, PlatformAdapter } from "../adapters/adapter-document.ts";
 import type { BrowserTarget } from "../tools/browser-target.ts";
 import type { Filled } from "./form-check.ts";
@@ -10,9 +11,6 @@ const KEY_PAUSE_MS = 20;
 const TAG_PAUSE_MS = 250;
 /** A box around all choices has the text of each, and a click in its middle takes any of them. */
 const HOLDS_ALL = "other choices lie in it too";
-
-/** Half an emoji would stand in the form as a box. */
-const cut = (text: string, length: number) => text.slice(0, length).replace(/\p{Surrogate}$/u, "");
 
 /** Fills a platform's form in as a person would, and gives what now should stand there. */
 export async function fillForm(
@@ -25,13 +23,15 @@ export async function fillForm(
   const click = { ...guarded, timeoutMs: OPTIONAL_CLICK_MS };
   const tags = (request.tags ?? []).map((tag) => tag.trim().replace(/^#+/, "")).filter(Boolean);
 
-  const title = form.title ? cut((request.title ?? "").trim(), form.title.maxLength) : "";
+  const title = form.title
+    ? sliceUtf16Safe((request.title ?? "").trim(), form.title.maxLength)
+    : "";
   if (form.title && title) await input.fill(form.title.locator, title, guarded);
 
   const { locator, maxLength, hashtagMode } = form.description;
   const text = request.description.trim();
   const appended = hashtagMode === "append-text" ? tags.map((tag) => `#${tag}`) : [];
-  const whole = cut([text, ...appended].join(" ").trim(), maxLength);
+  const whole = sliceUtf16Safe([text, ...appended].join(" ").trim(), maxLength);
   await input.fill(locator, whole, guarded);
   if (hashtagMode === "inline-type-enter") {
     for (const tag of tags) {
@@ -50,7 +50,7 @@ export async function fillForm(
   } else if (scheduledAt) leftOut.push("scheduledAt");
   return {
     title,
-    description: cut(text, maxLength),
+    description: sliceUtf16Safe(text, maxLength),
     tags,
     hasCover: request.coverAssetId !== undefined,
     hasSchedule: scheduledAt !== undefined,
