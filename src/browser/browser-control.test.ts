@@ -179,6 +179,16 @@ test("a disconnected account leaves nothing on this computer", async () => {
   );
 });
 
+test("accounts that are connected at once both are", async () => {
+  site.signsInByPhone = true;
+  await Promise.all([accounts.connectAccount("made_films"), accounts.connectAccount("made_films")]);
+  site.signsInByPhone = false;
+  assert.equal((await accounts.listAccounts()).length, 2);
+  for (const { accountId } of await accounts.listAccounts()) {
+    await accounts.disconnectAccount(accountId);
+  }
+});
+
 test("a studio that quits during a sign-in leaves nothing of it", async () => {
   const connecting = accounts.connectAccount("made_films");
   connecting.catch(() => {});

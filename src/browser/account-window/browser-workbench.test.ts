@@ -68,6 +68,32 @@ test("the window shows an account's page below its bar, and its links and its en
   assert.deepEqual(workbench.handoffState(), { active: false });
 });
 
+test("pages that need the creator at once are shown one after the other", async () => {
+  const [first, second] = await Promise.all(
+    ["acc_2", "acc_3"].map(async (accountId) => {
+      const profile = { tier: "connector", platform: "douyin", accountId } as const;
+      const partition = `persist:connector:douyin:${accountId}`;
+      const { surface } = await workbench.acquirePageView({ profile, partition });
+      return surface;
+    }),
+  );
+  assert.ok(first && second);
+  const ask = async (surface: typeof first) => {
+    await surface.showForHandoff({ reason: "login_required", bannerKey: "" });
+    return { answer: surface.waitForCreatorResolution({ timeoutMs: 60_000 }) };
+  };
+  const one = await ask(first);
+  const other = await ask(second);
+  assert.equal(first.isVisible(), false);
+  workbench.resolveHandoff("cancel");
+  assert.equal(await other.answer, "creator_cancelled");
+  assert.equal(first.isVisible(), true);
+  workbench.resolveHandoff("confirm");
+  assert.equal(await one.answer, "creator_confirmed");
+  await first.hideToBackground();
+  assert.deepEqual(workbench.handoffState(), { active: false });
+});
+
 test("only the bar's own links are answers, and a reason has its words", () => {
   const origin = "https://account-window.invalid";
   const said = [

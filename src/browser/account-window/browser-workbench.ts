@@ -37,7 +37,8 @@ type WorkbenchEntry = EntryContext & {
   bannerKey?: BannerKey;
   /** The creator's answer, until somebody takes it. */
   pendingResolution: "confirmed" | "cancelled" | null;
-  /** Wakes all who wait for one. */
+  /** How many wait for one, and what wakes them. */
+  waiting: number;
   bell: PromiseWithResolvers<void>;
   isGone: boolean;
 };
@@ -103,7 +104,14 @@ export class BrowserWorkbench {
     if (!entry) return;
     entry.pendingResolution = action === "confirm" ? "confirmed" : "cancelled";
     ring(entry);
-    if (action === "cancel") this.hideWindow();
+    if (action === "cancel") this.#leave(entry);
+  }
+
+  /** The creator is done with a page. Another may have waited for them behind it. */
+  #leave(entry: WorkbenchEntry) {
+    this.hideWindow();
+    const next = [...this.#entries.values()].find((one) => one !== entry && one.waiting > 0);
+    if (next) this.showEntry(next);
   }
 
   #openWindow(): GuestWindow {
@@ -212,6 +220,7 @@ export class BrowserWorkbench {
       guest,
       ...(purposeLabel && { accountLabel: purposeLabel }),
       pendingResolution: null,
+      waiting: 0,
       bell: Promise.withResolvers(),
       isGone: false,
     };
@@ -248,10 +257,12 @@ export class BrowserWorkbench {
         if (!entry.isGone) this.showEntry(entry);
       },
       hideToBackground: async () => {
-        if (this.#active === entry) this.hideWindow();
+        if (this.#active === entry) this.#leave(entry);
       },
-      waitForCreatorResolution: (options) =>
-        waitForCreator(options, {
+      isRefused: () => entry.pendingResolution === "cancelled",
+      async waitForCreatorResolution(options) {
+        entry.waiting++;
+        const resolution = await waitForCreator(options, {
           answer() {
             const answer = entry.pendingResolution;
             entry.pendingResolution = null;
@@ -259,7 +270,10 @@ export class BrowserWorkbench {
             return entry.isGone ? "creator_cancelled" : undefined;
           },
           woken: () => entry.bell.promise,
-        }),
+        });
+        entry.waiting--;
+        return resolution;
+      },
     };
   }
 

@@ -61,7 +61,7 @@ export function createDeclarativeConnectorAuthAdapter(needs: Needs): ConnectorAu
       };
       if (!(await isSignedIn(target, document, signal))) {
         // The creator has closed the window while the page was still loading.
-        if (!isByHand && !(await surface.isVisible())) throw await giveUp("creator_cancelled");
+        if (surface.isRefused?.()) throw await giveUp("creator_cancelled");
         await surface.showForHandoff({ reason, bannerKey: "workbench.signInBanner" });
         // A launched browser has no other way to cancel than to close it.
         const gone = new AbortController();

@@ -8,6 +8,8 @@ export type HandoffSurface = {
   isVisible(): boolean | Promise<boolean>;
   showForHandoff(info: HandoffInfo): Promise<void>;
   hideToBackground(): Promise<void>;
+  /** Whether the creator has put the page away before anybody waited for them. */
+  isRefused?(): boolean;
   waitForCreatorResolution(options: {
     pollPredicate?: () => Promise<boolean>;
     pollIntervalMs?: number;
