@@ -168,9 +168,18 @@ test("a draft waits out a check, and a form that was changed waits for the creat
   await assert.rejects(publish(), /^Error: platform_submit_rejected: too long$/);
 });
 
-test("a disconnected account leaves nothing on this computer", async () => {
+test("an account that is disconnected in an upload ends it, and leaves nothing on this computer", async () => {
   const [account] = await accounts.listAccounts();
+  const uploads = Promise.withResolvers<void>();
+  const uploading = publishRunner.run(
+    request,
+    ({ fraction }) => fraction > 0.1 && uploads.resolve(),
+    AbortSignal.timeout(60_000),
+  );
+  uploading.catch(() => {});
+  await uploads.promise;
   await accounts.disconnectAccount(account?.accountId ?? "");
+  await assert.rejects(uploading, /^Error: target_closed: /);
   assert.deepEqual(await accounts.listAccounts(), []);
   assert.deepEqual(left(), []);
   assert.equal(

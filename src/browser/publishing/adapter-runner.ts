@@ -278,7 +278,8 @@ export class DeclarativeAdapterRunner {
       timeoutMs: handoffTimeoutMs,
       signal,
     });
-    if (resolution === "creator_cancelled") {
+    // A launched browser can only be closed, and a page that has gone has no wall.
+    if (resolution === "creator_cancelled" || !target.cdp.isConnected) {
       throw new Error("cancelled: the creator cancelled the verification window");
     }
     if (resolution === "timed_out") {
@@ -301,6 +302,7 @@ export class DeclarativeAdapterRunner {
     const until = performance.now() + uploadTimeoutMs;
     while (performance.now() < until) {
       if (signal.aborted) throw new Error("cancelled: publish cancelled during video upload");
+      if (!target.cdp.isConnected) throw new Error("target_closed: the page has gone");
       await this.handleChallengeIfPresent(run, 0.35);
       const failure =
         upload.uploadErrorLocator && (await read(upload.uploadErrorLocator, "textContent"));
