@@ -105,6 +105,28 @@ test("a page opens no windows, asks nobody and saves no files", async () => {
   await page.close();
 });
 
+test("a page has no way to the user's clipboard, in front of their windows or past its own end", async () => {
+  publish("pushy.example", (_request, response) => {
+    response.setHeader("content-type", "text/html");
+    response.end("<p>Hello<iframe></iframe>");
+  });
+  const page = await SessionPage.open(session, SCREEN);
+  await page.load("https://pushy.example/");
+  for (const own of ["window", "frames[0]"]) {
+    const tried = `((own) => {
+      own.addEventListener("copy", (event) => event.preventDefault());
+      return [
+        own.document.execCommand("copy"),
+        "requestPictureInPicture" in own.HTMLVideoElement.prototype,
+        "documentPictureInPicture" in own,
+        "serviceWorker" in own.navigator,
+      ];
+    })(${own})`;
+    assert.deepEqual(await page.run(tried), [false, false, false, false], own);
+  }
+  await page.close();
+});
+
 test("a page learns which sites it may not reach, and not only that they are silent", async () => {
   const page = await SessionPage.open(session, SCREEN);
   const judge = session.mayRequest;

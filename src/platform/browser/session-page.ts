@@ -9,11 +9,18 @@ import { pageSide } from "./page-side.ts";
 import { runApart, runScript } from "./run-script.ts";
 import { defaultSession, type Target } from "./session.ts";
 
-/** Whatever asks the user something would bring the page's window up. */
+/**
+ * Whatever asks the user something would bring the page's window up. Scripts run in the page as if a user
+ * had done it: by that it could also write to their clipboard, or show a window in front of all others. And
+ * a service worker would go on when the page has closed.
+ */
 const UNATTENDED = `
 window.open = window.prompt = () => null;
-window.confirm = () => false;
+window.confirm = Document.prototype.execCommand = () => false;
 window.alert = window.print = () => {};
+delete HTMLVideoElement.prototype.requestPictureInPicture;
+delete window.documentPictureInPicture;
+delete Navigator.prototype.serviceWorker;
 `;
 
 /** How large a page takes its window to be, and how many points of a picture each of its own has. */
