@@ -98,18 +98,24 @@ test("the creator's own settings of yt-dlp don't spoil a film", async () => {
 });
 
 test("a site that leads the program to this computer gives nothing", async () => {
-  const asked: string[] = [];
-  const own = createServer((request, response) => {
-    asked.push(request.url ?? "");
-    sendFilm(request, response);
-  }).listen(0, "127.0.0.1");
+  let visits = 0;
+  const own = createServer(sendFilm).listen(0, "127.0.0.1");
+  own.on("connection", (visitor) => {
+    visits++;
+    visitor.destroy();
+  });
   await once(own, "listening");
   const { port } = own.address() as AddressInfo;
   publish("lure.example", (_request, response) => {
     response.writeHead(302, { location: `http://127.0.0.1:${port}/film.mp4` }).end();
   });
   await assert.rejects(download({ input: "https://lure.example/film.mp4", outDir }));
-  assert.deepEqual(asked, []);
+  for (const scheme of ["ftp", "rtsp", "rtmp"]) {
+    const film = `<source src="${scheme}://127.0.0.1:${port}/film.mp4" type="video/mp4">`;
+    site(`${scheme}.example`, `<video>${film}</video>`);
+    await assert.rejects(download({ input: `https://${scheme}.example/`, outDir, range: [0, 1] }));
+  }
+  assert.equal(visits, 0);
   own.close();
 });
 

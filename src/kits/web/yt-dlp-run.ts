@@ -16,6 +16,8 @@ const META_FIELDS = ["filepath", "title", "uploader", "webpage_url"];
 /** The program says so and ends as if all were well, without a file. */
 const TOO_LARGE = /^\[download\] File is larger than max-filesize/i;
 const UNKNOWN_OPTION = /no such option: (--[\w-]+)/;
+/** The protocols that no proxy leads: by them a site could have a "film" fetched from this computer. */
+const PAST_PROXY = "^(rtmp|rtsp|mms|ftp)";
 /** What comes closest to an option that older programs lack. */
 const OLDER: Record<string, Option[]> = { "--no-quiet": [["--verbose"]] };
 
@@ -54,7 +56,7 @@ export function buildYtDlpArgs(needs: {
     // As JSON, since a site's words may hold line breaks.
     ["--print", `after_move:${META}${META_FIELDS.map((name) => `%(${name})j`).join("\t")}`],
     ["--max-filesize", String(maxBytes)],
-    ["-f", "bv*+ba/b"],
+    ["-f", `(bv*+ba/b)[protocol!~='${PAST_PROXY}']`],
     ["-S", `res:${maxHeight},vcodec:h264,acodec:aac,ext:mp4:m4a`],
     ["--merge-output-format", "mp4"],
     isAbsolute(ffmpeg) && ["--ffmpeg-location", dirname(ffmpeg)],
