@@ -48,6 +48,7 @@ c</p>
 <img src="/small-logo.svg" alt="Acme logo"><img src="/159.svg"><img src="/160.svg" alt="A box">
 <div></div>
 <img src="/160.svg"><img id="below" src="/200.svg" style="position: absolute; left: 0; top: 600px">
+<img src="data:image/svg+xml,${encodeURIComponent(picture(200, 100) + "\n".repeat(700))}" alt="logo">
 <button>Buy</button>`;
 
 test("a page's facts are what a visitor sees of it", async () => {

@@ -38,8 +38,10 @@ export const FACTS_SCRIPT = String.raw`(() => {
   const all = (selector) => [...document.querySelectorAll(selector)];
   const collapsed = (text, most) =>
     String(text ?? "").replace(/\s+/g, " ").trim().slice(0, most);
+  /** Longer ones are whole pictures that lie in the page itself, and would drown all else. */
+  const isAddress = (text) => !!text && text.length <= 2000;
   const absolute = (address) => {
-    if (!address) return undefined;
+    if (!isAddress(address)) return undefined;
     try {
       return new URL(address, location.href).href;
     } catch {
@@ -76,7 +78,7 @@ export const FACTS_SCRIPT = String.raw`(() => {
     .filter(({ text, url }) => text && /^https?:/.test(url ?? "") && isNewLink(url))
     .slice(0, 40);
 
-  const pictures = all("img").filter(({ currentSrc }) => currentSrc);
+  const pictures = all("img").filter(({ currentSrc }) => isAddress(currentSrc));
   const isNewImage = known();
   const images = pictures
     .filter(({ naturalWidth, naturalHeight }) => naturalWidth >= 160 && naturalHeight >= 100)
