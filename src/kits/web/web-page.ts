@@ -9,6 +9,7 @@ import { CLEAR_OVERLAYS } from "./clear-overlays.ts";
 import { DEVICES, type Device, PHONE_UA } from "./devices.ts";
 
 const LOAD_MS = 30_000;
+const KIND_MS = 2000;
 const READY_MS = 10_000;
 const READY_EVERY_MS = 200;
 const SETTLE_MS = 1200;
@@ -72,6 +73,9 @@ export async function openWebPage(address: string, device: Device) {
   try {
     if (device === "phone") await page.setUserAgent(PHONE_UA);
     await load(page, address);
+    // The browser shows it in a frame that nobody can read or picture.
+    const kind = await evaluate("document.contentType", KIND_MS).catch(() => "");
+    if (kind === "application/pdf") throw new Error("the page did not open: it is a PDF");
     await settle(evaluate);
     await clearOverlays(evaluate);
   } catch (error) {

@@ -162,6 +162,16 @@ test("a site is kept as a phone shows it, and one that leads to this computer is
   );
 });
 
+test("a PDF is no empty page", async () => {
+  await using place = await project();
+  publish("paper.example", (_request, response) => {
+    response.setHeader("content-type", "application/pdf");
+    response.end("%PDF-1.1");
+  });
+  const opened = place.use("open_page", { url: "paper.example" });
+  await assert.rejects(opened, /^Error: the page did not open: it is a PDF$/);
+});
+
 test("a film of a site scrolls evenly from screen to screen, and is made once", async () => {
   await using place = await project();
   const args = {
