@@ -64,9 +64,10 @@ test("a link in a shared text becomes a film, whole or in part, and its program 
   site("www.clips.example");
   const progress: number[] = [];
   const input = "看看 https://www.clips.example/film.mp4，好！";
-  const [whole, part] = await Promise.all([
+  const [whole, ...parts] = await Promise.all([
     download({ input, outDir, name: "Ref: ad", report: (done) => progress.push(done) }),
     download({ input, outDir, range: [1.5, 3.5] }),
+    download({ input, outDir, range: [0.1 + 0.2 - 0.3, 2] }), // as agents reckon, not quite 0
   ]);
   const { path, ...told } = whole;
   assert.match(path, /\/out\/Ref-ad-[a-z0-9]+\.mp4$/);
@@ -81,10 +82,12 @@ test("a link in a shared text becomes a film, whole or in part, and its program 
     via: "yt-dlp",
   });
   assert.ok(Math.abs((told.durationSec ?? 0) - 6) < 0.1);
-  assert.ok(Math.abs((part.durationSec ?? 0) - 2) < 0.3, String(part.durationSec));
+  for (const { durationSec = 0 } of parts) {
+    assert.ok(Math.abs(durationSec - 2) < 0.3, String(durationSec));
+  }
   assert.ok(progress.some((done) => done > 0 && done < 1) && progress.at(-1) === 1);
   assert.equal(offered.asked.length, 2); // the list of digests and the program
-  assert.equal((await readdir(outDir)).length, 2);
+  assert.equal((await readdir(outDir)).length, 3);
 });
 
 test("the creator's own settings of yt-dlp don't spoil a film", async () => {

@@ -61,13 +61,16 @@ export function buildYtDlpArgs(needs: {
     ["--merge-output-format", "mp4"],
     isAbsolute(ffmpeg) && ["--ffmpeg-location", dirname(ffmpeg)],
     scriptRuntime !== null && ["--js-runtimes", `node:${scriptRuntime}`],
-    range && ["--download-sections", `*${range[0]}-${range[1]}`],
+    range && ["--download-sections", `*${range.map(toMillis).join("-")}`],
     range && ["--force-keyframes-at-cuts"],
     ["-o", outTemplate],
     ["--", url],
   ];
   return options.filter((one) => Boolean(one)) as Option[];
 }
+
+/** Seconds without further digits: the program can't read "5e-17", which sums of fractions often leave. */
+const toMillis = (seconds: number) => Number(seconds.toFixed(3));
 
 export function parseYtDlpProgress(line: string): number | null {
   const [, percent] = /(?:tavren-progress:|\[download\])\s*([\d.]+)%/i.exec(line) ?? [];
