@@ -122,6 +122,12 @@ test("a site that leads the program to this computer gives nothing", async () =>
   own.close();
 });
 
+test("of a page with several films the first one comes, under its own name", async () => {
+  site("several.example", '<video src="/film-1.mp4"></video><video src="/film-2.mp4"></video>');
+  const { title } = await download({ input: "https://several.example/", outDir });
+  assert.equal(title, "several.example (1)");
+});
+
 test("a site's words can't name another file of this computer as its film", async () => {
   const own = media.path("own.mp4");
   await copyFile(film, own);

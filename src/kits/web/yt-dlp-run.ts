@@ -47,6 +47,8 @@ export function buildYtDlpArgs(needs: {
     // What the creator has set for their own downloads, such as sound alone, would spoil the film.
     ["--ignore-config"],
     ["--no-playlist"],
+    // Of what is nothing but a list it would go through all, and tell of the last.
+    ["--playlist-items", "1"],
     ["--no-warnings"],
     ["--newline"],
     // What is to be printed would else silence all the rest.
