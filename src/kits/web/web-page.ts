@@ -24,10 +24,14 @@ export const NOT_PUBLIC =
 
 const log = scoped("web");
 
-/** Makes what loads only when it comes into view come before it is looked for. */
+/**
+ * Makes what loads only when it comes into view come before it is looked for. From then on a page that snaps
+ * to places of its own stays wherever it is scrolled to.
+ */
 const SCROLL_THROUGH = `(async () => {
   const pause = (ms) => new Promise((resolve) => setTimeout(resolve, ms));
   const { documentElement: root } = document;
+  root.style.setProperty("scroll-snap-type", "none", "important");
   for (let steps = 0; steps < 25 && scrollY + innerHeight < root.scrollHeight - 2; steps++) {
     scrollBy({ top: innerHeight * 0.9, behavior: "instant" });
     await pause(150);

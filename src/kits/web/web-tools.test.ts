@@ -27,6 +27,8 @@ const SHOP = `<!doctype html><title>Acme</title>
   .late, .offer { position: fixed; inset: 0; background: #00ff00 }
   img { position: absolute; top: 4000px; left: 400px }
   @media (width: 390px) { header { background: #ffff00 } }
+  html { scroll-snap-type: y mandatory }
+  h1, h2 { scroll-snap-align: start }
   h1 { margin: 0 }
   h2 { position: absolute; top: 3000px; margin: 0; color: white }
 </style>
