@@ -8,7 +8,8 @@ export function stampedName(about: string, otherwise: string): string {
     .normalize("NFKC")
     .replace(/[^\p{L}\p{N}]+/gu, "-")
     .replace(/^-+|-+$/g, "")
-    .slice(0, SLUG_LENGTH);
+    .slice(0, SLUG_LENGTH)
+    .replace(/[\ud800-\udbff]$/, ""); // half a letter, which no file's name can hold
   return `${slug || otherwise}-${Date.now().toString(36)}`;
 }
 

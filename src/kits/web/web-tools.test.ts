@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import { readdir, readFile, rm } from "node:fs/promises";
+import { basename } from "node:path";
 import { after, test } from "node:test";
 import sharp from "sharp";
 import { callTool, kitNeeds, toolContext } from "../../../tests/kit-needs.ts";
@@ -237,7 +238,8 @@ test("pictures are kept as they are, or drawn", async () => {
   await using place = await project();
   const page = "https://www.acme.example/";
   const save = async (args: object) => (await place.use("save_image", args)).receipt;
-  const kept = await save({ url: `${page}photo.jpg`, page });
+  const kept = await save({ url: `${page}photo.jpg`, page, name: `a${"𠝹".repeat(30)}` });
+  assert.deepEqual(await readdir(place.media.path("library")), [basename(kept.inProject)]);
   assert.partialDeepStrictEqual(kept, { width: 30, height: 40, source: page });
   assert.deepEqual(await readFile(place.media.path(kept.inProject)), await photo);
   const mislabelled = await save({ url: `${page}webp.jpg` });
