@@ -135,7 +135,7 @@ function isSample(one: unknown): one is PointerMove {
 }
 
 function tidied([t, nx, ny, px, py, shapeIndex, flags]: PointerMove): PointerMove {
-  const whole = (value: number) => Math.max(0, Math.trunc(fixed(value, 0)));
+  const whole = (value: number) => Math.max(0, Math.trunc(Number(value)) || 0);
   return [
     fixed(t, 3),
     fixed(nx, 4),
