@@ -41,7 +41,8 @@ async function desk({ platform = "darwin", editorAnswers = true } = {}) {
     imported: (_chat, media) => brought.push(...media),
   });
   let press: (how: PillPress) => void = () => {};
-  const pill = { isOpen: false, text: "", opens() {} };
+  const pills = new Set<object>();
+  const pill = { isOpen: () => pills.size > 0, async opens() {} };
   const stack = createComputerUseStack({
     ...needs,
     userDataDir: temp.path,
@@ -59,9 +60,9 @@ async function desk({ platform = "darwin", editorAnswers = true } = {}) {
     notePointer: async (_id, _film, pointer) => void noted.push(pointer),
     async openPill(state, pressed) {
       press = pressed;
-      pill.opens();
-      Object.assign(pill, { isOpen: true, text: state.targetLabel });
-      return { update() {}, close: () => void Object.assign(pill, { isOpen: false }) };
+      await pill.opens();
+      pills.add(state);
+      return { update() {}, close: () => void pills.delete(state) };
     },
   });
   const server = steps.use(await toolServer({ tools: stack.tools, jobs: undefined }));
@@ -208,7 +209,7 @@ test("a point in a screenshot is where it was seen, or nothing is clicked", asyn
   assert.match(String(refused.refused), /^OCCLUDED_BY_BLOCKED_WINDOW.*"Exodus"/);
 
   const again = await shoot(NOTEBOOK);
-  at.pill.opens = () => shift("w-1", 90);
+  at.pill.opens = async () => shift("w-1", 90);
   const late = await point(again, 60, 150, { headed: true });
   assert.match(String(late.refused), /^WINDOW_GEOMETRY_CHANGED/);
 });
@@ -224,6 +225,18 @@ test("a control that couldn't be read at first isn't harmless for ever", async (
   });
   assert.equal((await click()).ok, true);
   assert.match(JSON.stringify(at.cards.at(-1)?.computerUse), /high_stakes_action.*Pay now/);
+
+  // It can be read only after the creator would have been asked.
+  const act = at.stack.tools.find(({ name }) => name === "computer_act");
+  const ctx = { sessionId: "s1", projectId: "p1", mode: "edit" } as const;
+  const late = { action: "click", ref: "@s9:e2", ...NOTEBOOK };
+  const { signal } = new AbortController();
+  assert.deepEqual(await act?.confirmDetail?.(late, ctx, signal), { skipConfirm: true });
+  at.desktop.change(({ windows: [notebook] }) => {
+    notebook?.elements.push({ ref: "@s9:e2", role: "button", name: "Place order", bounds });
+  });
+  await assert.rejects(async () => act?.call(late, ctx, signal), /CONFIRMATION_REQUIRED/);
+  assert.equal(at.desktop.element("@s9:e2")?.clicks, undefined);
 });
 
 test("what lies below a ref belongs to the ref's application, whichever else is named", async () => {
@@ -255,10 +268,10 @@ test("the creator takes over while a step runs, and is asked again for the next"
   at.answers.push("allow_session");
   const wait = { action: "press", key: "escape", ...NOTEBOOK, headed: true };
   const pressed = call("computer_act", wait);
-  await until(() => at.pill.isOpen);
+  await until(at.pill.isOpen);
   at.press("stop");
   assert.match(String((await pressed).refused), /^HUMAN_TAKEOVER \(pill_stop\)/);
-  assert.deepEqual([at.pill.isOpen, at.desktop.commands()], [false, []]);
+  assert.deepEqual([at.pill.isOpen(), at.desktop.commands()], [false, []]);
   assert.equal((await call("computer_act", wait)).ok, true);
   assert.equal(at.cards.length, 2);
 });
@@ -362,7 +375,27 @@ test("a recording that is stopped while it starts ends as soon as it has begun",
   const { recordingId } = await started;
   const receipt = await at.chat("s1")("record_screen", { action: "stop", recordingId });
   assert.deepEqual([receipt.reason, receipt.inProject], ["turn_cancelled", "generated/Demo.mp4"]);
-  assert.equal(at.pill.isOpen, false);
+  assert.equal(at.pill.isOpen(), false);
+});
+
+test("what is filmed is shown, also while the chat's former recording is still given up", async () => {
+  await using at = await desk();
+  const call = at.chat("s1");
+  const [asked, late] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+  at.pill.opens = () => {
+    at.pill.opens = async () => {};
+    asked.resolve();
+    return late.promise;
+  };
+  const former = call("record_screen", start);
+  await asked.promise;
+  void at.stack.onTurnSettled("s1", "cancelled");
+  const next = call("record_screen", start);
+  await until(at.pill.isOpen);
+  late.resolve();
+  assert.match(String((await former).refused), /^ABORTED/);
+  assert.equal((await next).status, "recording");
+  assert.equal(at.pill.isOpen(), true);
 });
 
 test("without an editor the film and its pointer are in the project all the same", async () => {

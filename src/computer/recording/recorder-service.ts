@@ -68,6 +68,8 @@ type Started = { recorded: Recorded; jobId: string; tempDir: string };
 export class RecorderService {
   #needs: Needs;
   #active: ActiveRecording | null = null;
+  /** The one that the pill tells of: it may have begun before the chat's former one was given up. */
+  #shown: ActiveRecording | null = null;
   /** One may still be on its way into its project when the next has begun. */
   #finishing = new Set<Promise<unknown>>();
   #recentCompleted = new Map<string, RecordingReceipt>();
@@ -145,7 +147,7 @@ export class RecorderService {
     } catch (error) {
       recording.started.reject(error);
       if (this.#active === recording) this.#active = null;
-      this.#needs.takeover.noteRecordingStopped(ctx.sessionId);
+      this.#hide(recording);
       throw error;
     }
   }
@@ -170,6 +172,7 @@ export class RecorderService {
       outEventsPath: join(tempDir, "capture.pointer.json"),
     };
     const { fps, cursor, outVideoPath, outEventsPath } = recorded;
+    this.#shown = recording;
     await takeover.noteRecordingStarted(ctx.sessionId, target.appName);
     if (signal.aborted || recording.finalizing) {
       throw new CodedError("ABORTED", "the recording was stopped before it began.");
@@ -207,6 +210,12 @@ export class RecorderService {
       logicalSize,
       scaleFactor,
     };
+  }
+
+  #hide(recording: ActiveRecording) {
+    if (this.#shown !== recording) return;
+    this.#shown = null;
+    this.#needs.takeover.noteRecordingStopped(recording.ctx.sessionId);
   }
 
   #untilFinal(recording: ActiveRecording, stop: AbortSignal): Promise<RecordingReceipt> {
@@ -282,7 +291,7 @@ export class RecorderService {
     // Whoever stops it while it starts has it stopped as soon as the recorder has answered.
     const { recorded, jobId, tempDir } = await recording.started.promise;
     const { recordingId } = recorded;
-    this.#needs.takeover.noteRecordingStopped(recorded.ctx.sessionId);
+    this.#hide(recording);
     let isSafe = false;
     const copied = () => {
       isSafe = true;

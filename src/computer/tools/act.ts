@@ -44,6 +44,11 @@ export function actTool(needs: SharedNeeds): LocalTool {
     }
     const meta = await targets.resolveRefMeta({ ...ctx, sessionId }, ref, args, signal);
     const { kind } = classifyElementRisk(meta.element, action);
+    if (kind === "high_stakes" && !option) {
+      // When the card was due it couldn't be read, and passed for harmless.
+      const why = "the creator hasn't been asked about this control. Call again to ask them.";
+      throw new CodedError("CONFIRMATION_REQUIRED", why);
+    }
     const granted = kind === "high_stakes" ? "high_stakes_action" : scope;
     trustGate.recordApproval(sessionId, meta.target, granted, option);
     return meta;
