@@ -32,9 +32,19 @@ function ownWords(action: ActAction, args: Args): string[] {
   return ["--direction", direction, "--amount", String(scrollTicks(args))];
 }
 
-function cadence(action: ActAction, { intervalMs }: Args): string[] {
-  const everyMs = wholeWithin(intervalMs, 10, 500, 0);
-  return action === "type" && everyMs ? ["--interval-ms", String(everyMs)] : [];
+/** How long after another each letter is typed; 0 where they come at once. */
+const letterMs = (action: ActAction, { intervalMs }: Args) =>
+  action === "type" ? wholeWithin(intervalMs, 10, 500, 0) : 0;
+
+function cadence(action: ActAction, args: Args): string[] {
+  const everyMs = letterMs(action, args);
+  return everyMs ? ["--interval-ms", String(everyMs)] : [];
+}
+
+/** How long the command may run. A text isn't cut off because it is typed slowly. */
+export function commandLimitMs(action: ActAction, args: Args): number {
+  const typingMs = letterMs(action, args) * asText(args.text).length;
+  return Math.max(budgetMs(args) + 4000, 12_000) + typingMs;
 }
 
 export function scopeOf({ windowId, appName }: ComputerTarget): string[] {

@@ -6,7 +6,7 @@ import { CodedError } from "../fault.ts";
 import type { Bounds } from "../geometry-guard.ts";
 import type { SemanticAction } from "../recording/recorder-helper.ts";
 import { classifyElementRisk } from "../trust/element-risk.ts";
-import { actCommand, budgetMs, pauseMs, scrollTicks } from "./act-command.ts";
+import { actCommand, budgetMs, commandLimitMs, pauseMs, scrollTicks } from "./act-command.ts";
 import { ACT_DESCRIPTION, ACT_SCHEMA, ACT_TO_SUBCOMMAND, type ActAction } from "./act-schema.ts";
 import { type Args, refuseOption, trimmed } from "./arguments.ts";
 import { stepIn } from "./headed-step.ts";
@@ -99,9 +99,8 @@ export function actTool(needs: SharedNeeds): LocalTool {
       const { target, element, bounds } = await approved(action, args, ctx, signal, option);
       const receipt = { ok: true, action, targetApp: target.appName };
       const ref = trimmed(args.ref);
-      const limitMs = budgetMs(args);
       if (action === "wait" && ref && asRecord(args.wait).state === "gone") {
-        await waitUntilGone(runner, ref, { sessionId, limitMs, signal });
+        await waitUntilGone(runner, ref, { sessionId, limitMs: budgetMs(args), signal });
         return receiptContent({ ...receipt, result: { gone: true, ref } });
       }
 
@@ -121,7 +120,7 @@ export function actTool(needs: SharedNeeds): LocalTool {
         runner.exec(words, {
           sessionId,
           headed,
-          timeoutMs: Math.max(limitMs + 4000, 12_000),
+          timeoutMs: commandLimitMs(action, args),
           signal: stop,
           ...(isTyped && { stdinText: asText(args.text) }),
         }),
