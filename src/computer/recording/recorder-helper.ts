@@ -223,7 +223,11 @@ export class RecorderHelper {
       const missing = "tavren-recorder helper binary is not installed in tools/desktop.";
       throw new RecorderHelperError("RECORDER_HELPER_UNAVAILABLE", missing);
     }
-    const child = spawn(program, [], { stdio: "pipe", windowsHide: true });
+    const child = spawn(program, [], {
+      stdio: "pipe",
+      windowsHide: true,
+      detached: process.platform !== "win32", // the terminal's Ctrl+C is not for it
+    });
     this.#child = child;
     createInterface(child.stdout).on("line", (line) => this.#hear(line));
     child.stderr.setEncoding("utf8").on("data", (piece: string) => {
