@@ -35,8 +35,9 @@ const SWITCHES = [
   "--hide-crash-restore-bubble",
   // Pages draw with WebGL also on a computer without a usable graphics card.
   "--enable-unsafe-swiftshader",
-  // A page that comes back from this cache would have lost its way to the main process.
-  "--disable-features=BackForwardCache,Translate",
+  // A page that comes back from the cache would have lost its way to the main process. And the tooltip of
+  // what has the keyboard's focus in a minimised window would stand on the desktop, in films of it too.
+  "--disable-features=BackForwardCache,Translate,KeyboardAccessibleTooltipInViews",
 ];
 export const AS_ROOT = process.getuid?.() === 0 ? ["--no-sandbox"] : [];
 /** Else a bar above every page warns of other switches, and boxes tell of damaged parts of the profile. */
