@@ -15,6 +15,7 @@ const section = corner(
      <button value="disconnect" class="quiet" hidden>Sign out</button>
    </form>
    <output></output>`,
+  "web",
 );
 section.className = "account";
 const part = <Kind extends HTMLElement>(selector: string) =>

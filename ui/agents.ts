@@ -26,6 +26,7 @@ function showAgents(studio: NonNullable<typeof agents>) {
        <details class="picks"></details>
      </form>
      <output></output>`,
+    "work",
   );
   section.className = "agents";
   section.hidden = true;

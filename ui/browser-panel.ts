@@ -22,6 +22,7 @@ const section = corner(
    </form>
    <nav role="tablist"></nav>
    <div class="pages"></div>`,
+  "web",
 );
 section.className = "browser-panel";
 const address = section.querySelector("input") as HTMLInputElement;

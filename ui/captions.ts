@@ -29,6 +29,7 @@ const desk = corner(
    <select name="motion" aria-label="Motion"></select>
    <input name="time" type="range" min="0" step="any" value="0" aria-label="Time">
    <button>Play</button></form>`,
+  "text",
 );
 desk.classList.add("captions");
 const field = <T extends HTMLElement = HTMLInputElement>(name: string) =>

@@ -5,6 +5,7 @@ const section = corner(
   "Timeline",
   `<ol class="tracks"></ol><p class="empty">An agent can place media here.</p>
    <form><button class="quiet">Undo</button></form>`,
+  "work",
 );
 section.classList.add("clips");
 section.hidden = true;

@@ -16,6 +16,7 @@ const section = corner(
      <button value="cancel" class="quiet">Cancel</button>
    </form>
    <ul class="accounts"></ul>`,
+  "web",
 );
 const list = section.querySelector(".accounts") as HTMLElement;
 

@@ -6,12 +6,12 @@ declare global {
   }
 }
 
-/** A part of the page for one thing that the studio can do. */
-export function corner(title: string, html: string): HTMLElement {
+/** A panel for one thing that the studio can do, in a group of the page. */
+export function corner(title: string, html: string, group: string): HTMLElement {
   const section = document.createElement("section");
   section.innerHTML = `<h2></h2>${html}`;
   (section.querySelector("h2") as HTMLElement).textContent = title;
-  document.querySelector("main")?.append(section);
+  document.getElementById(group)?.append(section);
   return section;
 }
 

@@ -1,4 +1,5 @@
 import "./projects.ts";
+import "./media.ts";
 import "./clips.ts";
 import "./media-panel.ts";
 import "./documents.ts";
@@ -9,7 +10,6 @@ import "./browser-panel.ts";
 import "./makers.ts";
 import "./skills.ts";
 import "./outside-skills.ts";
-import "./media.ts";
 import "./fonts.ts";
 import "./looks.ts";
 import "./stages.ts";

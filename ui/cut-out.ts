@@ -17,6 +17,7 @@ if (personMatte || subjectCutout) {
        ${personMatte ? `<button value="people" class="quiet">Keep the people</button>` : ""}
        ${subjectCutout ? `<button value="subject" class="quiet">Keep the subject</button>` : ""}
      </form><div hidden><canvas></canvas></div>`,
+    "picture",
   );
   section.className = "cut-out";
   const screens = section.querySelector("div") as HTMLDivElement;

@@ -28,6 +28,7 @@ const desk = corner(
    <textarea name="text" aria-label="Text of the document" placeholder="Write here"></textarea>
    <pre hidden></pre></article>
    <aside hidden><h3>History</h3><ol></ol></aside>`,
+  "text",
 );
 desk.className = "documents";
 desk.hidden = true;

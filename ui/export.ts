@@ -28,7 +28,7 @@ function showCorner() {
        <select name="size" aria-label="Size">
          <option>1280x720</option><option>1920x1080</option><option>320x180</option>
        </select>
-       <select name="drawnBy" class="wide" aria-label="Who draws">
+       <select name="drawnBy" aria-label="Who draws">
          <option value="page">Drawn here, sent as frames</option>
          <option value="encoder">Drawn and encoded here</option>
          <option value="windows">Drawn by hidden windows</option>
@@ -38,6 +38,7 @@ function showCorner() {
        <button value="cancel" class="quiet">Cancel</button>
      </form>
      <progress value="0" max="1" hidden></progress>`,
+    "export",
   );
   section.className = "export";
   const form = section.querySelector("form") as HTMLFormElement;

@@ -7,6 +7,7 @@ const section = corner(
   "Fonts of this computer",
   `<form><select name="font" aria-label="Font"></select><button>Write in it</button></form>
    <p contenteditable aria-label="Sample">The quick brown fox 你好 こんにちは 안녕</p>`,
+  "text",
 );
 const sample = section.querySelector("p") as HTMLElement;
 const choice = section.querySelector("select") as HTMLSelectElement;

@@ -24,6 +24,7 @@ const section = corner(
    </form>
    <canvas hidden></canvas>
    <output>Pick a picture. Draw a box on it to keep an effect to that part, click to forget the boxes.</output>`,
+  "picture",
 );
 section.className = "looks";
 

@@ -37,6 +37,7 @@ if (agents) {
        <button value="stop" class="quiet">Stop</button>
      </form>
      <div class="conversation" role="log"></div>`,
+    "skills",
   );
   section.className = "makers";
   const field = <Kind extends HTMLElement>(name: string) =>

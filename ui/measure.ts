@@ -16,6 +16,7 @@ const section = corner(
      <button value="stop" class="quiet">Stop</button></form>
    <audio controls hidden></audio>
    <ol></ol>`,
+  "picture",
 );
 section.className = "shots";
 const list = section.querySelector("ol") as HTMLOListElement;

@@ -44,6 +44,7 @@ const panel = corner(
    <button name="remove" class="quiet">Remove from project</button>
    <button name="trash" class="quiet">Move to trash</button></div>
    <output></output>`,
+  "work",
 );
 panel.classList.add("media-panel");
 panel.hidden = true;

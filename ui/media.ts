@@ -9,7 +9,9 @@ const player = corner(
   `<video controls></video>
    <form><button value="pick">Pick a film</button>
    <button value="keep" class="quiet">Keep a copy</button></form>`,
+  "work",
 );
+player.className = "film";
 const video = player.querySelector("video") as HTMLVideoElement;
 let film: PublicMediaEntry | undefined;
 

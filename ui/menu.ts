@@ -2,9 +2,11 @@ import { corner } from "./corner.ts";
 
 const { menu } = window.tavrenDesktop;
 
-const chosen = corner("Menu", "<p>Press Alt to open it.</p><output></output>").querySelector(
-  "output",
-);
+const chosen = corner(
+  "Menu",
+  "<p>Press Alt to open it.</p><output></output>",
+  "studio",
+).querySelector("output");
 
 const tellContext = (projectId: string) =>
   menu.setContext({

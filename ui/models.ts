@@ -22,6 +22,7 @@ const section = corner(
    </form>
    <canvas hidden></canvas>
    <output></output>`,
+  "skills",
 );
 section.className = "models";
 const part = <Kind extends HTMLElement>(selector: string) =>

@@ -1,7 +1,7 @@
 import type { Notice } from "../src/core/answers/notices.ts";
 import { corner, onSubmit } from "./corner.ts";
 
-const section = corner("Made with", "<form><button>Show</button></form><div></div>");
+const section = corner("Made with", "<form><button>Show</button></form><div></div>", "studio");
 const list = section.querySelector("div") as HTMLElement;
 
 onSubmit(section, async () => {

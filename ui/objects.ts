@@ -21,6 +21,7 @@ if (objectMatte) {
     "Things in a film",
     `<form><button value="pick">Pick a film</button>
        <button value="forget" class="quiet">Forget the thing</button></form><div hidden></div>`,
+    "picture",
   );
   section.className = "objects";
   const place = section.querySelector("div") as HTMLDivElement;

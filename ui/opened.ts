@@ -2,7 +2,7 @@ import { corner } from "./corner.ts";
 
 const { openFiles } = window.tavrenDesktop;
 
-const opened = corner("Opened files", "<ul></ul>").querySelector("ul") as HTMLElement;
+const opened = corner("Opened files", "<ul></ul>", "studio").querySelector("ul") as HTMLElement;
 
 async function take() {
   for (const { name } of await openFiles.take()) {

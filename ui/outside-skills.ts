@@ -22,6 +22,7 @@ if (skills) {
      <button value="look">Look at it</button>
      <button value="pick" class="quiet">Open an archive…</button>
      <div></div><ul></ul></form>`,
+    "skills",
   );
   section.className = "outside-skills";
   const found = section.querySelector("div") as HTMLElement;

@@ -19,6 +19,7 @@ if (people) {
     `<form><button value="scan">Look for people</button>
        <button value="stop" class="quiet">Stop</button>
        <button value="forget" class="quiet">Forget them</button></form><ul></ul>`,
+    "picture",
   );
   section.className = "people";
   section.hidden = true;

@@ -35,6 +35,7 @@ if (portrait && portraitTrack) {
      </form>
      <div hidden><video controls crossorigin="anonymous"></video><canvas></canvas></div>
      <small></small>`,
+    "picture",
   );
   section.className = "portrait";
   const form = section.querySelector("form") as HTMLFormElement;

@@ -17,14 +17,16 @@ const shelf = corner(
   "Projects",
   `<form><input name="title" aria-label="Title of a new project" placeholder="A new project" required>
    <button>Create</button></form><ul></ul>`,
+  "work",
 );
 const editor = corner(
   "Open project",
   `<form><input name="title" aria-label="Title" required>
-   <textarea name="notes" aria-label="Notes" placeholder="Notes" rows="5"></textarea>
    <button hidden></button>
    <button value="reveal" class="quiet">Show folder</button>
-   <button value="trash" class="quiet">Move to trash</button></form>`,
+   <button value="trash" class="quiet">Move to trash</button>
+   <textarea name="notes" aria-label="Notes" placeholder="Notes" rows="3"></textarea></form>`,
+  "work",
 );
 const title = editor.querySelector("input") as HTMLInputElement;
 const notes = editor.querySelector("textarea") as HTMLTextAreaElement;
@@ -149,7 +151,10 @@ async function showAll() {
       const row = document.createElement("li");
       const name = Object.assign(document.createElement("button"), { textContent: title });
       name.addEventListener("click", () => open(id));
-      row.append(name, new Date(updatedAt).toLocaleString());
+      row.append(
+        name,
+        new Date(updatedAt).toLocaleString([], { dateStyle: "short", timeStyle: "short" }),
+      );
       return row;
     });
   shelf.querySelector("ul")?.replaceChildren(...rows);

@@ -47,6 +47,7 @@ if (videoQuality) {
        <button value="stop" class="quiet" formnovalidate>Stop</button>
      </form>
      <ul></ul>`,
+    "export",
   );
   section.className = "quality";
   const form = section.querySelector("form") as HTMLFormElement;

@@ -18,6 +18,7 @@ if (skills && agents) {
     `<form><button value="add">Add a folder…</button> <a href="/auth/sign-in">Sign in for yours</a>
        <label><input type="checkbox" name="terminal"> also those of my terminal's agents</label>
      </form><ul></ul>`,
+    "skills",
   );
   section.className = "skills";
   const terminal = section.querySelector("[name=terminal]") as HTMLInputElement;

@@ -21,6 +21,7 @@ const section = corner(
      <button value="save">Save it as WAV</button>
    </form>
    <canvas hidden width="2000" height="240"></canvas>`,
+  "sound",
 );
 section.className = "sound";
 

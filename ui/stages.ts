@@ -19,6 +19,7 @@ const section = corner(
    </form>
    <canvas width="${SIZE.width}" height="${SIZE.height}" hidden></canvas>
    <div hidden><iframe title="The live page"></iframe></div>`,
+  "picture",
 );
 section.className = "stages";
 const form = section.querySelector("form") as HTMLFormElement;

@@ -3,7 +3,7 @@ import { corner, onSubmit } from "./corner.ts";
 
 const studio = window.tavrenDesktop;
 
-const facts = corner("This computer", "<dl></dl>").querySelector("dl") as HTMLElement;
+const facts = corner("This computer", "<dl></dl>", "studio").querySelector("dl") as HTMLElement;
 for (const [name, value] of [
   ["Version", studio.appVersion],
   ["System", `${studio.platform}, ${studio.arch}`],
@@ -18,6 +18,7 @@ const log = corner(
   "Log",
   `<form><input name="line" aria-label="A line for the log" value="Hello from the page" required>
    <button>Write</button></form>`,
+  "studio",
 );
 onSubmit(log, (line) => {
   studio.log("ui", line);
@@ -30,6 +31,7 @@ const language = corner(
   `<form><select name="language" aria-label="Language">${LOCALES.map(
     (locale) => `<option value="${locale}">${languages.of(locale)}</option>`,
   ).join("")}</select><button>Use</button></form>`,
+  "studio",
 );
 const [, spoken = ""] = location.pathname.split("/");
 (language.querySelector("select") as HTMLSelectElement).value = spoken;
@@ -43,6 +45,7 @@ const link = corner(
   "Outside",
   `<form><input name="link" aria-label="Web address" value="https://tavren.example/" required>
    <button>Open</button></form>`,
+  "studio",
 );
 onSubmit(link, async (url) => {
   await studio.openExternal(url);

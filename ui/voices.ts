@@ -19,6 +19,7 @@ const section = corner(
      <button value="beats">Find the beats</button>
    </form>
    <ul></ul>`,
+  "sound",
 );
 section.className = "voices";
 
