@@ -6,9 +6,8 @@ import {
   setKeyframes,
   swapClipMedia,
 } from "./clip-tools.ts";
-import type { cut } from "./cut.ts";
 import { mountCodeStage, placeGraphics } from "./live-clips.ts";
-import { load } from "./load.ts";
+import { cutDrawer } from "./load.ts";
 import { findMedia, registerMedia, takeLut } from "./media-tools.ts";
 import { selectObjects } from "./select-objects.ts";
 import { waitJobs } from "./site-jobs.ts";
@@ -64,12 +63,6 @@ const TOOLS: Answers = {
   place_graphics: placeGraphics,
   inspect_timeline: async (projectId, args) => (await cutDrawer()).inspect(projectId, args),
 };
-
-/** What draws the timeline is large, and comes when it is first asked for. */
-async function cutDrawer() {
-  await load("cut");
-  return (window as unknown as { cut: typeof cut }).cut;
-}
 
 /** What the tools of this computer ask besides. */
 const QUESTIONS: Answers = {

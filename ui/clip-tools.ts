@@ -69,6 +69,16 @@ export async function addClips(
   return { clipIds: added.map(({ id }) => id) };
 }
 
+/** Adds a medium behind all that is seen, or a sound from the beginning on. */
+export async function appendClip(projectId: string, assetId: string) {
+  await changeClips(projectId, (clips, assets) => {
+    const asset = assets.find((one) => one.assetId === assetId);
+    if (!asset) return clips;
+    const seen = asset.kind === "audio" ? [] : clips.filter(({ kind }) => kind !== "audio");
+    return [...clips, placed({}, asset, Math.max(0, ...seen.map(endOf)), clips)];
+  });
+}
+
 function placed(asked: Placed, asset: Asset, startFrame: number, others: Clip[]): Clip {
   const { role = asset.kind === "audio" ? "music" : "primary", speed = 1 } = asked;
   const [from, to] = asked.source ?? [0, asset.durationSec ?? 5];

@@ -1,10 +1,12 @@
 import { corner, onSubmit } from "./corner.ts";
+import { cutDrawer } from "./load.ts";
+import { playDrawn } from "./media.ts";
 import { type Clip, LANES, readTimeline, undoClips } from "./timeline.ts";
 
 const section = corner(
   "Timeline",
-  `<ol class="tracks"></ol><p class="empty">An agent can place media here.</p>
-   <form><button class="quiet">Undo</button></form>`,
+  `<ol class="tracks"></ol><p class="empty">Select media and add them here, or ask an agent.</p>
+   <form><button value="play">Play the timeline</button><button value="undo" class="quiet">Undo</button></form>`,
   "work",
 );
 section.classList.add("clips");
@@ -12,7 +14,12 @@ section.hidden = true;
 const find = (selector: string) => section.querySelector(selector) as HTMLElement;
 let projectId = "";
 
-onSubmit(section, async () => {
+onSubmit(section, async (_text, button, tell) => {
+  if (button === "play") {
+    const drawn = (share: number) => tell(`Drawing it, ${Math.floor(100 * share)} % …`);
+    await playDrawn(await (await cutDrawer()).film(projectId, drawn));
+    return "";
+  }
   await undoClips(projectId);
   await show(projectId);
   return "Undone.";
@@ -35,7 +42,8 @@ async function show(id: string) {
   });
   find(".tracks").replaceChildren(...rows);
   find(".empty").hidden = clips.length > 0;
-  find("form").hidden = earlierClips.length === 0;
+  find("[value=play]").hidden = clips.length === 0;
+  find("[value=undo]").hidden = earlierClips.length === 0;
 }
 
 /** A clip, as long as it is and where it lies. */

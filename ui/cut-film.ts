@@ -17,7 +17,12 @@ const SAMPLE_RATE = 48_000;
 const SCALE = 0.5;
 
 /** Makes a film of the whole timeline, with its sound. */
-export async function filmOf(projectId: string, clips: Clip[], signal: AbortSignal) {
+export async function filmOf(
+  projectId: string,
+  clips: Clip[],
+  signal: AbortSignal,
+  drawn: (share: number) => void = () => {},
+) {
   const size = { width: CANVAS.width * SCALE, height: CANVAS.height * SCALE };
   const canvas = new OffscreenCanvas(size.width, size.height);
   const length = Math.max(...clips.map(endOf));
@@ -37,6 +42,7 @@ export async function filmOf(projectId: string, clips: Clip[], signal: AbortSign
     await drawCut(projectId, clips, frames, canvas, async (frame) => {
       signal.throwIfAborted();
       await picture.add(frame / CANVAS.fps, 1 / CANVAS.fps);
+      drawn((frame + 1) / length);
     });
     await output.finalize();
   } catch (error) {
@@ -46,7 +52,7 @@ export async function filmOf(projectId: string, clips: Clip[], signal: AbortSign
   return new Blob([output.target.buffer as ArrayBuffer]);
 }
 
-async function soundOf(clips: Clip[], seconds: number): Promise<AudioBuffer | null> {
+export async function soundOf(clips: Clip[], seconds: number): Promise<AudioBuffer | null> {
   const sounding = clips.filter(({ kind, mute, audio }) =>
     kind === "audio" ? !mute : audio && !audio.mute,
   );

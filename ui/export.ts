@@ -2,6 +2,7 @@ import { corner, onSubmit } from "./corner.ts";
 import { SAMPLE_RATE, tone } from "./counting-film.ts";
 import { drawPart } from "./export-part.ts";
 import { canEncode, sendEncoded, sendFrames } from "./film-picture.ts";
+import { cutDrawer } from "./load.ts";
 
 const { nativeExport } = window.tavrenDesktop;
 const FPS = 30;
@@ -34,6 +35,7 @@ function showCorner() {
          <option value="windows">Drawn by hidden windows</option>
        </select>
        <label>Seconds <input type="number" name="seconds" value="10" min="1" max="120" /></label>
+       <button value="project">Export the project</button>
        <button value="export">Export a counting film</button>
        <button value="cancel" class="quiet">Cancel</button>
      </form>
@@ -45,6 +47,10 @@ function showCorner() {
   const bar = section.querySelector("progress") as HTMLProgressElement;
   let running = "";
   let isCancelled = false;
+  let projectId = "";
+  document.addEventListener("project", (event) => {
+    projectId = (event as CustomEvent<string>).detail;
+  });
 
   onSubmit(section, async (_text, button) => {
     if (button === "cancel") {
@@ -59,15 +65,22 @@ function showCorner() {
     const film = { ...chosen, width, height, seconds } as Film;
     const spec = { format: film.format, width, height, fps: FPS };
     const workers = await nativeExport.workers({ width, height, fps: FPS, durationSec: seconds });
-    const opened = await nativeExport.open({ suggestedName: "Counting", ...spec });
+    if (button === "project" && !projectId) return "Open a project first.";
+    const opened = await nativeExport.open({ suggestedName: "Film", ...spec });
     if (opened.canceled) return "No file was chosen.";
     running = opened.exportId;
     isCancelled = false;
     bar.hidden = false;
     try {
-      await exportFilm(film, opened, workers, (drawn, frames) => {
-        bar.value = drawn / frames;
-      });
+      if (button === "project") {
+        await (await cutDrawer()).send(projectId, running, film, (share) => {
+          bar.value = share;
+        });
+      } else {
+        await exportFilm(film, opened, workers, (drawn, frames) => {
+          bar.value = drawn / frames;
+        });
+      }
       const { path, size } = await nativeExport.finish(running);
       return `${path} is there: ${(size / 1e6).toFixed(1)} MB`;
     } catch (error) {

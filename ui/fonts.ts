@@ -5,7 +5,7 @@ const { fonts } = window.tavrenDesktop;
 
 const section = corner(
   "Fonts of this computer",
-  `<form><select name="font" aria-label="Font"></select><button>Write in it</button></form>
+  `<form><select name="font" aria-label="Font"><option value="">Font</option></select><button>Write in it</button></form>
    <p contenteditable aria-label="Sample">The quick brown fox 你好 こんにちは 안녕</p>`,
   "text",
 );

@@ -1,3 +1,5 @@
+import type { cut } from "./cut.ts";
+
 const loaded = new Map<string, Promise<void>>();
 
 /** The larger parts of the page come by themselves, once. */
@@ -14,4 +16,11 @@ export function load(name: string): Promise<void> {
   script.src = `/${name}.js`;
   document.head.append(script);
   return loading;
+}
+
+/** What draws the timeline is large, and comes when it is first asked for. */
+export async function cutDrawer() {
+  const page = window as unknown as { cut: typeof cut };
+  if (!page.cut) await load("cut");
+  return page.cut;
 }

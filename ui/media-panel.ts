@@ -1,7 +1,11 @@
 import type { PublicMediaEntry } from "../src/core/answers/media.ts";
 import type { PanelView, Relinked } from "../src/core/answers/panel.ts";
+import { appendClip } from "./clip-tools.ts";
 import { corner } from "./corner.ts";
+import { cutDrawer } from "./load.ts";
+import { showFilm } from "./media.ts";
 import { mediaTiles } from "./media-tiles.ts";
+import { refresh as refreshProject } from "./projects.ts";
 import { type Asset, changeTimeline } from "./timeline.ts";
 
 const studio = window.tavrenDesktop;
@@ -37,6 +41,7 @@ const panel = corner(
    <ul class="tiles"></ul>
    <p class="empty">Drop files here, or add some.</p></div>
    <div role="toolbar" aria-label="What to do with the selected files"><strong></strong>
+   <button name="place">Add to the timeline</button>
    <input name="name" aria-label="Name of the file">
    <select name="into" aria-label="Move to a group"></select>
    <button name="open" class="quiet">Open</button><button name="reveal" class="quiet">Show folder</button>
@@ -64,6 +69,8 @@ let tiles = new Map<string, HTMLElement>();
 const makeTile = mediaTiles(studio.resolveLocalMediaBySig, (path, isMore) => {
   select(path, isMore);
   showSelected();
+  const file = view.files.find((one) => one.path === path);
+  if (file?.sig && (file.kind === "video" || file.kind === "audio")) void showFilm(file.sig);
 });
 let last: Promise<unknown> = Promise.resolve();
 
@@ -143,6 +150,11 @@ on("[name=name]", "change", async ({ id, paths: [from = ""], text }) => {
 });
 on("[name=into]", "change", async ({ id, paths, text }) => {
   await projects.moveFiles(id, paths, text);
+});
+on("[name=place]", "click", async ({ id, paths }) => {
+  const files = view.files.filter(({ path }) => paths.includes(path));
+  for (const { assetId } of files) if (assetId) await appendClip(id, assetId);
+  await refreshProject(id);
 });
 on("[name=open]", "click", async ({ id, paths: [path = ""] }) => {
   const isOpened = await projects.openFile(id, path);
@@ -227,8 +239,18 @@ async function list(id: string, media: PublicMediaEntry[], to: string) {
 
 type News = { added?: Asset[]; renamed?: Record<string, string> };
 
+/** Agents cut by how long a medium is, how large, and whether it has sound. */
+async function learn(asset: Asset) {
+  const { contentSig: sig = "" } = asset;
+  const { [sig]: medium } = await studio.resolveLocalMediaBySig([sig]);
+  if (medium) Object.assign(asset, await (await cutDrawer()).factsOf(medium));
+}
+
 /** Makes the timeline list what the folder holds. */
 async function takeOver(id: string, { added = [], renamed = {} }: News) {
+  for (let at = 0; at < added.length; at += AT_ONCE) {
+    await Promise.all(added.slice(at, at + AT_ONCE).map(learn));
+  }
   await changeTimeline(id, (timeline) => {
     const listed = timeline.context?.localAssets ?? [];
     const known = new Set(listed.map(({ assetId }) => assetId));
@@ -306,7 +328,9 @@ function showSelected() {
   fileName.hidden = !isOne || file?.kind === "lut";
   for (const name of ["open", "reveal"]) find(`[name=${name}]`).hidden = !isOne;
   find("[name=relink]").hidden = !isOne || !file?.offline || !file.assetId;
-  find("[name=remove]").hidden = !files.some(({ assetId }) => assetId);
+  for (const name of ["place", "remove"]) {
+    find(`[name=${name}]`).hidden = !files.some(({ assetId }) => assetId);
+  }
   const groups = view.folders.filter(({ path }) => path === TOP || isGroup(path));
   into.replaceChildren(
     new Option("Move to …", ""),

@@ -64,10 +64,18 @@ async function keep(
   }
 }
 
-/** The film of last time is found by its content, wherever it lies now. */
-async function showAgain(sig: string) {
+/** Shows a film that is found by its content, wherever it lies now. */
+export async function showFilm(sig: string) {
   const { [sig]: entry } = await studio.resolveLocalMediaBySig([sig]);
   if (entry) show(entry);
 }
 
-if (localStorage.film) showAgain(localStorage.film);
+/** Plays a film that has just been drawn. */
+export function playDrawn(drawn: Blob) {
+  film = undefined;
+  URL.revokeObjectURL(video.src);
+  video.src = URL.createObjectURL(drawn);
+  return video.play();
+}
+
+if (localStorage.film) showFilm(localStorage.film);
