@@ -131,7 +131,11 @@ test("the same call has its picture again until a file that it is made from or o
   await rm(join(at.project, "generated", "her.png"));
   assert.equal((await ask()).status, "running");
   await writeFile(face, "another face");
-  assert.notEqual((await ask()).jobId, jobId);
+  const changed = await ask();
+  assert.notEqual(changed.jobId, jobId);
+  await at.read("wait_jobs", { ids: [changed.jobId], waitSec: 50 });
+  await at.draw("say no"); // another picture comes to nothing
+  assert.equal((await ask()).jobId, changed.jobId);
 });
 
 const failing: [what: string, prompt: string, error: RegExp, reason: string, told: number][] = [

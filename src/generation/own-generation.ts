@@ -58,16 +58,11 @@ export async function ownGeneration(needs: Needs, call: Call): Promise<Generatio
   const found = await needs.ownGeneration.agent(agentId).catch(() => null);
   const who = found?.name ?? agentId;
   const asked = askedShape(call);
-  const failure = freshFailure(failures, ctx, kind);
+  const about = { ctx, what: kind, agentName: who, model, args } as const;
   if (!ctx.helper) {
-    const about = { ctx, what: kind, agentName: who, model, args } as const;
     if (!found?.ready) return buildTavrenOffer(needs, { ...about, reason: "not_connected" });
     const can = shapesInstead(generator, asked);
     if (can) return buildTavrenOffer(needs, { ...about, reason: "shape", asked, can });
-    if (failure) {
-      const { reason, asked, made } = failure;
-      return buildTavrenOffer(needs, { ...about, reason, asked, made });
-    }
   }
 
   let isTold = false;
@@ -84,6 +79,11 @@ export async function ownGeneration(needs: Needs, call: Call): Promise<Generatio
   }
 
   const spec = await ownJob(needs, call, { who, called, asked, tell });
+  const failure = ctx.helper ? null : freshFailure(failures, ctx, kind);
+  if (failure && !needs.jobs.has(ctx, spec)) {
+    const { reason, asked, made } = failure;
+    return buildTavrenOffer(needs, { ...about, reason, asked, made });
+  }
   const next = `${who} is making the ${kind} with its own generation tool${called}; Tavren charges nothing for it.`;
   try {
     const job = needs.jobs.start(ctx, spec);

@@ -78,7 +78,7 @@ export class LocalJobRunner {
     const { kind, key } = spec;
     const id = this.idOf({ projectId }, kind, key);
     const known = this.#jobs.get(id);
-    if (known && isGood(known, spec)) return { id, done: known.done };
+    if (known && this.has({ projectId }, spec)) return { id, done: known.done };
 
     const work: Work = { id, spec, projectId, fraction: 0, stop: new AbortController() };
     const done = this.#run(work);
@@ -88,6 +88,12 @@ export class LocalJobRunner {
     this.#hooks.began?.(id, kind, projectId);
     this.#trim();
     return { id, done };
+  }
+
+  /** Whether a job does the same now, or has done it. */
+  has(project: Project, spec: Pick<LocalJobSpec, "kind" | "key" | "reuse">): boolean {
+    const known = this.#jobs.get(this.idOf(project, spec.kind, spec.key));
+    return known !== undefined && isGood(known, spec);
   }
 
   async #run(work: Work): Promise<JobReceipt> {
@@ -225,7 +231,7 @@ function statusOf({ receipt, error }: Work): "running" | "succeeded" | "cancelle
 }
 
 /** Whether a call that asks for the same may join a job, or have what it made. */
-function isGood({ receipt, error }: Job, { reuse }: LocalJobSpec): boolean {
+function isGood({ receipt, error }: Job, { reuse }: Pick<LocalJobSpec, "reuse">): boolean {
   return error === undefined && (receipt === undefined || (reuse?.(receipt) ?? true));
 }
 
