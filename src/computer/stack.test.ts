@@ -51,6 +51,7 @@ async function desk({ platform = "darwin", editorAnswers = true } = {}) {
     recorderBin: () => desktop.recorder,
     platform,
     openExternalUrl: async () => {},
+    getCursorPoint: () => desktop.read().pointer,
     getLocale: () => "en",
     skillTaint: {
       evaluate: async () => ({ tainted: false, explicitSkills: [], ambientSkills: [] }),
@@ -262,6 +263,14 @@ test("what lies below a ref belongs to the ref's application, whichever else is 
   assert.deepEqual(at.cards.at(-1)?.computerUse, { scope: "headless", targetApp: "Mail" });
 });
 
+test("a step with the real pointer isn't taken for the creator's hand", async () => {
+  await using at = await desk();
+  const call = at.chat("s1");
+  await call("computer_observe", { action: "snapshot", ...NOTEBOOK });
+  const clicked = await call("computer_act", { action: "click", ref: "@s1:e1", headed: true });
+  assert.equal(clicked.ok, true, String(clicked.refused));
+});
+
 test("the creator takes over while a step runs, and is asked again for the next", async () => {
   await using at = await desk();
   const call = at.chat("s1");
@@ -281,9 +290,11 @@ const start = { action: "start", sourceId: "display:0", label: "Demo" };
 test("a recording becomes a film of its project, with its pointer beside it", async () => {
   await using at = await desk();
   const call = at.chat("s1");
+  await call("computer_observe", { action: "snapshot", ...NOTEBOOK });
   const started = await call("record_screen", start);
   assert.equal(started.status, "recording");
   assert.match(String((await at.chat("s2")("record_screen", start)).refused), /^ALREADY_RECORDING/);
+  await call("computer_act", { action: "click", ref: "@s1:e1" });
   const seen = await call("computer_observe", { action: "snapshot", ...NOTEBOOK });
   assert.equal(JSON.stringify(seen.snapshot).includes("bounds"), false);
   await call("computer_act", { action: "click", ref: "@s1:e1" });
@@ -292,7 +303,7 @@ test("a recording becomes a film of its project, with its pointer beside it", as
   );
   assert.deepEqual(first, second);
   const { assetId, inProject, pointer } = first as Answer & { pointer: Answer };
-  assert.deepEqual([inProject, pointer.clickCount], ["generated/Demo.mp4", 1]);
+  assert.deepEqual([inProject, pointer.clickCount], ["generated/Demo.mp4", 2]);
   const script = join(at.workspace, String(pointer.workspaceScript));
   const page = { globalThis: {} as Answer };
   new Function("globalThis", await readFile(script, "utf8"))(page.globalThis);

@@ -176,6 +176,25 @@ export function createTargets(needs: Needs) {
     return checked({ appName, ...(bundleId && { bundleId }), pid, ...given });
   }
 
+  /** Reads properties of an element; undefined for what can't be read. */
+  function reader(ref: string, sessionId: string, signal: AbortSignal) {
+    const options = { sessionId, timeoutMs: PROPERTY_MS, signal };
+    return (property: string): Promise<unknown> =>
+      runner.exec(["get", ref, "--property", property], options).then(
+        ({ data }) => data,
+        () => undefined,
+      );
+  }
+
+  /** Where an element is now. Snapshots tell of places only where they are asked to. */
+  async function placeOf(
+    ref: string,
+    { sessionId }: ToolContext,
+    signal: AbortSignal,
+  ): Promise<Bounds | null> {
+    return boxIn(await reader(ref, sessionId, signal)("bounds"));
+  }
+
   /** What a ref points to. What the chat hasn't seen yet is asked for. */
   async function resolveRefMeta(
     { sessionId }: ToolContext,
@@ -193,18 +212,10 @@ export function createTargets(needs: Needs) {
       fallback.app || fallback.windowId
         ? await resolveWindowOrAppTarget(fallback, signal)
         : { target: { appName: UNKNOWN_APP } };
-    const read = async (property: string): Promise<unknown> => {
-      const words = ["get", ref, "--property", property];
-      const options = { sessionId, timeoutMs: PROPERTY_MS, signal };
-      return runner.exec(words, options).then(
-        ({ data }) => data,
-        () => undefined,
-      );
-    };
     const [role, name, states, box] = await Promise.all(
-      ["role", "text", "states", "bounds"].map(read),
+      ["role", "text", "states", "bounds"].map(reader(ref, sessionId, signal)),
     );
-    const bounds = boundsOf(box) ?? boundsOf(asRecord(box).value);
+    const bounds = boxIn(box);
     throwIfCancelled(signal);
     const meta = { target, element: elementOf(role, name, states), ...(bounds && { bounds }) };
     // What couldn't be read must not be taken for harmless from now on.
@@ -218,6 +229,7 @@ export function createTargets(needs: Needs) {
     findOccludingBlockedApp,
     resolveWindowOrAppTarget,
     resolveRefMeta,
+    placeOf,
   };
 }
 
@@ -242,6 +254,8 @@ function targetOf({ id, appName, bundleId, pid, title }: LiveWindow): ComputerTa
 }
 
 /** The program answers either with a value itself, or with a record that has it. */
+const boxIn = (answer: unknown) => boundsOf(answer) ?? boundsOf(asRecord(answer).value);
+
 function elementOf(role: unknown, name: unknown, states: unknown): ElementFacts {
   const within = (answer: unknown) => (isRecord(answer) ? answer.value : answer);
   const [roleText, nameText] = [asText(within(role)), asText(within(name))];

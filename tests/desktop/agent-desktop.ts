@@ -1,6 +1,7 @@
 /** Stands in for the program that sees and operates other applications. */
 import { readFileSync, renameSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
 import { type ParseArgsConfig, parseArgs } from "node:util";
 import { crc32, deflateSync } from "node:zlib";
 import type { Desktop, DesktopWindow } from "./desktop.ts";
@@ -16,6 +17,9 @@ type Command = {
   mayBeHeaded?: boolean;
   run(desktop: Desktop, values: Values, words: string[]): unknown;
 };
+
+/** The pointer is seen where a step has taken it before the step is over. */
+const LAST_MOVE_MS = 60;
 
 class Refusal extends Error {
   code: string;
@@ -60,8 +64,11 @@ const onElement = (
   mayBeHeaded: true,
   ...more,
   takes: ["timeout-ms", ...(more.takes ?? [])],
-  run(desktop, _values, [ref, word = ""]) {
-    run(elementAt(desktop, ref), word);
+  run(desktop, { headed }, [ref, word = ""]) {
+    const element = elementAt(desktop, ref);
+    const { x, y, width, height } = element.bounds;
+    if (headed) desktop.pointer = { x: x + width / 2, y: y + height / 2 };
+    run(element, word);
     return { done: true };
   },
 });
@@ -305,7 +312,7 @@ function greyPng(width: number, height: number): Buffer {
   return Buffer.concat([signature, ...parts]);
 }
 
-function answer(): unknown {
+async function answer(): Promise<unknown> {
   if (process.env.AGENT_DESKTOP_HOME !== home || process.env.NO_COLOR !== "1") {
     throw new Refusal("ENVIRONMENT", "AGENT_DESKTOP_HOME or NO_COLOR is missing");
   }
@@ -339,12 +346,13 @@ function answer(): unknown {
   desktop.commands.push(told);
   writeFileSync(`${file}.${process.pid}`, JSON.stringify(desktop));
   renameSync(`${file}.${process.pid}`, file);
+  if (values.headed) await wait(LAST_MOVE_MS);
   return data;
 }
 
 try {
   console.log("agent-desktop 1.4.1");
-  console.log(JSON.stringify({ ok: true, data: answer() }));
+  console.log(JSON.stringify({ ok: true, data: await answer() }));
 } catch (error) {
   const { code = "FAILED", message } = error as Refusal;
   console.log(JSON.stringify({ ok: false, error: { code, message } }));

@@ -96,7 +96,7 @@ export function actTool(needs: SharedNeeds): LocalTool {
         return receiptContent({ ok: true, action, result: data });
       }
       await permissions.ensureAccessibility();
-      const { target, element, bounds } = await approved(action, args, ctx, signal, option);
+      const { target, element, ...seen } = await approved(action, args, ctx, signal, option);
       const receipt = { ok: true, action, targetApp: target.appName };
       const ref = trimmed(args.ref);
       if (action === "wait" && ref && asRecord(args.wait).state === "gone") {
@@ -107,12 +107,15 @@ export function actTool(needs: SharedNeeds): LocalTool {
       const words = actCommand(action, args, target);
       await labelCursor(args, sessionId, signal);
       const headed = args.headed === true;
+      // The pointer goes there, or a film shows it as if it did.
+      const hasPlace = ref && (headed || recorderService?.hasActiveRecording(sessionId));
+      const bounds = seen.bounds ?? (hasPlace ? await targets.placeOf(ref, ctx, signal) : null);
       const step = {
         chatId: sessionId,
         target,
         signal,
         headed,
-        syntheticTarget: bounds && centreOf(bounds),
+        syntheticTarget: bounds ? centreOf(bounds) : undefined,
         sendsEscapeKey: action === "press" && ESCAPE_KEY.test(asText(args.key)),
       };
       const isTyped = action === "type" || action === "set_value";
