@@ -2,7 +2,7 @@ import { asText } from "../agents/runtimes/loosely.ts";
 import type { GenerationCheck, Receipt } from "../agents/tool-server/tool-contract.ts";
 import { faultMessage } from "../core/log.ts";
 import { isMediaStillThere, projectRoot } from "../kits/media/landed-files.ts";
-import type { StartedJob } from "../kits/media/local-job-runner.ts";
+import type { JobReceipt, StartedJob } from "../kits/media/local-job-runner.ts";
 import {
   type ConnectedJob,
   ConnectedMismatch,
@@ -40,10 +40,20 @@ function keyOf({ maker, args, versions }: AnyJob): string {
   return JSON.stringify([maker.id, maker.modelId, given, ...versions]);
 }
 
-const placeOf = (job: AnyJob) => [job.ctx.projectId, job.tool, keyOf(job)].join("\n");
+/** What names a job, and when its result does for another call. */
+async function sameJob(needs: Pick<Needs, "projectFolder">, job: AnyJob) {
+  const root = await projectRoot(needs, job.ctx);
+  return {
+    kind: job.tool,
+    key: keyOf(job),
+    reuse: ({ media }: JobReceipt) => isMediaStillThere(root, media),
+  };
+}
 
-/** Whether the same is being made, or waits for the creator. */
-export const isUnderWay = (flights: ConnectedFlights, job: AnyJob) => flights.has(placeOf(job));
+/** Whether the same has been made, is being made or waits for the creator. */
+export async function isKnownJob(needs: Pick<Needs, "jobs" | "projectFolder">, job: AnyJob) {
+  return needs.jobs.has(job.ctx, await sameJob(needs, job));
+}
 
 /** Makes media on an outside account of the creator's, once they have agreed to its credits. */
 export async function runConnectedAccountJob<W extends { webUrl: string }, T, P, A>(
@@ -107,8 +117,8 @@ async function flightFor<W extends { webUrl: string }, T, P, A>(
 ): Promise<Flight | StartedJob> {
   const { flights, jobs } = needs;
   const { ctx, tool, what, maker } = job;
-  const place = placeOf(job);
-  const root = await projectRoot(needs, ctx);
+  const same = await sameJob(needs, job);
+  const place = [ctx.projectId, tool, same.key].join("\n");
   for (;;) {
     const known = flights.get(place);
     if (!known) break;
@@ -118,9 +128,7 @@ async function flightFor<W extends { webUrl: string }, T, P, A>(
   }
   const work = new ConnectedWork(needs, job);
   const started = jobs.start(ctx, {
-    kind: tool,
-    key: keyOf(job),
-    reuse: ({ media }) => isMediaStillThere(root, media),
+    ...same,
     ifInterrupted: `interrupted: the app closed while ${maker.label} was making the ${what}. If the creator had allowed its credits, they may be spent, and it may still finish on the creator's ${maker.label} ${maker.workspaceNoun}: ask them to look there before you call ${tool} again.`,
     run: (report, stop) => work.run(report, stop),
   });

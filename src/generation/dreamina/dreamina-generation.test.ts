@@ -150,8 +150,12 @@ test("a picture is made once the creator allows its credits", async () => {
   assert.equal(global.credits, 96);
   assert.deepEqual(await readdir(scratch), []);
 
+  global.oddly({ "node create": { exitCode: 3, error: { message: "too busy" } } });
+  await studio.ask("generate_image", { prompt: "a dog" }); // comes to nothing
+  global.oddly({});
   const same = await studio.ask("generate_image", args);
   assert.partialDeepStrictEqual(same.answer, { status: "done", jobId: running.jobId });
+  studio.failures.clear();
   await writeFile(join(project, "ref.png"), "another one");
   const changed = await studio.ask("generate_image", args);
   assert.equal(changed.card?.credits, 4);

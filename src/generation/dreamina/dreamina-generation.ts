@@ -8,7 +8,7 @@ import { faultMessage } from "../../core/log.ts";
 import { versionOf } from "../../kits/media/file-version.ts";
 import {
   type ConnectedFlights,
-  isUnderWay,
+  isKnownJob,
   runConnectedAccountJob,
 } from "../connected-account-job.ts";
 import { type ConnectedMaker, ConnectedTold } from "../connected-work.ts";
@@ -114,7 +114,7 @@ export async function dreaminaGeneration(
     versions: await Promise.all(paths.map(versionOf)),
   };
   const failure = freshFailure(needs.failures, ctx, what);
-  if (failure && !isUnderWay(needs.flights, job)) {
+  if (failure && !(await isKnownJob(needs, job))) {
     const { reason, asked, made } = failure;
     return offer({ reason, model: model.name, asked, made });
   }
