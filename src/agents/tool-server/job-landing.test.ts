@@ -91,6 +91,11 @@ test("what the site generates lands in its project once, whatever the editor doe
   jobs.set("killed", { id: "killed", status: "succeeded", assetIds: ["a0"] });
   await writeFile(storePath, JSON.stringify([{ id: "x" }, killed, ...rows]));
 
+  const routes = { ...site.routes };
+  site.routes["POST /api/studio/agent-jobs"] = () => {
+    Object.assign(site.routes, routes);
+    return new Promise(() => {}); // one question is never answered
+  };
   const landing = start();
   await landing.load();
   await until(() => log.some((line) => line.endsWith("film landed in p1")));

@@ -12,6 +12,8 @@ import { receiptOf, withReceipt } from "./receipts.ts";
 import type { JobLanding as JobFollower, ToolContext } from "./tool-contract.ts";
 
 const POLL_MS = 15_000;
+/** How many times as long a question may take. Until it has ended, nothing lands. */
+const ASK_POLLS = 4;
 const KEEP_MS = 6 * 60 * 60_000;
 const DONE_KEEP_MS = 30 * 60_000;
 const IDS_PER_REQUEST = 20;
@@ -198,12 +200,13 @@ export class JobLanding implements JobFollower {
   }
 
   async #ask(ids: string[]): Promise<SiteJob[]> {
-    const { site, origin, log } = this.#needs;
+    const { site, origin, log, pollMs = POLL_MS } = this.#needs;
     try {
       const response = await site(`${origin}/api/studio/agent-jobs`, {
         method: "POST",
         headers: { "content-type": "application/json" },
         body: JSON.stringify({ ids, waitSec: 0 }),
+        signal: AbortSignal.timeout(ASK_POLLS * pollMs),
       });
       const { ok, data } = asRecord(await response.json().catch(() => null));
       return ok === true ? asList(asRecord(data).jobs).map(asRecord) : [];
