@@ -55,7 +55,8 @@ export function createHostedUpstream(needs: {
         return lastSseJson(body) ?? failed("empty upstream stream");
       }
       try {
-        return JSON.parse(body);
+        // Null would leave the agent waiting.
+        return JSON.parse(body) ?? failed("upstream returned nothing");
       } catch {
         return failed(`upstream returned non-JSON: ${summarize(body)}`);
       }

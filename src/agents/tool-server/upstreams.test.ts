@@ -25,6 +25,7 @@ const answers: [status: number, type: string, body: string, answer: string][] = 
   [200, STREAM, `data: ${message(1)}\r\n\r\ndata: ${message(3)}\r\n\r\n`, message(3)],
   [200, STREAM, ": still here\n\n", "empty upstream stream"],
   [200, "text/html", "<p>Sign in</p>", "upstream returned non-JSON: <p>Sign in</p>"],
+  [200, "application/json", "null", "upstream returned nothing"],
   [500, "text/plain", "x".repeat(1000), `upstream 500: ${"x".repeat(300)}…`],
   [202, "text/plain", "", "null"],
 ];
