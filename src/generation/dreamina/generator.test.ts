@@ -5,6 +5,7 @@ import { basename, join } from "node:path";
 import test from "node:test";
 import { dreaminaGenerator } from "./generator.ts";
 import type { DreaminaSubmission } from "./operations.ts";
+import type { DreaminaRun } from "./program.ts";
 import { parseDreaminaOutput } from "./program-answer.ts";
 
 type Answer = object | [exitCode: number, answer: object];
@@ -56,6 +57,9 @@ test("credits are confirmed only where the service wants it, and without a price
   ]);
   const unpriced = generatorFor({ node: { nodeId: "n1" } }, { items: [{ maxCredits: "3" }] });
   await assert.rejects(unpriced.submit(submission), { reason: "unpriced" });
+  const hanging: DreaminaRun = (_region, _words, { timeoutMs } = {}) =>
+    new Promise((_, stop) => timeoutMs && setTimeout(stop, timeoutMs, new Error("it hangs")));
+  await assert.rejects(dreaminaGenerator(hanging, { askMs: 1 }).submit(submission), /it hangs/);
   const rejected = generatorFor({ items: [{ state: "Rejected", error: { message: "policy" } }] });
   await assert.rejects(
     rejected.approve(approval),

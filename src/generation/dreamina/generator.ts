@@ -19,13 +19,14 @@ import {
   dreaminaName,
   type MadeFile,
 } from "./operations.ts";
-import type { DreaminaRun, DreaminaRunOptions } from "./program.ts";
+import type { DreaminaRun } from "./program.ts";
 import { DREAMINA_EXIT, type DreaminaCliResult, dataOf } from "./program-answer.ts";
 
 const WAIT_LIMIT_MS = 60 * 60_000;
 const WAIT_STEP_MS = 10 * 60_000;
 const INTERVAL_MS = 5000;
-const QUOTE_MS = 60_000;
+/** Before anything is made: a program that hangs would keep the same call from ever being made. */
+const ASK_MS = 60_000;
 /** A minute long, with the usual interval. */
 const TRIES = 12;
 const TITLE_CHARS = 80;
@@ -43,6 +44,7 @@ type Options = {
   now?(): number;
   waitLimitMs?: number;
   intervalMs?: number;
+  askMs?: number;
 };
 
 const numberOf = (value: unknown) =>
@@ -52,16 +54,16 @@ const isIn = (states: string[], state: unknown) => states.includes(asText(state)
 /** Makes media on the creator's account, with the service's own program. */
 export function dreaminaGenerator(run: DreaminaRun, options: Options = {}): DreaminaGenerator {
   const { newId = randomUUID, now = Date.now } = options;
-  const { waitLimitMs = WAIT_LIMIT_MS, intervalMs = INTERVAL_MS } = options;
+  const { waitLimitMs = WAIT_LIMIT_MS, intervalMs = INTERVAL_MS, askMs = ASK_MS } = options;
 
   /** Runs a command that must succeed. `what` is what the service could not do otherwise. */
   async function ask(
     region: DreaminaRegion,
     words: string[],
     what: string,
-    more?: DreaminaRunOptions,
+    { takesTime = false } = {},
   ) {
-    const answer = await run(region, words, more);
+    const answer = await run(region, words, takesTime ? {} : { timeoutMs: askMs });
     if (!answer.ok) throw failureOf(region, answer, what);
     return dataOf(answer);
   }
@@ -78,7 +80,8 @@ export function dreaminaGenerator(run: DreaminaRun, options: Options = {}): Drea
   async function upload(region: DreaminaRegion, canvasId: string, ref: DreaminaReference) {
     const from = "path" in ref ? ["--file", ref.path] : ["--source-url", ref.url];
     const command = ["resource", "upload", "--project-id", canvasId, ...from];
-    const id = asText((await ask(region, command, "take a reference file")).resourceId);
+    const taken = await ask(region, command, "take a reference file", { takesTime: true });
+    const id = asText(taken.resourceId);
     if (id) return ["--ref", `res:${id}`];
     const message = `${dreaminaName(region)} took a reference file but gave no id for it.`;
     throw new DreaminaFailure("failed", message);
@@ -175,8 +178,7 @@ export function dreaminaGenerator(run: DreaminaRun, options: Options = {}): Drea
         throw new DreaminaFailure("failed", `${name} saved the ${kind} but gave no id for it.`);
       }
       const quote = ["node", "quote", ...project, "--node-id", nodeId];
-      const inTime = { timeoutMs: QUOTE_MS };
-      const price = await ask(region, quote, `price the ${kind}`, inTime);
+      const price = await ask(region, quote, `price the ${kind}`);
       const [first] = asList(price.items).map(asRecord);
       const credits = numberOf(price.totalMaxCredits) ?? numberOf(first?.maxCredits);
       if (credits === undefined) {
