@@ -140,7 +140,7 @@ for (const [name, args, clip] of parts) {
 test("Stop and quit leave no program and no file, in a cut as in an upload", async () => {
   await using site = await startSite();
   await using media = await mediaFolder();
-  const film = await media.make("film.mp4", ...countingFilm(6));
+  const film = await media.make("film.mp4", ...countingFilm(12));
   const slow = media.path("slow");
   await writeFile(slow, '#!/bin/sh\nexec tail -f "$0"\n');
   await chmod(slow, 0o755);
@@ -157,6 +157,9 @@ test("Stop and quit leave no program and no file, in a cut as in an upload", asy
   const change = () => call("generate_video", { task: "edit", modelId: "happywan", video });
   const isClean = async () => (await readdir(scratchRoot)).length === 0;
 
+  const all = { task: "edit", modelId: "wan-2-7", video: { assetId: "a1", range: [0, 20] } };
+  const tooLong = await call("generate_video", all); // isn't cut first
+  assert.match(tooLong.text, /is 12\.0 s long; wan-2-7 takes 2-10 s/);
   const cutting = change();
   await until(() => programsFor(slow).length > 0);
   studio.server.abortSession("s1");

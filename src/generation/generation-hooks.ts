@@ -75,7 +75,7 @@ export function generationReferences(
       );
       const ask = sourceAskOf(asked);
       if (!ask) return asked;
-      const found = await sourceVideo({ ...needs, cuts }, ctx, ask.video, signal);
+      const found = await sourceVideo({ ...needs, cuts }, ctx, ask, signal);
       sources.set(ctx, { ...ask, found });
       return "sec" in found && found.sec ? { ...asked, sourceVideoSeconds: found.sec } : asked;
     },

@@ -42,9 +42,10 @@ const isSpan = (range: unknown): range is [number, number] =>
 export async function sourceVideo(
   needs: Pick<GenerationNeeds, "editors" | "pathForSig"> & { cuts: SourceCuts },
   ctx: ToolContext,
-  { assetId, clipId, range }: Args,
+  { video, limits }: Pick<SourceAsk, "video" | "limits">,
   signal: AbortSignal,
 ): Promise<SourceVideo | Receipt> {
+  const { assetId, clipId, range } = video;
   const named = [assetId, clipId].filter((id) => asText(id).trim() !== "");
   if (named.length !== 1) {
     return nothingCharged(
@@ -69,15 +70,19 @@ export async function sourceVideo(
     );
   }
   const span = range ?? clip?.source;
+  const length = await localVideoSeconds(path);
   if (!span && /\.(mp4|mov)$/i.test(path)) {
-    return { sec: await localVideoSeconds(path), lend: (_signal, work) => work(path) };
+    return { sec: length, lend: (_signal, work) => work(path) };
   }
   try {
     const piece: Piece = { path, ...(span && { span }), version: await versionOf(path) };
     const lend = <T>(until: AbortSignal, work: (file: CutFile) => Promise<T>) =>
       needs.cuts.lend(ctx, piece, until, work);
+    const [from, to] = span ?? [0, Number.POSITIVE_INFINITY];
+    const asked = length === null ? 0 : Math.min(to, length) - from;
     return {
-      sec: await lend(signal, async ({ sec }) => sec),
+      // What is too long for the model isn't cut only to be refused.
+      sec: asked > limits[1] + 0.1 ? asked : await lend(signal, async ({ sec }) => sec),
       lend: (until, work) => lend(until, (file) => work(file.path)),
     };
   } catch (error) {
