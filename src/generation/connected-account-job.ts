@@ -76,9 +76,8 @@ export async function runConnectedAccountJob<W extends { webUrl: string }, T, P,
   };
 
   try {
-    const found = await flightFor(needs, job);
-    if (!("gate" in found)) return await reply(found);
-    const flight = found;
+    const flight = await flightFor(needs, job);
+    if (!("gate" in flight)) return await reply(flight);
     if (signal) flight.calls.push(signal);
     const gate = await flight.gate.promise;
     // A call that has gone is shown no card, which would count as a no for those that still wait.
