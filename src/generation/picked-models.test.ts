@@ -26,6 +26,18 @@ for (const [tool, pick, args, modelId] of pictures) {
   });
 }
 
+test("a site that keeps silent holds up no picture", async ({ mock }) => {
+  mock.method(AbortSignal, "timeout", () => AbortSignal.abort()); // it is over at once
+  const silent = async (_url: string, { signal }: { signal: AbortSignal }) => {
+    signal.throwIfAborted();
+    return new Promise(() => {});
+  };
+  const models = () => ({ imageModelId: "seedream" });
+  const needs = { models, site: silent, origin: "" } as unknown as GenerationNeeds;
+  const { signal } = new AbortController();
+  assert.equal(await pickedModel(needs, "generate_image", {}, signal), null);
+});
+
 const speech: [model: string, voice: string, args: Args, spoken: Args | null][] = [
   ["speech-02-hd", "elevenlabs:ada", {}, { modelId: "speech-02-hd" }],
   ["elevenlabs-v4", "elevenlabs:ada", {}, { modelId: "elevenlabs-v4", voiceId: "elevenlabs:ada" }],

@@ -12,6 +12,9 @@ import {
 import { locate, referenceFields, referencesIn } from "./references.ts";
 import { canSpeakWith, isTavrenSpeechModel } from "./speech-models.ts";
 
+/** A silent site must not hold up what is to be made. */
+const LIST_MS = 10_000;
+
 type Args = Record<string, unknown>;
 
 /** A call names its model, or leaves it to the creator's pick. */
@@ -42,7 +45,8 @@ async function enabledModels(
   signal: AbortSignal,
 ): Promise<Args[]> {
   try {
-    const answer = await site(`${origin}/api/models?kind=${kind}`, { signal });
+    const inTime = AbortSignal.any([signal, AbortSignal.timeout(LIST_MS)]);
+    const answer = await site(`${origin}/api/models?kind=${kind}`, { signal: inTime });
     const { models } = asRecord(answer.ok ? await answer.json() : null);
     return asList(models).map(asRecord);
   } catch {
