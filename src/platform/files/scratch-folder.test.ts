@@ -33,3 +33,13 @@ test("a scratch folder goes with its work, or with the start after a kill", asyn
   }
   assert.deepEqual(await readdir(home.path), ["kit-films"]);
 });
+
+test("work begins also while the last other one of its kind ends", async () => {
+  await using home = await mkdtempDisposable(join(tmpdir(), "scratch-"));
+  const workAgainAndAgain = async () => {
+    for (let times = 0; times < 200; times++) {
+      await using _ = await scratchFolder("kit-films", "cut", home.path);
+    }
+  };
+  await Promise.all(Array.from({ length: 4 }, workAgainAndAgain));
+});

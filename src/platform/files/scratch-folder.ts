@@ -1,6 +1,6 @@
 import { lstat, mkdir, mkdtemp, readdir, rm, rmdir } from "node:fs/promises";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { isRunning } from "../programs.ts";
 
 /** Says which process a folder belongs to, after the name that its maker gave. */
@@ -36,14 +36,21 @@ export async function scratchFolder(
 
 /** On a computer with several users each has one of their own. */
 async function sharedFolder(path: string): Promise<string> {
-  const privately = { recursive: true, mode: 0o700 };
-  await mkdir(path, privately);
+  await mkdir(dirname(path), { recursive: true });
+  await ownFolder(path);
   const user = process.getuid?.();
   const found = await lstat(path).catch(() => null);
   if (!found || user === undefined || (found.uid === user && found.isDirectory())) return path;
   const own = `${path}-${user}`;
-  await mkdir(own, privately);
+  await ownFolder(own);
   return own;
+}
+
+/** `recursive` would fail when the last work of its kind takes the folder away at this moment. */
+async function ownFolder(path: string) {
+  await mkdir(path, { mode: 0o700 }).catch((error) => {
+    if (error.code !== "EEXIST") throw error;
+  });
 }
 
 /** Removes what killed applications have left of all kinds that begin so. Gives the number of folders. */
