@@ -3,6 +3,7 @@ import { readdir } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import test from "node:test";
+import { setTimeout as wait } from "node:timers/promises";
 import { installAgent } from "../tests/agent/installed.ts";
 import { hands, makeProject, toolHands } from "../tests/hands.ts";
 import { countingFilm, mediaFolder } from "../tests/made-media.ts";
@@ -23,6 +24,13 @@ test("a creator has pictures made by whom they pick, with an agent and without",
     await click("[value=make]");
   };
   await makeProject(studio, "Harbour");
+  const { "GET /api/models": models } = site.routes;
+  await studio.until("document.querySelector('.makers [value=seedream]')");
+  await studio.run("document.querySelector('.makers option').isOld = true");
+  site.routes["GET /api/models"] = async (...asked) => {
+    await wait(1000);
+    return models?.(...asked) ?? new Response();
+  };
   await make("sea");
   await shows(".card", "(4 credits)");
   await press("Allow");
@@ -30,7 +38,10 @@ test("a creator has pictures made by whom they pick, with an agent and without",
   assert.equal(site.generations[0]?.args.prompt, "sea");
 
   await studio.until("document.querySelector('.makers [value=\"agent:antigravity\"]')");
-  await type("image", "agent:antigravity");
+  await type("image", "agent:antigravity"); // while the panel looks again who there is
+  await studio.until("!document.querySelector('.makers option').isOld");
+  const picked = await studio.run("document.querySelector('.makers [name=image]').value");
+  assert.equal(picked, "agent:antigravity");
   await make("sky");
   await shows(".card", "Antigravity (Nano Banana) is not connected (4 credits)");
   await press("Reject");

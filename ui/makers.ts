@@ -105,9 +105,11 @@ if (agents) {
   }
 
   async function showMakers() {
-    const picks = await studio.generationModels();
-    for (const kind of Object.keys(KINDS) as MadeKind[]) {
-      const makers = [{ id: "", name: "Tavren" }, ...(await makersOf(kind))];
+    const kinds = Object.keys(KINDS) as MadeKind[];
+    const found = await Promise.all(kinds.map(makersOf));
+    const picks = await studio.generationModels(); // the creator may have picked meanwhile
+    for (const [index, kind] of kinds.entries()) {
+      const makers = [{ id: "", name: "Tavren" }, ...(found[index] ?? [])];
       const picked = picks[PICK_KEYS[kind]] ?? "";
       if (!makers.some(({ id }) => id === picked)) makers.push({ id: picked, name: picked });
       field(kind).replaceChildren(
