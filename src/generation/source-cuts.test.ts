@@ -24,6 +24,7 @@ test("a cut that nobody asks for goes after a while, but not while it is sent", 
     assert.notEqual(file.path, first); // it is made again
     assert.equal(await cuts.lend(other, piece, signal, pathOf), file.path);
     await cuts.release(other);
+    await assert.rejects(cuts.lend(other, piece, AbortSignal.abort(), pathOf));
     await new Promise((resolve) => setTimeout(resolve, 50));
     assert.ok(existsSync(file.path));
   });

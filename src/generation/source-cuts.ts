@@ -50,6 +50,7 @@ export class SourceCuts {
     signal: AbortSignal,
     work: (file: CutFile) => Promise<T>,
   ): Promise<T> {
+    signal.throwIfAborted(); // nobody would tell when it needs the cut no longer
     const key = JSON.stringify(piece);
     const cut =
       this.#cuts.get(key) ??
