@@ -83,7 +83,7 @@ async function studio(presents: StandIn = {}) {
 
 /** Has the stand-in use a generator of its own. */
 const draws = (size: string, name: string) =>
-  `shell ffmpeg -v error -f lavfi -i color=teal:s=${size} -frames:v 1 ${name}.png`;
+  `shell ffmpeg -y -v error -f lavfi -i color=teal:s=${size} -frames:v 1 ${name}.png`;
 
 test("another agent's picture comes into the project, whether it imports or only saves it", async () => {
   await using at = await studio();
@@ -130,6 +130,7 @@ test("the same call has its picture again until a file that it is made from or o
   assert.deepEqual([again.status, again.jobId], ["done", jobId]);
   await rm(join(at.project, "generated", "her.png"));
   assert.equal((await ask()).status, "running");
+  await at.read("wait_jobs", { ids: [jobId], waitSec: 50 });
   await writeFile(face, "another face");
   const changed = await ask();
   assert.notEqual(changed.jobId, jobId);
