@@ -62,6 +62,11 @@ test("a creator has pictures made by whom they pick, with an agent and without",
   await conversation.click("[value=send]");
   await conversation.shows(".fault", "Antigravity made no image: ");
   assert.equal(site.generations.length, 1);
+  await studio.until("document.querySelector('.agents [value=send]').checkVisibility()");
+  await conversation.type("message", 'call generate_image {"prompt":"ink"}');
+  await conversation.click("[value=send]");
+  await press("Always allow");
+  await studio.until("document.querySelector('.makers [name=image]').value === ''");
 });
 
 test("an agent has the seconds changed that a clip plays, and a killed studio leaves no cut", async () => {

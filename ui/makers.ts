@@ -50,6 +50,7 @@ if (agents) {
   );
   studio.onEvent((event) => {
     if (event.sessionId === `direct-${requestId}`) cards.hear(event);
+    if (event.type === "approval_resolved") void showMakers(); // "Always" may have changed a pick
   });
 
   for (const kind of Object.keys(KINDS) as MadeKind[]) {
@@ -75,9 +76,7 @@ if (agents) {
     isStopped = false;
     cards.clear();
     tell("It is being made…");
-    const made = await makePicture(projectId, field<HTMLInputElement>("prompt").value);
-    void showMakers(); // "Always" may have changed a pick
-    return made;
+    return makePicture(projectId, field<HTMLInputElement>("prompt").value);
   });
 
   async function ask(projectId: string, name: "generate_image" | "wait_jobs", args: object) {
