@@ -14,7 +14,7 @@ const { projects } = studio;
 const TOP = "media";
 const AT_ONCE = 8;
 const TITLES: Record<string, string> = {
-  media: "All media",
+  media: "Your media",
   generated: "Generated",
   library: "Library",
   renders: "Renders",
