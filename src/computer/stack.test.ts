@@ -267,8 +267,16 @@ test("a step with the real pointer isn't taken for the creator's hand", async ()
   await using at = await desk();
   const call = at.chat("s1");
   await call("computer_observe", { action: "snapshot", ...NOTEBOOK });
-  const clicked = await call("computer_act", { action: "click", ref: "@s1:e1", headed: true });
-  assert.equal(clicked.ok, true, String(clicked.refused));
+  const click = async () => {
+    const clicked = await call("computer_act", { action: "click", ref: "@s1:e1", headed: true });
+    assert.equal(clicked.ok, true, String(clicked.refused));
+  };
+  await click();
+  await call("computer_observe", { action: "snapshot", includeBounds: true, ...NOTEBOOK });
+  at.desktop.change(({ windows: [notebook] }) => {
+    for (const { bounds } of notebook?.elements ?? []) bounds.x += 600; // the window was moved
+  });
+  await click();
 });
 
 test("the creator takes over while a step runs, and is asked again for the next", async () => {
@@ -298,6 +306,7 @@ test("a recording becomes a film of its project, with its pointer beside it", as
   const seen = await call("computer_observe", { action: "snapshot", ...NOTEBOOK });
   assert.equal(JSON.stringify(seen.snapshot).includes("bounds"), false);
   await call("computer_act", { action: "click", ref: "@s1:e1" });
+  await call("computer_act", { action: "wait", ref: "@s1:e1" }); // no click
   const [first, second] = await Promise.all(
     ["stop", "stop"].map((action) => call("record_screen", { action })),
   );

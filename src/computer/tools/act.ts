@@ -21,11 +21,13 @@ const TICK_PT = 24;
 const ESCAPE_KEY = /\besc(?:ape)?\b/i;
 const WITH_TEXT = new Set(["type", "set_value", "select"]);
 
+/** Whether an action is done to an element, and not to its window. */
+const needsRef = (action: string) => action !== "press" && action !== "wait";
 const isPlainPause = ({ ref, app, windowId }: Args) => !trimmed(ref) && !app && !windowId;
 
 /** Lets agents operate the elements of other applications. */
 export function actTool(needs: SharedNeeds): LocalTool {
-  const { runner, permissions, trustGate, targets, recorderService } = needs;
+  const { runner, permissions, trustGate, takeover, targets, recorderService } = needs;
 
   /** What a step is about, with the creator's answer kept for it. */
   async function approved(
@@ -107,9 +109,11 @@ export function actTool(needs: SharedNeeds): LocalTool {
       const words = actCommand(action, args, target);
       await labelCursor(args, sessionId, signal);
       const headed = args.headed === true;
-      // The pointer goes there, or a film shows it as if it did.
-      const hasPlace = ref && (headed || recorderService?.hasActiveRecording(sessionId));
-      const bounds = seen.bounds ?? (hasPlace ? await targets.placeOf(ref, ctx, signal) : null);
+      const isOnElement = needsRef(action);
+      const isFilmed =
+        !headed && isOnElement && (recorderService?.hasActiveRecording(sessionId) ?? false);
+      const place = (stop: AbortSignal) => targets.placeOf(ref, ctx, stop);
+      const bounds = seen.bounds ?? (isFilmed ? await place(signal) : null);
       const step = {
         chatId: sessionId,
         target,
@@ -119,18 +123,21 @@ export function actTool(needs: SharedNeeds): LocalTool {
         sendsEscapeKey: action === "press" && ESCAPE_KEY.test(asText(args.key)),
       };
       const isTyped = action === "type" || action === "set_value";
-      const { data } = await stepIn(needs, step, (stop) =>
-        runner.exec(words, {
+      const { data } = await stepIn(needs, step, async (stop) => {
+        // Its window may have moved since the look.
+        const now = headed && isOnElement ? await place(stop) : null;
+        if (now) takeover.noteSyntheticPointerTarget(centreOf(now));
+        return runner.exec(words, {
           sessionId,
           headed,
           timeoutMs: commandLimitMs(action, args),
           signal: stop,
           ...(isTyped && { stdinText: asText(args.text) }),
-        }),
-      );
-      if (!headed && bounds && recorderService?.hasActiveRecording(sessionId)) {
+        });
+      });
+      if (isFilmed && bounds) {
         const shown = semanticAction(action, args, bounds);
-        recorderService.annotateSemanticAction(sessionId, { ...shown, role: element?.role });
+        recorderService?.annotateSemanticAction(sessionId, { ...shown, role: element?.role });
       }
       return receiptContent({ ...receipt, result: data });
     },
@@ -145,8 +152,7 @@ function checkArguments(args: Args) {
   if (!Object.hasOwn(ACT_TO_SUBCOMMAND, action)) {
     fail("UNKNOWN_ACTION", `unsupported computer_act action "${action}".`);
   }
-  const needsRef = action !== "press" && action !== "wait";
-  if (needsRef && !QUALIFIED_REF_RE.test(trimmed(args.ref))) {
+  if (needsRef(action) && !QUALIFIED_REF_RE.test(trimmed(args.ref))) {
     fail(
       "INVALID_REF",
       `action "${action}" requires a qualified ref "@<snapshotId>:e<N>" from computer_observe.`,
