@@ -98,6 +98,7 @@ async function desk({ platform = "darwin", editorAnswers = true } = {}) {
       noted,
       brought,
       notes,
+      jobs: needs.jobs,
       project,
       workspace,
       own,
@@ -358,6 +359,8 @@ for (const [how, end, reason] of endings) {
     const { recordingId } = await call("record_screen", start);
     const filmed = at.own("tmp", "tavren-recorder", String(recordingId), "capture.mp4");
     await until(async () => ((await stat(filmed).catch(() => null))?.size ?? 0) > 20_000);
+    const { ifInterrupted } = at.jobs.unfinished()[0] ?? {};
+    assert.ok(ifInterrupted?.includes(filmed)); // what its agent reads after a crash
     await end(at);
     await until(() => existsSync(join(at.project, "generated", "Demo.mp4")));
     if (reason === "app_shutdown") return;
@@ -385,6 +388,16 @@ test("a film reaches the editor also when its pointer can't be written", async (
   const stopped = await call("record_screen", { action: "stop" });
   assert.match(String(stopped.refused), /edit/);
   assert.equal(at.brought.length, 1);
+});
+
+test("of a film that can't come into its project the agent reads where it is", async () => {
+  await using at = await desk();
+  const call = at.chat("s1");
+  await writeFile(join(at.project, "generated"), "no folder");
+  await call("record_screen", start);
+  const stopped = await call("record_screen", { action: "stop" });
+  const [, film = ""] = /stays as (\S+\.mp4);/.exec(String(stopped.refused)) ?? [];
+  assert.ok(existsSync(film), String(stopped.refused));
 });
 
 test("a recording that is stopped while it starts ends as soon as it has begun", async () => {

@@ -194,6 +194,7 @@ export class RecorderService {
       reuse: () => false,
       progress: () => Math.min(0.98, recording.elapsedSec / maxDurationSec),
       run: (_report, stop) => this.#untilFinal(recording, stop),
+      ifInterrupted: `interrupted: the app closed during this recording, but what it had filmed is kept: as "${recorded.labelSlug}.mp4" in the project's generated/ folder, or else as ${outVideoPath}. Look there, and bring it in with import_media; don't record it again.`,
     });
     recording.isRunning = true;
     recording.started.resolve({ recorded, jobId: job.id, tempDir });
@@ -292,7 +293,7 @@ export class RecorderService {
     const { recorded, jobId, tempDir } = await recording.started.promise;
     const { recordingId } = recorded;
     this.#hide(recording);
-    let isSafe = false;
+    let [isSafe, isKept] = [false, false];
     const copied = () => {
       isSafe = true;
     };
@@ -314,11 +315,14 @@ export class RecorderService {
         this.#recentCompleted.delete(oldest);
       }
       return receipt;
+    } catch (error) {
+      isKept = !isSafe && (await this.#isKept(tempDir));
+      if (!isKept) throw error;
+      const where = `what was filmed stays as ${recorded.outVideoPath}; import_media brings it in`;
+      throw new Error(`${faultMessage(error)} (${where})`, { cause: error });
     } finally {
       if (this.#active === recording) this.#active = null;
-      if (isSafe || !(await this.#isKept(tempDir))) {
-        await rm(tempDir, { recursive: true, force: true }).catch(() => {});
-      }
+      if (!isKept) await rm(tempDir, { recursive: true, force: true }).catch(() => {});
     }
   }
 
