@@ -7,6 +7,7 @@ import { join } from "node:path";
 import { test } from "node:test";
 import { installDesktopPrograms } from "../../../tests/desktop/install.ts";
 import { programsFor, until } from "../../../tests/processes.ts";
+import { RecorderHelper } from "./recorder-helper.ts";
 
 test("Ctrl+C in a terminal leaves the recorder at work; the studio's end ends it", async () => {
   await using temp = await mkdtempDisposable(join(tmpdir(), "recorder-"));
@@ -30,4 +31,15 @@ test("Ctrl+C in a terminal leaves the recorder at work; the studio's end ends it
   assert.equal(programsFor(programs).length, 1);
   child.kill("SIGKILL");
   await until(() => programsFor(programs).length === 0);
+});
+
+test("whoever asks while a recorder ends is answered by the next one", async () => {
+  await using temp = await mkdtempDisposable(join(tmpdir(), "recorder-"));
+  const { recorder } = installDesktopPrograms(join(temp.path, "programs"), join(temp.path, "home"));
+  const helper = new RecorderHelper({ binaryPath: () => recorder });
+  await helper.ping();
+  const ended = helper.shutdown();
+  assert.equal((await helper.sources()).windows.length, 2);
+  await ended;
+  await helper.shutdown();
 });

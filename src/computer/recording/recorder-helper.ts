@@ -217,7 +217,8 @@ export class RecorderHelper {
   }
 
   #running(): ChildProcessWithoutNullStreams {
-    if (this.#child) return this.#child;
+    // One that was told to quit hears nothing more.
+    if (this.#child && !this.#child.stdin.writableEnded) return this.#child;
     const program = this.#needs.binaryPath();
     if (!program) {
       const missing = "tavren-recorder helper binary is not installed in tools/desktop.";
