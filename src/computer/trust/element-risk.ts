@@ -61,6 +61,13 @@ const TRIGGERS = new Set([
 const MAX_LABEL = 120;
 const MAX_SHOWN = 80;
 
+/** As the creator sees a label: sites and applications put characters into words that show nothing. */
+const visible = (label = "") =>
+  label
+    .normalize("NFKC")
+    .replace(/\p{Default_Ignorable_Code_Point}/gu, "")
+    .trim();
+
 type ElementRisk = { kind: "safe" } | { kind: "high_stakes"; actionLabel: string };
 
 /** How grave a step on a control is. Fields for passwords and codes are refused, whatever the step. */
@@ -69,7 +76,9 @@ export function classifyElementRisk(
   action: string,
 ): ElementRisk {
   if (!element) return { kind: "safe" };
-  const { role, subrole, states = [], name, title, value, description } = element;
+  const { role, subrole, states = [] } = element;
+  const labels = [element.name, element.title, element.value, element.description].map(visible);
+  const [name, title, value, description] = labels;
   const roles = [role, subrole].filter(Boolean).join(" ").trim();
   const label = [name, title, description].filter(Boolean).join(" ").trim();
   const isSecret =
@@ -83,11 +92,10 @@ export function classifyElementRisk(
     );
   }
   if (!TRIGGERS.has(action)) return { kind: "safe" };
-  const labels = [name, title, value, description].map((one) => one?.trim() ?? "");
   const all = labels.filter((one) => one && one.length <= MAX_LABEL).join(" · ");
   if (!HIGH_STAKES_CONTROL_RE.test(all)) return { kind: "safe" };
   return {
     kind: "high_stakes",
-    actionLabel: (name || title || value || all).trim().slice(0, MAX_SHOWN),
+    actionLabel: (name || title || value || all).slice(0, MAX_SHOWN),
   };
 }

@@ -3,6 +3,7 @@ import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { test } from "node:test";
 import { toolContext } from "../../../tests/kit-needs.ts";
+import { classifyElementRisk } from "./element-risk.ts";
 import { runningCommands } from "./running-commands.ts";
 import type { ComputerTarget, GrantScope } from "./target.ts";
 import { ComputerTrustGate } from "./trust-gate.ts";
@@ -102,6 +103,12 @@ for (const [what, target, scope, { tainted = false, granted }, outcome] of cases
     assert.equal(found, outcome);
   });
 }
+
+test("characters that show nothing don't hide what a control does", () => {
+  const button = { role: "button", name: "\u200bPub\u00adlish now".padEnd(200, "\u2060") };
+  const publishing = { kind: "high_stakes", actionLabel: "Publish now" };
+  assert.deepEqual(classifyElementRisk(button, "click"), publishing);
+});
 
 test("a browser of the studio's accounts is known by its profile, also when it has just begun", async () => {
   const gate = new ComputerTrustGate({
