@@ -369,6 +369,13 @@ for (const [how, end, reason] of endings) {
   });
 }
 
+test("a recording may begin while the one before is still being ended", async () => {
+  await using at = await desk();
+  await at.chat("s1")("record_screen", start);
+  void at.stack.onTurnSettled("s1", "completed");
+  assert.equal((await at.chat("s2")("record_screen", start)).status, "recording");
+});
+
 test("Stop ends a step between two of its commands", async () => {
   await using at = await desk();
   const call = at.chat("s1");

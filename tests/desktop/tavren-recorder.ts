@@ -143,10 +143,10 @@ function annotate({
 async function stop(reason: string) {
   if (!recording) return { ok: false, code: "NOT_RECORDING", error: "nothing is recorded" };
   const { asked, film, begunAt, clicks, moves, timers } = recording;
-  recording = null;
   for (const timer of timers) clearTimeout(timer);
   film.stdin?.end("q");
   if (film.exitCode === null) await once(film, "exit");
+  recording = null;
   const durationSec = (Date.now() - begunAt) / 1000;
   const { recordingId, sourceId, fps, cursor } = asked;
   const capture = {
@@ -189,7 +189,7 @@ for await (const line of createInterface(process.stdin)) {
   } else if (op === "sources") say({ id, ...sources() });
   else if (op === "request_permission") say({ id, granted: false });
   else if (op === "start") say({ id, ...(await start(given)) });
-  else if (op === "stop") say({ id, ...(await stop(given.reason)) });
+  else if (op === "stop") stop(given.reason).then((how) => say({ id, ...how }));
   else {
     annotate(given);
     say({ id });

@@ -56,6 +56,8 @@ type ActiveRecording = {
   ctx: ToolContext;
   /** Settles when the recorder has begun, or has not. */
   started: PromiseWithResolvers<Started>;
+  /** Settles when the recorder has let go of it. */
+  released: PromiseWithResolvers<void>;
   isRunning: boolean;
   elapsedSec: number;
   finalizing?: Promise<RecordingReceipt>;
@@ -70,6 +72,8 @@ export class RecorderService {
   #active: ActiveRecording | null = null;
   /** The one that the pill tells of: it may have begun before the chat's former one was given up. */
   #shown: ActiveRecording | null = null;
+  /** Settles when the recorder has let go of all so far: it films one at a time. */
+  #recorderFree: Promise<unknown> = Promise.resolve();
   /** One may still be on its way into its project when the next has begun. */
   #finishing = new Set<Promise<unknown>>();
   #recentCompleted = new Map<string, RecordingReceipt>();
@@ -135,6 +139,7 @@ export class RecorderService {
       recordingId: `rec_${randomBytes(6).toString("hex")}`,
       ctx,
       started: Promise.withResolvers(),
+      released: Promise.withResolvers(),
       isRunning: false,
       elapsedSec: 0,
       final: Promise.withResolvers(),
@@ -142,17 +147,24 @@ export class RecorderService {
     recording.started.promise.catch(() => {}); // who waits for it hears of it
     recording.final.promise.catch(() => {});
     this.#active = recording;
+    const recorderFree = this.#recorderFree;
+    this.#recorderFree = Promise.all([recorderFree, recording.released.promise]);
     try {
-      return await this.#start(recording, wishes, signal);
+      return await this.#start(recording, wishes, { signal, recorderFree });
     } catch (error) {
       recording.started.reject(error);
+      recording.released.resolve();
       if (this.#active === recording) this.#active = null;
       this.#hide(recording);
       throw error;
     }
   }
 
-  async #start(recording: ActiveRecording, wishes: RecordingWishes, signal: AbortSignal) {
+  async #start(
+    recording: ActiveRecording,
+    wishes: RecordingWishes,
+    { signal, recorderFree }: { signal: AbortSignal; recorderFree: Promise<unknown> },
+  ) {
     const { helper, sources, permissions, takeover, jobs, scratchDir } = this.#needs;
     const { recordingId, ctx } = recording;
     await permissions.ensureScreenRecording();
@@ -174,6 +186,7 @@ export class RecorderService {
     const { fps, cursor, outVideoPath, outEventsPath } = recorded;
     this.#shown = recording;
     await takeover.noteRecordingStarted(ctx.sessionId, target.appName);
+    await recorderFree;
     if (signal.aborted || recording.finalizing) {
       throw new CodedError("ABORTED", "the recording was stopped before it began.");
     }
@@ -298,7 +311,9 @@ export class RecorderService {
       isSafe = true;
     };
     try {
-      const stopped = await stop().catch((error) => this.#leftBehind(recorded, error));
+      const stopped = await stop()
+        .catch((error) => this.#leftBehind(recorded, error))
+        .finally(recording.released.resolve);
       const landing = { signal: this.#ending.signal, copied };
       const landed = await landRecording(this.#needs, recorded, stopped, landing);
       const { frameCount } = stopped;
