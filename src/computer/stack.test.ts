@@ -29,9 +29,13 @@ async function desk({ platform = "darwin", editorAnswers = true } = {}) {
   for (const folder of [project, workspace]) await mkdir(folder);
   const noted: PointerSummary[] = [];
   const brought: unknown[] = [];
+  const editor = { async takes() {} };
   const { needs, notes } = kitNeeds({
     editor: editorAnswers
-      ? { register_media: () => ({ ok: true }), "tavren/release": () => ({}) }
+      ? {
+          register_media: () => editor.takes().then(() => ({ ok: true })),
+          "tavren/release": () => ({}),
+        }
       : {},
     projectFolder: async () => project,
     folderlessMedia: () => own("media"),
@@ -95,6 +99,7 @@ async function desk({ platform = "darwin", editorAnswers = true } = {}) {
       cards,
       answers,
       pill,
+      editor,
       noted,
       brought,
       notes,
@@ -369,11 +374,17 @@ for (const [how, end, reason] of endings) {
   });
 }
 
-test("a recording may begin while the one before is still being ended", async () => {
+test("a recording may begin while the one before is still being finished, which isn't lost", async () => {
   await using at = await desk();
-  await at.chat("s1")("record_screen", start);
+  const call = at.chat("s1");
+  const { recordingId } = await call("record_screen", start);
+  const late = Promise.withResolvers<void>();
+  at.editor.takes = () => late.promise;
   void at.stack.onTurnSettled("s1", "completed");
   assert.equal((await at.chat("s2")("record_screen", start)).status, "recording");
+  setTimeout(late.resolve, 1000);
+  const stopped = await call("record_screen", { action: "stop", recordingId });
+  assert.equal(stopped.reason, "turn_completed", String(stopped.refused));
 });
 
 test("Stop ends a step between two of its commands", async () => {

@@ -75,7 +75,7 @@ export class RecorderService {
   /** Settles when the recorder has let go of all so far: it films one at a time. */
   #recorderFree: Promise<unknown> = Promise.resolve();
   /** One may still be on its way into its project when the next has begun. */
-  #finishing = new Set<Promise<unknown>>();
+  #finishing = new Map<string, Promise<RecordingReceipt>>();
   #recentCompleted = new Map<string, RecordingReceipt>();
   /** Aborted when the application quits: then no editor answers any more. */
   #ending = new AbortController();
@@ -239,13 +239,14 @@ export class RecorderService {
     return recording.final.promise;
   }
 
-  /** Ends a recording for an agent. A recent one that has ended gives its receipt again. */
+  /** Ends a recording for an agent. A recent one that has ended, or is about to, gives its receipt. */
   async stopRecording(
     { projectId }: ToolContext,
     recordingId?: string,
     reason = "requested",
   ): Promise<RecordingReceipt> {
-    const known = recordingId && this.#recentCompleted.get(recordingId);
+    const known =
+      recordingId && (this.#recentCompleted.get(recordingId) ?? this.#finishing.get(recordingId));
     if (known) return known;
     const active = this.#active;
     if (!active) {
@@ -276,7 +277,7 @@ export class RecorderService {
   async shutdown(): Promise<void> {
     this.#ending.abort();
     if (this.#active) this.#finalize(this.#active, "app_shutdown").catch(() => {});
-    await Promise.allSettled(this.#finishing);
+    await Promise.allSettled(this.#finishing.values());
     for (const unlisten of this.#unlisten) unlisten();
     await this.#needs.helper.shutdown();
   }
@@ -290,8 +291,8 @@ export class RecorderService {
       const finishing = this.#finish(recording, reason, stop);
       recording.finalizing = finishing;
       finishing.then(recording.final.resolve, recording.final.reject);
-      this.#finishing.add(finishing);
-      const ended = () => this.#finishing.delete(finishing);
+      this.#finishing.set(recording.recordingId, finishing);
+      const ended = () => this.#finishing.delete(recording.recordingId);
       finishing.then(ended, ended);
     }
     return recording.finalizing;
