@@ -269,6 +269,19 @@ test("what lies below a ref belongs to the ref's application, whichever else is 
   assert.deepEqual(at.cards.at(-1)?.computerUse, { scope: "headless", targetApp: "Mail" });
 });
 
+test("a window that isn't on the screen is still known by its id", async () => {
+  await using at = await desk();
+  const call = at.chat("s1");
+  const change = (action: string) => call("computer_window", { action, windowId: "w-1" });
+  assert.equal((await change("minimize")).ok, true);
+  const shot = await call("computer_observe", { action: "screenshot", windowId: "w-1" });
+  assert.match(String(shot.refused), /^WINDOW_NOT_VISIBLE/);
+  const restored = await change("restore");
+  assert.equal(restored.ok, true, String(restored.refused));
+  at.desktop.change(({ windows }) => void windows.shift());
+  assert.match(String((await change("minimize")).refused), /^WINDOW_NOT_FOUND/);
+});
+
 test("a step with the real pointer isn't taken for the creator's hand", async () => {
   await using at = await desk();
   const call = at.chat("s1");

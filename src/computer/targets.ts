@@ -144,7 +144,10 @@ export function createTargets(needs: Needs) {
     if (app) await trustGate.assertTargetAllowed({ appName: app, bundleId: app }, "headless");
 
     const windows = await queryLiveWindows(windowId ? "" : app, signal);
-    const named = windowId && windows.find(({ id }) => id === windowId);
+    const isNamed = ({ id }: LiveWindow) => id === windowId;
+    const everyWindow = () => listWindows("", LAST_LIST_MS, signal).catch(() => []);
+    // The recorder, which may have told of them, leaves out what isn't on the screen.
+    const named = windowId && (windows.find(isNamed) ?? (await everyWindow()).find(isNamed));
     if (named) {
       const found = await checked(targetOf(named), named);
       const filmed = (await recordable()) ?? [];
