@@ -175,6 +175,7 @@ test("a step that could go wrong is refused before anybody is asked", async () =
     ["window", { action: "launch", app: "/bin/zsh" }, /^SHELL_LAUNCH_BLOCKED/],
     ["window", { action: "launch", app: "Safari --args" }, /^SHELL_LAUNCH_BLOCKED/],
     ["window", { action: "launch", app: "Terminal" }, /^SHELL_LAUNCH_BLOCKED/],
+    ["window", { action: "launch", app: "iTerm.app" }, /^SHELL_LAUNCH_BLOCKED/],
     ["window", { action: "focus", ...NOTEBOOK }, /^HEADED_REQUIRED/],
     ["observe", { action: "screenshot", screen: 1, app: "" }, /^INVALID_ARGS/],
     ["pointer", { action: "click", screenshotId: "ss_0", x: 1, y: 1 }, /^SCREENSHOT_EXPIRED/],

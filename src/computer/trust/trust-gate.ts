@@ -96,7 +96,8 @@ export class ComputerTrustGate {
         `Invalid launch target "${name}": launch accepts only a GUI application name or bundle ID without command-line flags or shell operators.`,
       );
     }
-    const target = { appName: name, bundleId: name };
+    // macOS also finds an application by its folder's name.
+    const target = { appName: name.replace(/\.app$/i, ""), bundleId: name };
     await this.assertTargetAllowed(target, "headless");
     if (this.isTerminalApp(target) || SCRIPT.test(name)) {
       throw refuse(
