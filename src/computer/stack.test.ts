@@ -383,6 +383,9 @@ for (const [how, end, reason] of endings) {
     await end(at);
     await until(() => existsSync(join(at.project, "generated", "Demo.mp4")));
     if (reason === "app_shutdown") return;
+    await until(() => at.jobs.unfinished().length === 0);
+    const blind = await call("record_screen", { action: "stop" });
+    assert.match(String(blind.refused), new RegExp(`^NOT_RECORDING.*recordingId "${recordingId}"`));
     const receipt = await call("record_screen", { action: "stop", recordingId });
     assert.equal(receipt.reason, reason);
   });
