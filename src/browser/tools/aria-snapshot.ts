@@ -14,6 +14,8 @@ export type AriaRef = {
   snapshotId: string;
   navigationEpoch: number;
   frameId: string;
+  /** The frame's document. */
+  loaderId: string;
   sessionId?: string;
   backendDOMNodeId: number;
   role: string;
@@ -99,7 +101,7 @@ export function createAriaSnapshotEngine(
 
       for (const [index, frame] of frames.entries()) {
         if (outline.isTruncated) break;
-        const { frameId, sessionId } = frame;
+        const { frameId, loaderId, sessionId } = frame;
         if (root && root.frameId !== frameId) continue;
         // Without its name, a frame inside another site's would show that one's outermost.
         const asked = { sessionId, timeoutMs: READ_MS, signal };
@@ -107,7 +109,8 @@ export function createAriaSnapshotEngine(
           .send("Accessibility.getFullAXTree", { frameId }, asked)
           .catch(() => ({ nodes: [] }));
         const named: [AriaRef, OutlineLine][] = [];
-        const place = { snapshotId, navigationEpoch, frameId, ...(sessionId && { sessionId }) };
+        const document = { frameId, loaderId, ...(sessionId && { sessionId }) };
+        const place = { snapshotId, navigationEpoch, ...document };
         outline.addFrame(
           tree.nodes ?? [],
           { index, url: frame.url },
@@ -140,9 +143,14 @@ export function createAriaSnapshotEngine(
 
 async function isStillThere(
   cdp: CdpSession,
-  { frameId, sessionId, backendDOMNodeId: backendNodeId }: AriaRef,
+  { frameId, loaderId, sessionId, backendDOMNodeId: backendNodeId }: AriaRef,
   signal: AbortSignal | undefined,
 ): Promise<boolean> {
+  if (sessionId) {
+    // The next site's process numbers its elements anew: the same number would mean another one.
+    const frame = (await cdp.frames()).find((one) => one.frameId === frameId);
+    if (frame?.loaderId !== loaderId) return false;
+  }
   const asked = { sessionId, timeoutMs: SHORT_MS, signal };
   const executionContextId = await createWorld(cdp.send, frameId, DEFAULT_WORLD_NAME, asked).catch(
     () => undefined,

@@ -100,6 +100,32 @@ test("a page is told as an outline whose short names last until it changes", asy
   assert.equal(await reasonOf(`@${id}:f1e1`), "invalid_format");
 });
 
+test("a short name means nothing once its frame shows another site", async () => {
+  const { aria } = target;
+  for (const [host, name] of [
+    ["first.example", "Cancel"],
+    ["next.example", "Delete all"],
+  ] as const) {
+    publish(host, (_request, response) => {
+      response.setHeader("content-type", "text/html");
+      response.end(`<button>${name}</button>`);
+    });
+  }
+  await show(`<iframe src="http://first.example/"></iframe>`);
+  const refOf = (name: string) =>
+    until(async () => {
+      const { tree } = await aria.capture();
+      return new RegExp(`"${name}" \\[(.*)\\]`).exec(tree)?.[1];
+    });
+  const ref = await refOf("Cancel");
+  await target.cdp.evaluateInIsolatedWorld(
+    "document.querySelector('iframe').src = '//next.example'",
+  );
+  await refOf("Delete all");
+  const found = aria.resolveRef(ref, { allowOlderSameEpoch: true });
+  await assert.rejects(found, { reason: "node_detached" });
+});
+
 test("a window that the page opens is no part of it", async () => {
   await show(`<button onclick="window.open('/missing'); document.title = 'opened'">Open</button>`);
   await target.input.click({ selector: "button" });
