@@ -58,6 +58,7 @@ const EVENT_MS = 5000;
 const TYPING_PAUSE_MS = 15;
 /** Where the wheel turns when no element is meant. */
 const SOMEWHERE = { x: 400, y: 300 };
+const OUTSIDE = { x: -1, y: -1 };
 
 /** Fields that take a value as a whole, and no text from the keyboard. */
 const WHOLE_VALUES = /^(date|time|datetime-local|month|week|color|range)$/;
@@ -136,8 +137,15 @@ export function createTrustedInputDriver(
     moved.catch(() => {}); // told below, once no button is held
     for (let count = 1; count <= clickCount; count++) {
       const click = { ...common, button, clickCount: count };
-      await mouse({ ...click, type: "mousePressed", buttons: buttonMask(button) }, signal);
-      await mouse({ ...click, type: "mouseReleased", buttons: 0 }, signal);
+      const released = { ...click, type: "mouseReleased", buttons: 0 } as const;
+      try {
+        await mouse({ ...click, type: "mousePressed", buttons: buttonMask(button) }, signal);
+      } catch (error) {
+        // Whoever stops here wants no click, and no button that is held for good.
+        await mouse({ ...released, ...OUTSIDE }).catch(() => {});
+        throw error;
+      }
+      await mouse(released);
     }
     await moved;
   }
@@ -145,7 +153,6 @@ export function createTrustedInputDriver(
   async function press(chord: string, { modifiers = 0, signal }: PressOptions = {}) {
     const { def, modifiers: own } = parseKeyChord(chord);
     const { key, code, windowsVirtualKeyCode: number, text } = def;
-    const options = { timeoutMs: EVENT_MS, signal };
     const event = {
       key,
       ...(code && { code }),
@@ -154,8 +161,11 @@ export function createTrustedInputDriver(
     };
     const typed = text === undefined ? {} : { text, unmodifiedText: text };
     const type = text === undefined ? "rawKeyDown" : "keyDown";
-    await cdp.send("Input.dispatchKeyEvent", { type, ...event, ...typed }, options);
-    await cdp.send("Input.dispatchKeyEvent", { type: "keyUp", ...event }, options);
+    const release = () =>
+      cdp.send("Input.dispatchKeyEvent", { type: "keyUp", ...event }, { timeoutMs: EVENT_MS });
+    await cdp
+      .send("Input.dispatchKeyEvent", { type, ...event, ...typed }, { timeoutMs: EVENT_MS, signal })
+      .finally(release); // also when somebody stops in between
   }
 
   const insert = (text: string, signal?: AbortSignal) =>

@@ -219,6 +219,24 @@ for (const [what, html] of reachable) {
   });
 }
 
+test("a click that is stopped halfway takes nothing, and holds no button down", async () => {
+  const { cdp, input } = target;
+  await show(`<button>Pay</button><script>
+    const heard = [];
+    onmousedown = () => alert("Wait");
+    onmouseup = onclick = ({ type, target }) => {
+      heard.push(type + " " + target.localName);
+      document.title = heard;
+    }</script>`);
+  const stop = new AbortController();
+  const stopListening = cdp.on("Page.javascriptDialogOpening", () => stop.abort());
+  await assert.rejects(input.click(css("button"), { signal: stop.signal }), /^Error: cancelled: /);
+  stopListening();
+  target.dialogs.drain();
+  await until(async () => (await cdp.currentTitle()).startsWith("mouseup html"));
+  assert.doesNotMatch(await cdp.currentTitle(), /button/);
+});
+
 const fields: [html: string, value: string, fault?: string][] = [
   [`<input type="date">`, "2026-05-01"],
   [`<input type="range">`, "70"],
