@@ -270,7 +270,7 @@ test("lines that end as on Windows are typed once", async () => {
 });
 
 test("what is forbidden isn't clicked, and secrets are left to the creator", async () => {
-  await show(`<button disabled><span>Pay now</span></button><input type="password">`);
+  await show("<button disabled><span>Pay now</span></button>");
   const forbidden = [
     { role: "link", namePattern: "pay" },
     { selector: "button", reason: "money" },
@@ -278,6 +278,13 @@ test("what is forbidden isn't clicked, and secrets are left to the creator", asy
   await assert.rejects(target.input.click(css("span"), { forbidden }), {
     message: "forbidden_click: Refused to interact with forbidden element (money)",
   });
+  await show(
+    `<div style="width:80px"><button onclick="document.title = 'paid'">Pay now</button></div>`,
+  );
+  const button = [{ role: "button", namePattern: "^pay now$", reason: "money" }];
+  await assert.rejects(target.input.click(css("div"), { forbidden: button }), /^Error: forbidden_/);
+  assert.equal(await target.cdp.currentTitle(), "Tools");
+  await show(`<input type="password">`);
   const guarded = { blockSensitiveControls: true };
   await assert.rejects(
     target.input.fill(css("input"), "x", guarded),

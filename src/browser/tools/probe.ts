@@ -41,16 +41,20 @@ export const PROBE_FUNCTION_DECLARATION = String.raw`async function (options) {
   const firstText = (...texts) =>
     texts.map((text) => String(text ?? "").replace(/\s+/g, " ").trim()).find(Boolean)?.slice(0, 200) ?? "";
 
-  const tagName = (element.tagName ?? "").toLowerCase();
-  const inputType = tagName === "input" ? (attribute("type") || "text").toLowerCase() : "";
+  const factsOf = (element) => {
+    const tagName = (element.tagName ?? "").toLowerCase();
+    const inputType = tagName === "input" ? (attribute("type", element) || "text").toLowerCase() : "";
+    const isText = ["input", "textarea"].includes(tagName) || element.isContentEditable === true;
+    const ownRole = { button: "button", a: "link" }[tagName] ?? (isText ? "textbox" : "");
+    const role = attribute("role", element).toLowerCase() || ownRole;
+    const texts = [element.innerText, element.textContent, element.value];
+    const labels = ["aria-label", "placeholder", "title"].map((name) => attribute(name, element));
+    const accessibleName = firstText(...labels, ...texts);
+    return { tagName, inputType, role, accessibleName, textPreview: firstText(...texts), isText };
+  };
+  const { textPreview, isText, ...facts } = factsOf(element);
+  const { tagName, inputType, role, accessibleName } = facts;
   const autocomplete = attribute("autocomplete").trim().toLowerCase();
-  const isText = ["input", "textarea"].includes(tagName) || element.isContentEditable === true;
-  const ownRole = { button: "button", a: "link" }[tagName] ?? (isText ? "textbox" : "");
-  const role = attribute("role").toLowerCase() || ownRole;
-  const texts = [element.innerText, element.textContent, element.value];
-  const labels = ["aria-label", "placeholder", "title"].map((name) => attribute(name));
-  const accessibleName = firstText(...labels, ...texts);
-  const textPreview = firstText(...texts);
   const disabled = element.disabled === true || attribute("aria-disabled") === "true";
   const takesText =
     isText || tagName === "select" || ["textbox", "searchbox", "combobox"].includes(role);
@@ -66,31 +70,37 @@ export const PROBE_FUNCTION_DECLARATION = String.raw`async function (options) {
       asksConsent.test(location.pathname + location.search) &&
       consents.test(accessibleName || textPreview));
 
-  const facts = { tagName, inputType, role, accessibleName };
-  const hits = (pattern) => {
-    try {
-      const found = new RegExp(pattern, "i");
-      return found.test(accessibleName) || found.test(textPreview);
-    } catch {
-      return false;
-    }
+  const ruleAgainst = (element) => {
+    const { role, accessibleName, textPreview } = factsOf(element);
+    const hits = (pattern) => {
+      try {
+        const found = new RegExp(pattern, "i");
+        return found.test(accessibleName) || found.test(textPreview);
+      } catch {
+        return false;
+      }
+    };
+    const isWithin = (selector) => {
+      try {
+        return element.closest(selector) !== null;
+      } catch {
+        return false;
+      }
+    };
+    const forbids = ({ selector, role: named, namePattern }) => {
+      if (selector && isWithin(selector)) return true;
+      if (named && named.toLowerCase() !== role) return false;
+      return namePattern ? hits(namePattern) : Boolean(named) && !selector;
+    };
+    return Array.isArray(options.forbidden) && options.forbidden.find(forbids);
   };
-  const isWithin = (selector) => {
-    try {
-      return element.closest(selector) !== null;
-    } catch {
-      return false;
-    }
-  };
-  const forbids = ({ selector, role: named, namePattern }) => {
-    if (selector && isWithin(selector)) return true;
-    if (named && named.toLowerCase() !== role) return false;
-    return namePattern ? hits(namePattern) : Boolean(named) && !selector;
-  };
-  const rule = Array.isArray(options.forbidden) && options.forbidden.find(forbids);
-  if (rule) {
-    return { status: "forbidden", reason: rule.reason || "matched forbiddenClicks rule", ...facts };
-  }
+  const refused = ({ reason }) => ({
+    status: "forbidden",
+    reason: reason || "matched forbiddenClicks rule",
+    ...facts,
+  });
+  const rule = ruleAgainst(element);
+  if (rule) return refused(rule);
 
   if (options.requireEnabled && disabled) return { status: "disabled", ...facts };
   if (options.requireEditable && !editable) return { status: "not_editable", ...facts };
@@ -164,7 +174,15 @@ export const PROBE_FUNCTION_DECLARATION = String.raw`async function (options) {
   );
   const label = hit.closest("label");
   const isLabel = label && (label.control === element || (element.id && label.htmlFor === element.id));
-  if (liesIn(hit, element) || liesIn(element, hit) || isSlotted || isLabel) return ready(center, box);
+  if (liesIn(hit, element)) {
+    // A button may lie in the middle of what is pressed. A field only holds text.
+    for (let at = hit; at !== element && !editable; at = at.parentNode ?? at.host) {
+      const inner = at.tagName && ruleAgainst(at);
+      if (inner) return refused(inner);
+    }
+    return ready(center, box);
+  }
+  if (liesIn(element, hit) || isSlotted || isLabel) return ready(center, box);
   const named = ["role", "aria-label", "id"].map((name) => attribute(name, hit));
   const blocker = [hit.tagName.toLowerCase(), ...named].filter(Boolean).join("#") || "overlay";
   return obscured("covered by " + blocker);
