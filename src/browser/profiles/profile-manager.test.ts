@@ -60,6 +60,20 @@ test("two who want a profile's browser at once get one, and it can be shown and 
   );
 });
 
+test("a creator who closes a profile's page, but not its browser, gets it again", async () => {
+  const request = { profile: accountOf("g"), transport: "chrome-cdp", allowedDomains } as const;
+  const { cdp } = await profiles.acquireTarget(request);
+  const { targetInfos } = await cdp.send("Target.getTargets");
+  await cdp.send("Target.createTarget", { url: "about:blank" });
+  const closed = new Promise((resolve) => cdp.onDetached(resolve));
+  const [page] = targetInfos.filter(({ type }) => type === "page");
+  await cdp.send("Target.closeTarget", { targetId: page?.targetId ?? "" }).catch(() => {});
+  assert.equal(await closed, "root_target_detached");
+  const next = await profiles.acquireTarget(request);
+  assert.equal(await next.cdp.currentUrl(), "about:blank");
+  await next.close();
+});
+
 test("a browser for a sign-in by hand ends with its limit, and is known until then", async () => {
   const asked = { profile: accountOf("b"), loginUrl: "http://films.example/" };
   const signingIn = profiles.runUnattachedChromeAuth({ ...asked, timeoutMs: 3000 });

@@ -180,6 +180,8 @@ export class DefaultProfileManager {
   /** Whoever has taken its place stays. */
   #forget(target: BrowserTarget) {
     this.#inUse.get(target)?.();
+    // The creator may have closed no more than the page. Whoever needs the folder next ends its browser.
+    if (target.cdp.transportKind === "chrome-cdp") return;
     for (const [key, cached] of this.#active)
       if (cached.target === target) this.#active.delete(key);
   }
