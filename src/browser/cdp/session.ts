@@ -24,6 +24,7 @@ const SCREENSHOT_MS = 20_000;
 /** How long a look at the page waits for a frame that has just been silent. */
 const SILENT_MS = 100;
 const JPEG_QUALITY = 82;
+const NO_CONTENT = 204;
 const MAX_POST_DATA_BYTES = 65_536;
 const ATTACHING = { autoAttach: true, waitForDebuggerOnStart: false, flatten: true };
 const EMPTY_PAGE = "about:blank";
@@ -219,8 +220,8 @@ class TransportSession implements CdpSession {
       }
       if (frameId) this.#main.frameId = frameId;
       if (loaderId) this.#main.loaderId = loaderId;
-      // Else it has only moved within its document, or stayed there and got a file.
-      if (loaderId && !isDownload) await reached;
+      // Else it has only moved within its document, or stayed there and got a file, or nothing.
+      if (loaderId && !isDownload && status !== NO_CONTENT) await reached;
       await this.#try(this.frames());
       const main = this.#main;
       return {

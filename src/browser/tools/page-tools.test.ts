@@ -321,6 +321,7 @@ test("a page stays on its own sites", async () => {
   const { url } = await cdp.navigate("http://tools.example/missing#end", { timeoutMs: 20_000 });
   assert.equal(url, "http://tools.example/missing");
   await cdp.navigate("http://tools.example/film", { timeoutMs: 20_000 });
+  await cdp.navigate("http://tools.example/nothing", { timeoutMs: 20_000 });
   assert.equal(await cdp.currentUrl(), url);
   assert.ok(performance.now() - start < 15_000); // they load nothing that could be waited for
 });
