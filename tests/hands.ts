@@ -18,8 +18,10 @@ export function hands(studio: Studio, part: string) {
       await studio.run(`${inPart(selector)}.scrollIntoView({ block: "center" })`);
       await studio.run(`${inPart(selector)}.click()`);
     },
+    /** Other parts may have a button of this name, too. */
     async press(label: string) {
-      const found = `[...document.querySelectorAll("button")].findLast((one) => one.textContent === "${label}")`;
+      const all = `["button", ${JSON.stringify(`${part} button`)}].flatMap((one) => [...document.querySelectorAll(one)])`;
+      const found = `${all}.findLast((one) => one.textContent === "${label}")`;
       await studio.until(`Boolean(${found})`);
       await studio.run(`${found}.click()`);
     },
