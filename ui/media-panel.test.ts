@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import { execFileSync } from "node:child_process";
 import {
+  copyFileSync,
   existsSync,
   readdirSync,
   readFileSync,
@@ -21,6 +22,8 @@ test("a creator puts a project's media in order, and the folder on disk agrees",
   const film = join(home, "take 1.webm");
   const source = ["-f", "lavfi", "-i", "testsrc=duration=2:size=64x36:rate=10", "-c:v", "libvpx"];
   execFileSync("ffmpeg", ["-v", "error", ...source, film]);
+  const twin = join(home, "twin.webm");
+  copyFileSync(film, twin);
   const paper = join(home, "plan.pdf");
   writeFileSync(paper, "plan");
 
@@ -34,8 +37,9 @@ test("a creator puts a project's media in order, and the folder on disk agrees",
     document.querySelector("form button").click();
   }`);
 
-  studio.choose(film, paper);
+  studio.choose(twin, film, paper);
   await click("[name=add]");
+  await shows("output", "Here already: take 1.webm.");
   await click(tile("take 1.webm"));
   await studio.until("document.querySelector('.media-panel video').videoWidth === 64");
   assert.deepEqual(readdirSync(media).sort(), ["plan.pdf", "take 1.webm"]);
@@ -92,4 +96,7 @@ test("a creator puts a project's media in order, and the folder on disk agrees",
   await click("[name=add]");
   await shows("output", "half.webm can't be read");
   await shows(tile("half.webm"), "Can't be read");
+  await click(tile("half.webm"));
+  await shows("[name=name]", "half.webm");
+  assert.ok(await studio.run("document.querySelector('[name=place]').hidden"));
 });

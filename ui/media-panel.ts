@@ -1,12 +1,12 @@
 import type { PublicMediaEntry } from "../src/core/answers/media.ts";
-import type { PanelView, Relinked } from "../src/core/answers/panel.ts";
+import type { PanelFile, PanelView, Relinked } from "../src/core/answers/panel.ts";
 import { appendClip } from "./clip-tools.ts";
 import { corner } from "./corner.ts";
 import { cutDrawer } from "./load.ts";
 import { showFilm } from "./media.ts";
 import { mediaTiles } from "./media-tiles.ts";
 import { refresh as refreshProject } from "./projects.ts";
-import { type Asset, changeTimeline } from "./timeline.ts";
+import { type Asset, changeTimeline, readTimeline } from "./timeline.ts";
 
 const studio = window.tavrenDesktop;
 const { projects } = studio;
@@ -30,12 +30,12 @@ const panel = corner(
   "Media",
   `<nav><ul></ul>
    <form name="make"><input name="group" aria-label="Name of a new group" placeholder="A new group" required>
-   <button>Create</button></form></nav>
+   <button class="quiet">Create</button></form></nav>
    <div class="shelf">
    <header><input name="folder" aria-label="Name of the group">
    <button name="add">Add files</button><button name="add-folder" class="quiet">Add a folder</button>
    <button name="drop-group" class="quiet">Move group to trash</button></header>
-   <form name="search"><input type="search" name="said" aria-label="A word that is said" placeholder="Find a word that is said">
+   <form name="search"><input type="search" name="said" aria-label="A word that is said" placeholder="A word that is said">
    <button class="quiet">Find</button></form>
    <ol class="hits"></ol>
    <ul class="tiles"></ul>
@@ -69,6 +69,8 @@ let tiles = new Map<string, HTMLElement>();
 const makeTile = mediaTiles(studio.resolveLocalMediaBySig, (path, isMore) => {
   select(path, isMore);
   showSelected();
+  const tile = [...tiles.values()].find(({ title }) => title === path);
+  tile?.scrollIntoView({ block: "nearest" }); // what can be done with it takes room from the tiles
   const file = view.files.find((one) => one.path === path);
   if (file?.sig && (file.kind === "video" || file.kind === "audio")) void showFilm(file.sig);
 });
@@ -102,6 +104,7 @@ function on(selector: string, event: string, job: (wish: Wish) => unknown) {
   });
 }
 
+const isPlayable = ({ assetId, isBroken }: PanelFile) => assetId && !isBroken;
 const groupOf = (path: string) => path.slice(TOP.length + 1);
 const isGroup = (path: string) => path.startsWith(`${TOP}/`);
 /** New files come into the open group, or to the top from folders of other kinds. */
@@ -153,7 +156,7 @@ on("[name=into]", "change", async ({ id, paths, text }) => {
 });
 on("[name=place]", "click", async ({ id, paths }) => {
   const files = view.files.filter(({ path }) => paths.includes(path));
-  for (const { assetId } of files) if (assetId) await appendClip(id, assetId);
+  for (const { assetId } of files.filter(isPlayable)) await appendClip(id, assetId ?? "");
   await refreshProject(id);
 });
 on("[name=open]", "click", async ({ id, paths: [path = ""] }) => {
@@ -198,7 +201,7 @@ panel.addEventListener("drop", (event) => {
       const into = target(over ?? open);
       said.textContent = "Adding …";
       await projects.addFiles(id, files, into);
-      await list(id, await register(files), into);
+      return list(id, await register(files), into);
     });
   } else if (over) {
     inTurn(({ id, paths }) => projects.moveFiles(id, paths, over).then(() => ""));
@@ -208,7 +211,7 @@ panel.addEventListener("drop", (event) => {
 async function pick({ id, folder: open }: Wish, folders: boolean) {
   const picked = await projects.pickFiles(id, target(open), folders);
   said.textContent = "Adding …";
-  if (picked) await list(id, await register(picked.files), target(open));
+  return picked && list(id, await register(picked.files), target(open));
 }
 
 /** The studio reads a part of every file, which takes a while for a folder full. */
@@ -222,19 +225,28 @@ async function register(files: File[]): Promise<PublicMediaEntry[]> {
 }
 
 /** Puts media into the project's list. Their files are linked where they shall lie. */
-async function list(id: string, media: PublicMediaEntry[], to: string) {
+async function list(id: string, media: PublicMediaEntry[], to: string): Promise<string> {
   const assets = media.map(({ contentSig, name: label, mime, size }) => {
     const assetId = `local_${crypto.randomUUID().replaceAll("-", "").slice(0, 10)}`;
     const kind = mime.replace(/\/.*/, "");
     return { assetId, contentSig, sig: contentSig, label, kind, mime, size, createdAt: Date.now() };
   });
-  const known = new Set(view.files.map(({ sig }) => sig));
-  const added = assets.filter(({ sig }) => !known.has(sig));
-  if (!added.length) return;
-  const group = groupOf(to);
-  const placed = added.map(({ assetId, sig, label }) => ({ assetId, sig, label, group }));
-  await projects.placeMedia(id, placed);
-  await takeOver(id, { added });
+  const listed = (await readTimeline(id))?.context?.localAssets ?? [];
+  const known = new Set(listed.map(({ contentSig }) => contentSig));
+  const added: typeof assets = [];
+  const again: string[] = [];
+  for (const asset of assets) {
+    if (known.has(asset.sig)) again.push(asset.label);
+    else added.push(asset);
+    known.add(asset.sig);
+  }
+  if (added.length) {
+    const group = groupOf(to);
+    const placed = added.map(({ assetId, sig, label }) => ({ assetId, sig, label, group }));
+    await projects.placeMedia(id, placed);
+    await takeOver(id, { added });
+  }
+  return again.length ? `Here already: ${again.join(", ")}.` : "";
 }
 
 type News = { added?: Asset[]; renamed?: Record<string, string> };
@@ -269,11 +281,12 @@ async function refresh(): Promise<string> {
     if (now?.added || now?.renamed) await takeOver(id, now);
     if (!now || id !== projectId) return "";
     const known = new Set(view.files.filter(({ isBroken }) => isBroken).map(({ sig }) => sig));
-    const broken = now.files.filter(({ isBroken, sig }) => isBroken && !known.has(sig));
+    const broken = now.files.filter(({ isBroken }) => isBroken);
     view = now;
     show();
+    if (broken.every(({ sig }) => known.has(sig))) return "";
     const names = broken.map(({ name }) => name).join(", ");
-    return names && `${names} can't be read: damaged, empty or cut off.`;
+    return `${names} can't be read: damaged, empty or cut off.`;
   } catch (error) {
     return (error as Error).message;
   }
@@ -328,9 +341,8 @@ function showSelected() {
   fileName.hidden = !isOne || file?.kind === "lut";
   for (const name of ["open", "reveal"]) find(`[name=${name}]`).hidden = !isOne;
   find("[name=relink]").hidden = !isOne || !file?.offline || !file.assetId;
-  for (const name of ["place", "remove"]) {
-    find(`[name=${name}]`).hidden = !files.some(({ assetId }) => assetId);
-  }
+  find("[name=place]").hidden = !files.some(isPlayable);
+  find("[name=remove]").hidden = !files.some(({ assetId }) => assetId);
   const groups = view.folders.filter(({ path }) => path === TOP || isGroup(path));
   into.replaceChildren(
     new Option("Move to …", ""),
