@@ -17,6 +17,7 @@ let projectId = "";
 onSubmit(section, async (_text, button, tell) => {
   if (button === "play") {
     const drawn = (share: number) => tell(`Drawing it, ${Math.floor(100 * share)} % …`);
+    drawn(0);
     await playDrawn(await (await cutDrawer()).film(projectId, drawn));
     return "";
   }
@@ -25,7 +26,10 @@ onSubmit(section, async (_text, button, tell) => {
   return "Undone.";
 });
 
-document.addEventListener("project", (event) => show((event as CustomEvent<string>).detail));
+document.addEventListener("project", (event) => {
+  find("output").textContent = "";
+  void show((event as CustomEvent<string>).detail);
+});
 
 async function show(id: string) {
   projectId = id;

@@ -98,7 +98,7 @@ export class Conversation {
         this.#settleCard(event.approvalId, event.optionId);
         break;
       case "cancelled":
-        this.#add("note", this.isStopped ? "You stopped the agent." : "The agent ended its turn.");
+        this.#add("note", this.isStopped ? "You stopped the agent." : "The agent stopped.");
         break;
       case "completed":
         if (event.stopReason !== "end_turn") this.#add("note", `It ended: ${event.stopReason}`);

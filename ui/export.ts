@@ -3,6 +3,7 @@ import { SAMPLE_RATE, tone } from "./counting-film.ts";
 import { drawPart } from "./export-part.ts";
 import { canEncode, sendEncoded, sendFrames } from "./film-picture.ts";
 import { cutDrawer } from "./load.ts";
+import { readTimeline } from "./timeline.ts";
 
 const { nativeExport } = window.tavrenDesktop;
 const FPS = 30;
@@ -29,15 +30,15 @@ function showCorner() {
        <select name="size" aria-label="Size">
          <option>1280x720</option><option>1920x1080</option><option>320x180</option>
        </select>
+       <button value="project">Export the project</button>
+       <button value="cancel" class="quiet">Cancel</button>
        <select name="drawnBy" aria-label="Who draws">
          <option value="page">Drawn here, sent as frames</option>
          <option value="encoder">Drawn and encoded here</option>
          <option value="windows">Drawn by hidden windows</option>
        </select>
        <label>Seconds <input type="number" name="seconds" value="10" min="1" max="120" /></label>
-       <button value="project">Export the project</button>
-       <button value="export">Export a counting film</button>
-       <button value="cancel" class="quiet">Cancel</button>
+       <button value="export" class="quiet">Export a counting film</button>
      </form>
      <progress value="0" max="1" hidden></progress>`,
     "export",
@@ -59,13 +60,18 @@ function showCorner() {
       await nativeExport.abort(running);
       return CANCELLED;
     }
+    if (running) return "One film after the other: this one is still being exported.";
+    if (button === "project") {
+      if (!projectId) return "Open a project first.";
+      const clips = (await readTimeline(projectId))?.comp.clips ?? [];
+      if (!clips.length) return "Put media on the timeline first.";
+    }
     const chosen = Object.fromEntries(new FormData(form)) as Record<string, string>;
     const [width = 0, height = 0] = chosen.size?.split("x").map(Number) ?? [];
     const seconds = Number(chosen.seconds);
     const film = { ...chosen, width, height, seconds } as Film;
     const spec = { format: film.format, width, height, fps: FPS };
     const workers = await nativeExport.workers({ width, height, fps: FPS, durationSec: seconds });
-    if (button === "project" && !projectId) return "Open a project first.";
     const opened = await nativeExport.open({ suggestedName: "Film", ...spec });
     if (opened.canceled) return "No file was chosen.";
     running = opened.exportId;

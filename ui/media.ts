@@ -6,8 +6,8 @@ const studio = window.tavrenDesktop;
 
 const player = corner(
   "Film",
-  `<video controls></video>
-   <form><button value="pick">Pick a film</button>
+  `<video controls></video><p class="empty">Pick a film, or drop one here.</p>
+   <form><button value="pick" class="quiet">Pick a film</button>
    <button value="keep" class="quiet">Keep a copy</button></form>`,
   "work",
 );
@@ -21,6 +21,8 @@ onSubmit(player, async (_text, button, tell) => {
   const isKept = await keep(film, (fraction) => tell(`${Math.floor(fraction * 100)} % kept …`));
   return isKept ? "Kept: it plays on when its file goes." : "The file has changed: pick it again.";
 });
+
+const said = player.querySelector("output") as HTMLElement;
 
 player.addEventListener("dragover", (event) => event.preventDefault());
 player.addEventListener("drop", async (event) => {
@@ -38,6 +40,7 @@ async function play([picked]: PublicMediaEntry[]) {
 function show(entry: PublicMediaEntry) {
   film = entry;
   video.src = mediaAddress(entry);
+  said.textContent = "";
   localStorage.film = entry.contentSig;
 }
 
@@ -77,5 +80,9 @@ export function playDrawn(drawn: Blob) {
   video.src = URL.createObjectURL(drawn);
   return video.play();
 }
+
+video.addEventListener("error", () => {
+  said.textContent = "This can't be played here.";
+});
 
 if (localStorage.film) showFilm(localStorage.film);

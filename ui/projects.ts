@@ -16,7 +16,7 @@ type Listing = { title: string; updatedAt: number };
 const shelf = corner(
   "Projects",
   `<form><input name="title" aria-label="Title of a new project" placeholder="A new project" required>
-   <button>Create</button></form><ul></ul>`,
+   <button>Create</button></form><p class="empty">Name your first project to begin.</p><ul></ul>`,
   "work",
 );
 const editor = corner(
@@ -25,9 +25,10 @@ const editor = corner(
    <button hidden></button>
    <button value="reveal" class="quiet">Show folder</button>
    <button value="trash" class="quiet">Move to trash</button>
-   <textarea name="notes" aria-label="Notes" placeholder="Notes" rows="3"></textarea></form>`,
+   <textarea name="notes" aria-label="Notes" placeholder="Notes" rows="2"></textarea></form>`,
   "work",
 );
+const find = (selector: string) => shelf.querySelector(selector) as HTMLElement;
 const title = editor.querySelector("input") as HTMLInputElement;
 const notes = editor.querySelector("textarea") as HTMLTextAreaElement;
 let openedId = "";
@@ -45,7 +46,7 @@ onSubmit(shelf, async (title) => {
   shelf.querySelector("form")?.reset();
   await open(id);
   await showAll();
-  return "It has a folder of its own among your videos.";
+  return "It has a folder of its own.";
 });
 
 onSubmit(editor, async (_title, button) => {
@@ -53,12 +54,13 @@ onSubmit(editor, async (_title, button) => {
     return (await projects.reveal(openedId)) ? "Shown." : "The project has no folder.";
   }
   if (button !== "trash") return save();
-  const question = `Move “${title.value}” to the trash, with all that lies in its folder?`;
+  const question = `Move the folder of “${title.value}” to the trash? Its timeline and notes go for good.`;
   if (!(await isMeant(question, "Move to trash"))) return "";
   clearTimeout(saving);
   isEdited = false;
   await projects.remove(openedId);
   editor.hidden = true;
+  find("output").textContent = `The folder of “${title.value}” is in the trash.`;
   tellOthers("");
   await showAll();
   return "";
@@ -149,15 +151,14 @@ async function showAll() {
     .sort((a, b) => b.updatedAt - a.updatedAt)
     .map(({ id, title, updatedAt }) => {
       const row = document.createElement("li");
+      if (id === openedProject()) row.setAttribute("aria-current", "true");
       const name = Object.assign(document.createElement("button"), { textContent: title });
-      name.addEventListener("click", () => open(id));
-      row.append(
-        name,
-        new Date(updatedAt).toLocaleString([], { dateStyle: "short", timeStyle: "short" }),
-      );
+      name.addEventListener("click", () => open(id).then(showAll));
+      row.append(name, new Date(updatedAt).toLocaleDateString([], { dateStyle: "short" }));
       return row;
     });
-  shelf.querySelector("ul")?.replaceChildren(...rows);
+  find("ul").replaceChildren(...rows);
+  find(".empty").hidden = rows.length > 0;
 }
 
 showAll();

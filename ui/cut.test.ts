@@ -1,0 +1,60 @@
+import assert from "node:assert/strict";
+import { join } from "node:path";
+import { test } from "node:test";
+import { run } from "../src/platform/run.ts";
+import { toneOf } from "../tests/counting-frames.ts";
+import { hands, makeProject } from "../tests/hands.ts";
+import { mediaFolder } from "../tests/made-media.ts";
+import { home } from "../tests/own-home.ts";
+import { Studio } from "../tests/studio.ts";
+
+test("a creator puts media on the timeline, plays it and exports it", async () => {
+  await using media = await mediaFolder();
+  const red = ["-f", "lavfi", "-i", "color=red:s=64x36:d=1", "-f", "lavfi", "-i", "sine=880:d=1"];
+  const film = await media.make("red.mp4", ...red);
+  const photo = await media.make(
+    "blue.png",
+    "-f",
+    "lavfi",
+    "-i",
+    "color=blue:s=64x36",
+    "-frames:v",
+    "1",
+  );
+  await using studio = new Studio(home);
+  const { click, shows } = hands(studio, "main");
+  const { type, press, shows: says } = hands(studio, ".export");
+  await makeProject(studio, "Harbour");
+  await press("Export the project");
+  await says("output", "Put media on the timeline first.");
+
+  studio.choose(film, photo);
+  await click("[name=add]");
+  for (const name of ["red.mp4", "blue.png"]) {
+    await click(`li[title="media/${name}"] button`);
+    await click("[name=place]");
+    await shows(".tracks", name);
+  }
+  await click("[value=play]");
+  await studio.until("document.querySelector('.film video').duration > 5.9");
+
+  const path = join(home, "cut.mp4");
+  studio.choose(path);
+  await type("size", "320x180");
+  await press("Export the project");
+  await says("output", `${path} is there`);
+  const picture = ["-vf", "fps=1,scale=1:1", "-f", "rawvideo", "-pix_fmt", "rgb24", "-"];
+  const colours = await run(
+    "ffmpeg",
+    ["-v", "error", "-i", path, ...picture],
+    AbortSignal.timeout(60_000),
+  );
+  const seen = colours
+    .toString("hex")
+    .match(/.{6}/g)
+    ?.map((rgb) => (rgb < "8" ? "blue" : "red"));
+  assert.deepEqual(seen, ["red", "blue", "blue", "blue", "blue", "blue"]);
+  const { seconds, hertz } = await toneOf(path);
+  assert.equal(Math.round(seconds), 6);
+  assert.equal(Math.round((hertz * seconds) / 10), 88); // only the first second sounds
+});
