@@ -220,7 +220,10 @@ function showAgents(studio: NonNullable<typeof agents>) {
     if (projectId !== id) return;
     const agent = session ?? earlier;
     if (agent) choose(agent.agentId);
-    if (!session) return;
+    if (!session) {
+      if (earlier) said.textContent = "Write, and your conversation goes on.";
+      return;
+    }
     mode.value = session.mode;
     showBusy(session.status === "running" || session.status === "awaiting_approval");
     await follow(session.sessionId);

@@ -13,7 +13,7 @@ const section = (title: string) =>
 
 test("a project is made once, saves itself, and goes only when that is meant", async () => {
   await using studio = new Studio(home);
-  const { press, type } = hands(studio, "section:has([name=notes])");
+  const { press, type, shows } = hands(studio, "section:has([name=notes])");
   await makeProject(studio, "Harbour");
   await studio.run(`${section("Projects")}.querySelector("button").click()`); // impatient
   await studio.until(`${section("Open project")}.checkVisibility()`);
@@ -35,6 +35,12 @@ test("a project is made once, saves itself, and goes only when that is meant", a
     field.dispatchEvent(new Event("input", { bubbles: true }));
   })()`);
   await studio.until(`${notes}.then((text) => text === "Gulls at dawn and dusk")`);
+
+  await makeProject(studio, "Quay");
+  await type("title", "Harbour");
+  await shows("[name=title]", "Harbour 2"); // the name is taken
+  await press("Harbour");
+  await shows("[name=notes]", "Gulls");
 
   await press("Move to trash");
   await press("Cancel");

@@ -74,6 +74,8 @@ editor.addEventListener("input", () => {
   clearTimeout(saving);
   saving = setTimeout(save, SAVE_AFTER_MS);
 });
+// A name that is taken or that no folder can have is kept as another one.
+title.addEventListener("change", () => refresh(openedId));
 window.addEventListener("beforeunload", (event) => {
   if (isEdited || isStoring()) event.preventDefault();
 });
@@ -120,11 +122,11 @@ export async function open(id: string) {
     if (id !== openedId) await window.tavrenDesktop.agents?.claimProject(id);
     timeline = await readTimeline(id);
   } while (edits !== before); // the creator has written on meanwhile
+  if (id !== openedId) said.textContent = "";
   openedId = id;
   title.value = timeline?.title ?? "";
   notes.value = timeline?.comp.notes ?? "";
   shown = { title: title.value, notes: notes.value };
-  said.textContent = "";
   editor.hidden = !timeline;
   tellOthers(timeline ? id : "");
 }
