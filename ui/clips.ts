@@ -45,7 +45,6 @@ async function show(id: string) {
     return row;
   });
   find(".tracks").replaceChildren(...rows);
-  find(".empty").hidden = clips.length > 0;
   find("[value=play]").hidden = clips.length === 0;
   find("[value=undo]").hidden = earlierClips.length === 0;
 }

@@ -323,7 +323,7 @@ function show() {
   });
   tiles = new Map(shown);
   find(".tiles").replaceChildren(...tiles.values());
-  find(".empty").hidden = files.length > 0;
+  find(".empty").hidden = false;
   showSelected();
 }
 

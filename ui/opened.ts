@@ -2,7 +2,11 @@ import { corner } from "./corner.ts";
 
 const { openFiles } = window.tavrenDesktop;
 
-const opened = corner("Opened files", "<ul></ul>", "studio").querySelector("ul") as HTMLElement;
+const opened = corner(
+  "Opened files",
+  `<ul></ul><p class="empty">None since the page was loaded.</p>`,
+  "studio",
+).querySelector("ul") as HTMLElement;
 
 async function take() {
   for (const { name } of await openFiles.take()) {

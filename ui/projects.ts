@@ -16,7 +16,7 @@ type Listing = { title: string; updatedAt: number };
 const shelf = corner(
   "Projects",
   `<form><input name="title" aria-label="Title of a new project" placeholder="A new project" required>
-   <button>Create</button></form><p class="empty">Name your first project to begin.</p><ul></ul>`,
+   <button>Create</button></form><ul></ul><p class="empty" hidden>Name your first project to begin.</p>`,
   "work",
 );
 const editor = corner(
@@ -155,12 +155,16 @@ async function showAll() {
       const row = document.createElement("li");
       if (id === openedProject()) row.setAttribute("aria-current", "true");
       const name = Object.assign(document.createElement("button"), { textContent: title });
-      name.addEventListener("click", () => open(id).then(showAll));
+      name.addEventListener("click", async () => {
+        await open(id);
+        await showAll();
+        find("[aria-current]")?.scrollIntoView({ block: "nearest" }); // the list gives room to the project
+      });
       row.append(name, new Date(updatedAt).toLocaleDateString([], { dateStyle: "short" }));
       return row;
     });
   find("ul").replaceChildren(...rows);
-  find(".empty").hidden = rows.length > 0;
+  find(".empty").hidden = false;
 }
 
 showAll();
