@@ -87,7 +87,8 @@ test("agents use the account with their tools and in their shell, each on its pr
   const { jobId } = JSON.parse(String(await studio.run(said)));
   await studio.until("document.querySelector('.agents [value=send]').checkVisibility()");
   await write(`call wait_jobs {"ids":["${jobId}"]}`);
-  await shows(".agent:last-child", '"width":180,"height":320,"inProject":"generated/made.png"');
+  await shows(".agent:last-child", '"inProject":"generated/made.png"');
+  await shows(".agent:last-child", '"width":180,"height":320');
   assert.equal(service.credits, 92);
   studio.process.kill("SIGTERM");
   await studio.ended;
