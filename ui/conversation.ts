@@ -135,6 +135,8 @@ export class Conversation {
     const credits = Object(quote).credits ?? Object(dreamina).credits;
     if (credits) card.append(` (${credits} credits)`);
     if (request.externalSkill) card.append(skillFacts(request.externalSkill));
+    const about = Object.values(Object(toolCall.input)).filter((one) => typeof one === "string");
+    if (!computerUse && about.length) card.append(`\n${about.join(", ")}`);
     const row = document.createElement("div");
     for (const { id, label } of options) {
       const button = document.createElement("button");

@@ -48,10 +48,6 @@ function showCorner() {
   const bar = section.querySelector("progress") as HTMLProgressElement;
   let running = "";
   let isCancelled = false;
-  let projectId = "";
-  document.addEventListener("project", (event) => {
-    projectId = (event as CustomEvent<string>).detail;
-  });
 
   onSubmit(section, async (_text, button) => {
     if (button === "cancel") {
@@ -60,6 +56,7 @@ function showCorner() {
       await nativeExport.abort(running);
       return CANCELLED;
     }
+    const projectId = document.body.dataset.project ?? "";
     if (running) return "One film after the other: this one is still being exported.";
     if (button === "project") {
       if (!projectId) return "Open a project first.";

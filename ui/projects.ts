@@ -139,8 +139,9 @@ export async function refresh(id: string) {
 /** Where what is made goes. */
 export const openedProject = (): string | undefined => (editor.hidden ? undefined : openedId);
 
-/** Other parts of the page show more of the open project. */
+/** Other parts of the page show more of the open project. Some are only loaded later. */
 function tellOthers(id: string) {
+  document.body.dataset.project = id;
   document.dispatchEvent(new CustomEvent("project", { detail: id }));
 }
 
