@@ -39,7 +39,7 @@ test("a creator puts a project's media in order, and the folder on disk agrees",
 
   studio.choose(twin, film, paper);
   await click("[name=add]");
-  await shows("output", "Here already: take 1.webm.");
+  await shows("output", "In the project already: take 1.webm.");
   await click(tile("take 1.webm"));
   await studio.until("document.querySelector('.media-panel video').videoWidth === 64");
   assert.deepEqual(readdirSync(media).sort(), ["plan.pdf", "take 1.webm"]);

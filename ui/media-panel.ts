@@ -246,7 +246,7 @@ async function list(id: string, media: PublicMediaEntry[], to: string): Promise<
     await projects.placeMedia(id, placed);
     await takeOver(id, { added });
   }
-  return again.length ? `Here already: ${again.join(", ")}.` : "";
+  return again.length ? `In the project already: ${again.join(", ")}.` : "";
 }
 
 type News = { added?: Asset[]; renamed?: Record<string, string> };
