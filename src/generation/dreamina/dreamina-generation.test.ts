@@ -199,7 +199,7 @@ test("what comes in another shape, or not at all, has the product offered instea
   const failed = await studio.ask("generate_image", { ...args, prompt: "a cow" });
   assert.match(
     failed.answer.fix ?? "",
-    /^Dreamina could not start the image: too busy\. Call generate_image/,
+    /^Dreamina could not start the image: too busy\. If it did start, .* Call generate_image/,
   );
   const sameKind = await studio.ask("generate_image", { prompt: "a hen" });
   assert.equal(sameKind.offer?.reason, "failed");

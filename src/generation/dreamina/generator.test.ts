@@ -20,6 +20,9 @@ const submission: DreaminaSubmission = {
   refs: [],
 };
 
+const hanging: DreaminaRun = (_region, _words, { timeoutMs } = {}) =>
+  new Promise((_, stop) => timeoutMs && setTimeout(stop, timeoutMs, new Error("it hangs")));
+
 /** The generator over a program that answers as told, and what that was asked. */
 function generatorFor(...answers: Answer[]) {
   const asked: string[] = [];
@@ -57,13 +60,23 @@ test("credits are confirmed only where the service wants it, and without a price
   ]);
   const unpriced = generatorFor({ node: { nodeId: "n1" } }, { items: [{ maxCredits: "3" }] });
   await assert.rejects(unpriced.submit(submission), { reason: "unpriced" });
-  const hanging: DreaminaRun = (_region, _words, { timeoutMs } = {}) =>
-    new Promise((_, stop) => timeoutMs && setTimeout(stop, timeoutMs, new Error("it hangs")));
   await assert.rejects(dreaminaGenerator(hanging, { askMs: 1 }).submit(submission), /it hangs/);
   const rejected = generatorFor({ items: [{ state: "Rejected", error: { message: "policy" } }] });
   await assert.rejects(
     rejected.approve(approval),
     /^DreaminaFailure: Jimeng did not take the image: policy\.$/,
+  );
+});
+
+test("a take whose start got no answer is found again, or told where it may be", async () => {
+  const pending = { ...take, credits: 3, confirm: false };
+  const cutOff: Answer = [1, { error: { message: "cut off" } }];
+  const found = generatorFor(cutOff, cutOff, [20, { ok: false }]);
+  assert.deepEqual(await found.approve(pending), take);
+  assert.match(found.asked.at(-1) ?? "", /^operation wait s1 /);
+  await assert.rejects(
+    dreaminaGenerator(hanging, { askMs: 1 }).approve(pending),
+    /could not start the image: it hangs\. If it did start, it is on .* canvas: https:\/\/service\.example\/c1$/,
   );
 });
 

@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { asList, asRecord, asText } from "../../agents/runtimes/loosely.ts";
 import type { DreaminaRegion } from "../../core/answers/dreamina.ts";
+import { faultMessage } from "../../core/log.ts";
 import { sliceUtf16Safe } from "../../platform/files/file-names.ts";
 import {
   ALL_MEDIA_KINDS,
@@ -19,13 +20,13 @@ import {
   dreaminaName,
   type MadeFile,
 } from "./operations.ts";
-import type { DreaminaRun } from "./program.ts";
+import type { DreaminaRun, DreaminaRunOptions } from "./program.ts";
 import { DREAMINA_EXIT, type DreaminaCliResult, dataOf } from "./program-answer.ts";
 
 const WAIT_LIMIT_MS = 60 * 60_000;
 const WAIT_STEP_MS = 10 * 60_000;
 const INTERVAL_MS = 5000;
-/** Before anything is made: a program that hangs would keep the same call from ever being made. */
+/** Until it is being made: a program that hangs would keep the same call from ever being made. */
 const ASK_MS = 60_000;
 /** A minute long, with the usual interval. */
 const TRIES = 12;
@@ -33,8 +34,9 @@ const TITLE_CHARS = 80;
 /** Of the way; the rest is the download. */
 const MADE = 0.9;
 
+const REFUSED_EXITS = [DREAMINA_EXIT.approval, DREAMINA_EXIT.signIn, DREAMINA_EXIT.entitlement];
 /** Asking again would change nothing. */
-const CLEAR_EXITS = [DREAMINA_EXIT.signIn, DREAMINA_EXIT.entitlement, DREAMINA_EXIT.notFinished];
+const CLEAR_EXITS = [...REFUSED_EXITS, DREAMINA_EXIT.notFinished];
 const SUCCEEDED = ["success", "succeeded"];
 const RUNNING = ["pending", "queued", "running", "in_progress"];
 
@@ -69,11 +71,15 @@ export function dreaminaGenerator(run: DreaminaRun, options: Options = {}): Drea
   }
 
   /** Asks about what is paid for: it must not be lost when the network is gone for a moment. */
-  async function askPatiently(region: DreaminaRegion, words: string[], signal: AbortSignal) {
+  async function askPatiently(
+    region: DreaminaRegion,
+    words: string[],
+    options: Pick<DreaminaRunOptions, "signal" | "timeoutMs">,
+  ) {
     for (let tries = 1; ; tries++) {
-      const answer = await run(region, words, { signal });
+      const answer = await run(region, words, options);
       if (answer.ok || CLEAR_EXITS.includes(answer.exitCode) || tries === TRIES) return answer;
-      await pause(intervalMs, undefined, { signal });
+      await pause(intervalMs, undefined, { signal: options.signal });
     }
   }
 
@@ -100,6 +106,15 @@ export function dreaminaGenerator(run: DreaminaRun, options: Options = {}): Drea
     throw new DreaminaFailure("failed", message);
   }
 
+  /** Whether the service has a take whose start got no clear answer: then it may be paid for. */
+  async function hasTaken({ region, canvas, submitId }: AcceptedTake): Promise<boolean> {
+    const command = ["operation", "wait", submitId, "--project-id", canvas.canvasId];
+    const pace = ["--timeout", "1s", "--interval", "1s"];
+    const asked = askPatiently(region, [...command, ...pace], { timeoutMs: askMs });
+    const { ok, exitCode } = await asked.catch(unanswered);
+    return ok || exitCode === DREAMINA_EXIT.notFinished;
+  }
+
   /** Waits until the service has made something. Gives what it made. */
   async function made(take: AcceptedTake, signal: AbortSignal): Promise<Json[]> {
     const { region, kind, canvas, submitId } = take;
@@ -118,7 +133,7 @@ export function dreaminaGenerator(run: DreaminaRun, options: Options = {}): Drea
       const everySec = Math.max(1, Math.round(intervalMs / 1000));
       const pace = ["--timeout", `${waitSec}s`, "--interval", `${everySec}s`];
       const command = ["operation", "wait", submitId, "--project-id", canvas.canvasId, ...pace];
-      const answer = await askPatiently(region, command, signal);
+      const answer = await askPatiently(region, command, { signal });
       if (answer.exitCode === DREAMINA_EXIT.notFinished) continue;
       if (!answer.ok) throw failureOf(region, answer, `finish the ${kind}`, `It ${elsewhere}`);
 
@@ -148,7 +163,7 @@ export function dreaminaGenerator(run: DreaminaRun, options: Options = {}): Drea
   ): Promise<MadeFile> {
     await mkdir(dir, { recursive: true });
     const from = ["resource", "download", asText(resourceId), "--project-id", canvas.canvasId];
-    const answer = await askPatiently(region, [...from, "--output", dir], signal);
+    const answer = await askPatiently(region, [...from, "--output", dir], { signal });
     const name = dreaminaName(region);
     const place = `is on the creator's ${name} canvas: ${canvas.webUrl}`;
     if (!answer.ok) throw failureOf(region, answer, `hand over the ${kind}`, `It ${place}`);
@@ -192,13 +207,21 @@ export function dreaminaGenerator(run: DreaminaRun, options: Options = {}): Drea
     async approve({ credits, confirm: needsToken, ...take }) {
       const { region, kind, canvas, nodeId, submitId } = take;
       const node = ["--project-id", canvas.canvasId, "--node-id", nodeId];
-      const start = (token: string[]) =>
-        run(region, ["node", "run", ...node, "--submit-id", submitId, ...token]);
+      const start = (token: string[]) => {
+        const command = ["node", "run", ...node, "--submit-id", submitId, ...token];
+        return run(region, command, { timeoutMs: askMs }).catch(unanswered);
+      };
       let answer = await start(needsToken ? await confirm(take, credits) : []);
       if (!needsToken && answer.exitCode === DREAMINA_EXIT.approval) {
         answer = await start(await confirm(take, credits));
       }
-      if (!answer.ok) throw failureOf(region, answer, `start the ${kind}`);
+      if (!answer.ok) {
+        const isRefused = REFUSED_EXITS.includes(answer.exitCode);
+        if (!isRefused && (await hasTaken(take))) return take;
+        const place = `the creator's ${dreaminaName(region)} canvas: ${canvas.webUrl}`;
+        const where = isRefused ? "" : `If it did start, it is on ${place}`;
+        throw failureOf(region, answer, `start the ${kind}`, where);
+      }
       const [item] = asList(dataOf(answer).items).map(asRecord);
       if (!item || item.error || isIn(["rejected"], item.state)) {
         const said = asText(asRecord(item?.error).message) || asText(item?.state);
@@ -226,6 +249,12 @@ export function dreaminaGenerator(run: DreaminaRun, options: Options = {}): Drea
       }
     },
   };
+}
+
+/** A run that was stopped or did not start, as a failed command. */
+function unanswered(error: unknown): DreaminaCliResult {
+  const message = faultMessage(error);
+  return { exitCode: 1, ok: false, error: { code: 1, message }, raw: null };
 }
 
 /** Why a command failed, in words for the agent. `where` says where to find what is paid for. */
