@@ -33,11 +33,11 @@ export async function isLockedByLiveProcess(
   return pid === undefined || isPidAlive(pid);
 }
 
-/** Waits until no browser has a user-data folder, or until the time is over. */
+/** Waits for a while until no browser has a user-data folder. Tells whether it is free. */
 export async function waitForProfileUnlock(
   userDataDir: string,
   { timeoutMs = UNLOCK_TIMEOUT_MS, pollMs = LOOK_EVERY_MS } = {},
-): Promise<void> {
+): Promise<boolean> {
   for (const end = Date.now() + timeoutMs; Date.now() < end; await wait(pollMs)) {
     const [isLocked, hasLockFile] = await Promise.all(
       ["SingletonLock", "lockfile"].map((name) => isThere(join(userDataDir, name))),
@@ -48,6 +48,7 @@ export async function waitForProfileUnlock(
       const removed = STALE.map((name) => rm(join(userDataDir, name), { force: true }));
       await Promise.allSettled(removed);
     }
-    if ((!isLocked || isStale) && !hasLockFile) return;
+    if ((!isLocked || isStale) && !hasLockFile) return true;
   }
+  return false;
 }
