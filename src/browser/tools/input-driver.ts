@@ -62,6 +62,7 @@ const OUTSIDE = { x: -1, y: -1 };
 
 /** Fields that take a value as a whole, and no text from the keyboard. */
 const WHOLE_VALUES = /^(date|time|datetime-local|month|week|color|range)$/;
+const BUTTONS = /^(checkbox|radio|button|submit|reset|image)$/;
 
 const SELECT_ALL = `function () {
   this.focus();
@@ -230,10 +231,15 @@ export function createTrustedInputDriver(
         if (tagName === "select") {
           throw new Error("target element is a <select>: one of its options has to be selected");
         }
-        if (!WHOLE_VALUES.test(inputType)) await replaceText(node, center, value, signal);
-        else if (!(await call(node, SET_WHOLE, signal, value))) {
-          throw new Error(`a field of type ${inputType} can't hold "${value}"`);
+        if (BUTTONS.test(inputType)) {
+          throw new Error(`target element is of type ${inputType}: it has to be clicked`);
         }
+        const isWhole = WHOLE_VALUES.test(inputType);
+        const canHold = isWhole
+          ? await call(node, SET_WHOLE, signal, value)
+          : inputType !== "number" || Number.isFinite(Number(value));
+        if (!canHold) throw new Error(`a field of type ${inputType} can't hold "${value}"`);
+        if (!isWhole) await replaceText(node, center, value, signal);
         await call(node, TELL_CHANGE, signal).catch(() => {});
         if (submitWithEnter) await press("Enter", { signal });
       }),

@@ -241,6 +241,9 @@ const fields: [html: string, value: string, fault?: string][] = [
   [`<input type="date">`, "2026-05-01"],
   [`<input type="range">`, "70"],
   [`<input type="time" value="12:30">`, "noon", `a field of type time can't hold "noon"`],
+  [`<input type="number">`, "1.5"],
+  [`<input type="number" value="7">`, "1,5", `a field of type number can't hold "1,5"`],
+  [`<input type="checkbox">`, "yes", "target element is of type checkbox: it has to be clicked"],
   [
     "<select><option>A<option>B</select>",
     "B",
