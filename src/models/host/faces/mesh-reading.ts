@@ -1,5 +1,5 @@
 import { BLENDSHAPE_NAMES } from "../../runtime/faces/blendshapes.ts";
-import type { Point } from "../../runtime/faces/detections.ts";
+import type { Point } from "../../runtime/faces/crop-tensor.ts";
 
 /** What a face's points and expression say; null where the points aren't there or lie too close. */
 export type MeshReading = {

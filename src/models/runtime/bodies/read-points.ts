@@ -1,5 +1,5 @@
-import { cropToTensor, project, type Region } from "../faces/crop-tensor.ts";
-import { type Point, sigmoid } from "../faces/detections.ts";
+import { cropToTensor, type Point, project, type Region } from "../faces/crop-tensor.ts";
+import { sigmoid } from "../faces/detections.ts";
 import type { Picture } from "../picture-size.ts";
 import { poseRoi } from "./regions.ts";
 

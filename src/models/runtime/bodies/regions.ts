@@ -1,5 +1,5 @@
-import type { Region } from "../faces/crop-tensor.ts";
-import { type Detection, iou, normalizeRadians, type Point } from "../faces/detections.ts";
+import type { Point, Region } from "../faces/crop-tensor.ts";
+import { type Detection, iou, normalizeRadians } from "../faces/detections.ts";
 
 /** Those points of a hand that don't move when a finger bends. */
 const HAND_ROI_POINTS = [0, 1, 2, 3, 5, 6, 9, 10, 13, 14, 17, 18];

@@ -1,6 +1,5 @@
 import type { Picture } from "../picture-size.ts";
-import { cropToTensor } from "./crop-tensor.ts";
-import type { Point } from "./detections.ts";
+import { cropToTensor, type Point } from "./crop-tensor.ts";
 import type { Landmarks } from "./face-model.ts";
 
 /** Where the eyes, the nose and the corners of the mouth are, each from the left. */

@@ -1,6 +1,6 @@
 import type { Picture } from "../picture-size.ts";
-import type { Point } from "./detections.ts";
 
+export type Point = { x: number; y: number };
 /** A turned rectangle in a picture's pixels, by its middle. */
 export type Region = { cx: number; cy: number; w: number; h: number; rotation: number };
 export type TensorKind = {

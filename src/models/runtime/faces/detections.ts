@@ -1,7 +1,6 @@
 import type { Picture } from "../picture-size.ts";
-import { cropToTensor, type TensorKind } from "./crop-tensor.ts";
+import { cropToTensor, type Point, type TensorKind } from "./crop-tensor.ts";
 
-export type Point = { x: number; y: number };
 export type Box = { x: number; y: number; w: number; h: number };
 /** Something found in a picture; places are shares of its width and height. */
 export type Detection = { rel: Box; score: number; keypoints: Point[] };
