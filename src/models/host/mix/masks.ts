@@ -1,6 +1,6 @@
-import type { PlanClip } from "./mix-plan.ts";
+import type { NativeExportMix } from "../../../core/payloads/exports.ts";
 
-export type MaskRange = NonNullable<PlanClip["masks"]>[number];
+export type MaskRange = NonNullable<NativeExportMix["plan"]["clips"][number]["masks"]>[number];
 
 /**
  * Says what happens to the sound at a time of its source; whatever that is called, it silences it
