@@ -1,6 +1,5 @@
-import type { DreaminaReferenceLimits } from "../../core/answers/dreamina.ts";
+import type { DreaminaKind, DreaminaReferenceLimits } from "../../core/answers/dreamina.ts";
 import { MEDIA_KINDS } from "./catalog.ts";
-import type { PlannedReference } from "./plan.ts";
 
 const MODES = new Map([
   ["t2i", "a picture from a prompt alone"],
@@ -19,7 +18,7 @@ export function referenceFault(
   account: string,
   mode: string,
   { min, max, kinds, anyOf }: DreaminaReferenceLimits,
-  refs: Pick<PlannedReference, "kind">[],
+  refs: { kind: DreaminaKind }[],
 ): string | null {
   const making = textOfMode(mode);
   const count = refs.length;
