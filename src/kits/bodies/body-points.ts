@@ -1,7 +1,7 @@
-import type { SmoothFrame } from "./smooth-bodies.ts";
-
 export type Point = { x: number; y: number };
 export type Side = "left" | "right";
+/** What is seen of a person in one frame. */
+type Body = { pose: Float32Array | null; hands: { side: Side; points: Float32Array }[] };
 
 /** Left and right are always the person's own. */
 export const POSE_NAMES =
@@ -52,7 +52,7 @@ export function posePoint(
 }
 
 /** Where a point that is asked for by its name lies, in shares of the picture; null when it isn't seen. */
-export function pointOf({ pose, hands }: SmoothFrame, name: string): Point | null {
+export function pointOf({ pose, hands }: Body, name: string): Point | null {
   const seen = (one: string) => posePoint(pose, POSE_NAMES.indexOf(one));
   const [, side, part = ""] = /^(left|right)_(.+)$/.exec(name) ?? [];
   const hand = hands.find((one) => one.side === side);
