@@ -1,5 +1,3 @@
-import type { AriaRef } from "./aria-snapshot.ts";
-
 const DEFAULT_MAX_SNAPSHOTS = 8;
 const REF_PATTERN = /^@?(s\d+):((?:f\d+_)?e\d+)$/;
 
@@ -24,6 +22,20 @@ export class StaleRefError extends Error {
     this.latestSnapshotId = latestSnapshotId;
   }
 }
+
+/** An element of a snapshot by its short name. */
+export type AriaRef = {
+  ref: string;
+  snapshotId: string;
+  navigationEpoch: number;
+  frameId: string;
+  /** The frame's document. */
+  loaderId: string;
+  sessionId?: string;
+  backendDOMNodeId: number;
+  role: string;
+  name: string;
+};
 
 export type AriaSnapshot = {
   snapshotId: string;

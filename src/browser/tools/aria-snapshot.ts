@@ -1,26 +1,12 @@
 import { type CdpSession, DEFAULT_WORLD_NAME, type FrameInfo } from "../cdp/cdp-session.ts";
 import { createWorld } from "../cdp/isolated-worlds.ts";
 import { Outline, type OutlineLine } from "./aria-outline.ts";
-import { AriaRefStore, StaleRefError } from "./aria-refs.ts";
+import { type AriaRef, AriaRefStore, StaleRefError } from "./aria-refs.ts";
 import type { DialogGuard, DialogRecord } from "./dialog-guard.ts";
 
 const READ_MS = 10_000;
 const SHORT_MS = 5000;
 const IS_CONNECTED = "function () { return this.isConnected === true; }";
-
-/** An element of a snapshot by its short name. */
-export type AriaRef = {
-  ref: string;
-  snapshotId: string;
-  navigationEpoch: number;
-  frameId: string;
-  /** The frame's document. */
-  loaderId: string;
-  sessionId?: string;
-  backendDOMNodeId: number;
-  role: string;
-  name: string;
-};
 
 export type CaptureOptions = {
   interactiveOnly?: boolean;
