@@ -9,7 +9,7 @@ import {
 import type { AriaSnapshotEngine } from "./aria-snapshot.ts";
 import type { ElementTarget, ForbiddenClickRule } from "./element-target.ts";
 import { parseKeyChord } from "./keys.ts";
-import { placeInPage } from "./place-in-page.ts";
+import { type Point, placeInPage } from "./place-in-page.ts";
 
 export type MouseButton = "left" | "right" | "middle";
 type Waiting = {
@@ -37,7 +37,6 @@ export type ScrollOptions = {
   deltaY: number;
   signal?: AbortSignal | undefined;
 };
-export type Point = { x: number; y: number };
 
 /** Acts on a page as a person's mouse and keyboard would. */
 export type TrustedInputDriver = {

@@ -1,9 +1,9 @@
 import type { CdpSession, FrameInfo } from "../cdp/cdp-session.ts";
-import type { Point } from "./input-driver.ts";
 
 const LOOK_MS = 5000;
 const NOTHING_HIT = "no element hit at center coordinates";
 
+export type Point = { x: number; y: number };
 /** A point of a frame, as the outermost frame of a session around it has it. */
 type View = {
   sessionId: string | undefined;
