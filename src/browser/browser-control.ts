@@ -9,7 +9,7 @@ import { tabs } from "./app-browser/app-browser.ts";
 import { createProfileManager, type DefaultProfileManager } from "./profiles/profile-manager.ts";
 import { DeclarativeAdapterRunner } from "./publishing/adapter-runner.ts";
 import { createCdpController } from "./tools/target-controller.ts";
-import type { UploadDeps } from "./tools/upload-guard.ts";
+import type { UploadDeps } from "./tools/upload-sources.ts";
 
 export type AdapterStoreOptions = ConstructorParameters<typeof Ed25519AdapterStore>[0];
 export type AdapterFetch = (url: string, init: SessionRequest) => Promise<Response>;

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { startBrowser } from "../browser/app-browser/app-browser.ts";
 import type { BrowserControlService } from "../browser/browser-control.ts";
 import { registerConnectorIpc } from "../browser/connector-ipc.ts";
-import type { UploadDeps } from "../browser/tools/upload-guard.ts";
+import type { UploadDeps } from "../browser/tools/upload-sources.ts";
 import { devEnv } from "../core/dev-env.ts";
 import { scoped } from "../core/log.ts";
 import { onShutdown } from "../core/shutdown.ts";

@@ -12,7 +12,7 @@ import { requireSystemChrome } from "../programs/find-chrome.ts";
 import { waitForProfileUnlock } from "../programs/profile-lock.ts";
 import type { BrowserTarget } from "../tools/browser-target.ts";
 import { createCdpController, type DefaultCdpController } from "../tools/target-controller.ts";
-import type { UploadDeps } from "../tools/upload-guard.ts";
+import type { UploadDeps } from "../tools/upload-sources.ts";
 import type { BrowserProfile, SignedInProfile } from "./browser-profile.ts";
 import { createExternalChromeSurface } from "./external-chrome-surface.ts";
 import { forgetPreparedSession } from "./guarded-pages.ts";

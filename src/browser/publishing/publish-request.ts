@@ -3,7 +3,7 @@ import type {
   FieldConsistencyRule,
   PublishIntent,
 } from "../adapters/adapter-document.ts";
-import type { UploadContext } from "../tools/upload-guard.ts";
+import type { UploadContext } from "../tools/upload-sources.ts";
 
 /** A film for one of the creator's accounts. */
 export type PublishRequest = {

@@ -6,7 +6,8 @@ import type { AriaSnapshotEngine } from "./aria-snapshot.ts";
 import type { DialogGuard } from "./dialog-guard.ts";
 import type { TrustedInputDriver } from "./input-driver.ts";
 import type { NetworkInterceptor } from "./network-interceptor.ts";
-import type { FileUploadGuard, UploadDeps } from "./upload-guard.ts";
+import type { FileUploadGuard } from "./upload-guard.ts";
+import type { UploadDeps } from "./upload-sources.ts";
 
 /** One page that is driven, with all that drives it. */
 export type BrowserTarget = {

@@ -3,33 +3,13 @@ import { type ActionableNode, releaseObject, resolveActionableNode } from "./act
 import type { AriaSnapshotEngine } from "./aria-snapshot.ts";
 import type { ElementTarget } from "./element-target.ts";
 import type { TrustedInputDriver } from "./input-driver.ts";
-import { authorizeSources } from "./upload-sources.ts";
+import {
+  authorizeSources,
+  type UploadContext,
+  type UploadDeps,
+  type UploadSource,
+} from "./upload-sources.ts";
 
-export type UploadSource = {
-  /** Media of the project. */
-  assetId?: string;
-  /** A path in the session's workspace or the project's folder. */
-  workspacePath?: string;
-  scratchPath?: string;
-};
-export type UploadContext = {
-  projectId: string;
-  sessionId: string;
-  /** The folder that the session works in. */
-  workspace?: string | undefined;
-};
-export type UploadDeps = {
-  userDataDir?: string | undefined;
-  projectFolder?: (
-    projectId: string,
-  ) => string | null | undefined | Promise<string | null | undefined>;
-  resolveAssetPaths?: (
-    projectId: string,
-    sessionId: string,
-    assetIds: string[],
-  ) => Promise<{ path: string; label?: string }[]>;
-  scratchRoots?: string[] | undefined;
-};
 export type UploadOptions = {
   timeoutMs?: number;
   signal?: AbortSignal | undefined;

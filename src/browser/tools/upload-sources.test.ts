@@ -3,8 +3,7 @@ import { mkdir, mkdtempDisposable, realpath, symlink, writeFile } from "node:fs/
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { after, test } from "node:test";
-import type { UploadSource } from "./upload-guard.ts";
-import { authorizeSources } from "./upload-sources.ts";
+import { authorizeSources, type UploadSource } from "./upload-sources.ts";
 
 const temp = await mkdtempDisposable(join(await realpath(tmpdir()), "uploads-"));
 after(() => temp.remove());

@@ -1,12 +1,37 @@
 import { realpath, stat } from "node:fs/promises";
 import { basename, isAbsolute, join, normalize, resolve, sep } from "node:path";
 import { readableIn, staysInside } from "../../render/work-folders/work-paths.ts";
-import type { UploadContext, UploadDeps, UploadSource } from "./upload-guard.ts";
 
 const BLOCKED_BASENAME_RE =
   /^(\.env(\..+)?|\.npmrc|\.netrc|\.pypirc|\.git|\.ssh|id_(rsa|ed25519|ecdsa).*|cookies(-(journal|wal|shm))?|local state|login data|web data)$/is;
 const BLOCKED_SEGMENT_RE =
   /(^|[/\\])(\.ssh|\.gnupg|\.aws|\.kube|\.tavren|browser-profiles|connectors)([/\\]|$)/i;
+
+export type UploadSource = {
+  /** Media of the project. */
+  assetId?: string;
+  /** A path in the session's workspace or the project's folder. */
+  workspacePath?: string;
+  scratchPath?: string;
+};
+export type UploadContext = {
+  projectId: string;
+  sessionId: string;
+  /** The folder that the session works in. */
+  workspace?: string | undefined;
+};
+export type UploadDeps = {
+  userDataDir?: string | undefined;
+  projectFolder?: (
+    projectId: string,
+  ) => string | null | undefined | Promise<string | null | undefined>;
+  resolveAssetPaths?: (
+    projectId: string,
+    sessionId: string,
+    assetIds: string[],
+  ) => Promise<{ path: string; label?: string }[]>;
+  scratchRoots?: string[] | undefined;
+};
 
 export type AuthorizedUpload = { path: string; label: string; size: number };
 
