@@ -7,18 +7,23 @@ import {
   type LiveBrowserConnection,
   type OpenedLiveTab,
 } from "../cdp/live-browser-connection.ts";
+import type { CdpTransport } from "../cdp/transport.ts";
 import type { ChromeFinder } from "../programs/chrome-finder.ts";
 import {
   activateRunningDefaultBrowser,
   probeLiveUserBrowserCdp,
 } from "../programs/live-browser.ts";
 import type { BrowserTarget } from "../tools/browser-target.ts";
+import type { DefaultCdpController } from "../tools/target-controller.ts";
 import type { BrowserProfile } from "./browser-profile.ts";
 import { waitForCreator } from "./creator-wait.ts";
 import type { HandoffSurface } from "./handoff-surface.ts";
-import type { AttachTransport } from "./profile-manager.ts";
 
 export type LiveWire = ConnectWire;
+type AttachTransport = (
+  transport: CdpTransport,
+  init: Omit<Parameters<DefaultCdpController["attachTransport"]>[1], "checkUrl" | "uploadDeps">,
+) => Promise<BrowserTarget>;
 
 type Needs = {
   finder: ChromeFinder | undefined;

@@ -6,7 +6,7 @@ import { queueByKey } from "../../platform/queue.ts";
 import { ConnectorAccountStore } from "../accounts/account-store.ts";
 import { ConnectorAccounts } from "../accounts/connector-accounts.ts";
 import type { ConnectorAuth } from "../accounts/connector-auth.ts";
-import type { CdpTransport, TransportKind, WindowMode } from "../cdp/transport.ts";
+import type { TransportKind, WindowMode } from "../cdp/transport.ts";
 import type { ChromeFinder } from "../programs/chrome-finder.ts";
 import { requireSystemChrome } from "../programs/find-chrome.ts";
 import { waitForProfileUnlock } from "../programs/profile-lock.ts";
@@ -412,8 +412,3 @@ function transportFor({ transport, profile }: TargetRequest): TransportKind {
   if (transport === "live-user-chrome" || transport === "chrome-cdp") return transport;
   return profile.tier === "provider" && transport !== IN_APP ? "chrome-cdp" : IN_APP;
 }
-
-export type AttachTransport = (
-  transport: CdpTransport,
-  init: Omit<Parameters<DefaultCdpController["attachTransport"]>[1], "checkUrl" | "uploadDeps">,
-) => Promise<BrowserTarget>;
