@@ -5,7 +5,7 @@ import { digestOf } from "../../platform/files/digest.ts";
 import { makeFolders } from "../../platform/files/new-files.ts";
 import { buildFile } from "../../platform/files/write-file.ts";
 import type { CdpSession } from "../cdp/cdp-session.ts";
-import type { Download, DownloadResult, InterceptorDeps } from "./network-interceptor.ts";
+import type { Download, DownloadResult, InterceptorDeps } from "./download.ts";
 
 const DOWNLOAD_MS = 60_000;
 const COMMAND = { timeoutMs: 5000 };

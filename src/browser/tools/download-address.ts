@@ -8,7 +8,7 @@ import { buildFile } from "../../platform/files/write-file.ts";
 import { checkPublicUrl } from "../../platform/public-address.ts";
 import { followRedirects } from "../../platform/redirects.ts";
 import type { CdpSession } from "../cdp/cdp-session.ts";
-import type { Download, DownloadResult, Fetch, InterceptorDeps } from "./network-interceptor.ts";
+import type { Download, DownloadResult, Fetch, InterceptorDeps } from "./download.ts";
 
 const MAX_REDIRECT_HOPS = 8;
 const COOKIES_MS = 5000;

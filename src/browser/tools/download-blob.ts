@@ -5,7 +5,7 @@ import { z } from "zod";
 import { makeFolders } from "../../platform/files/new-files.ts";
 import { buildFile } from "../../platform/files/write-file.ts";
 import type { CdpSession } from "../cdp/cdp-session.ts";
-import type { Download, DownloadResult } from "./network-interceptor.ts";
+import type { Download, DownloadResult } from "./download.ts";
 
 const BLOB_CHUNK_BYTES = 256 * 1024;
 const FETCH_MS = 20_000;

@@ -1,65 +1,13 @@
 import type { CdpSession } from "../cdp/cdp-session.ts";
 import { captureDownload } from "./browser-download.ts";
+import type { DownloadOptions, DownloadResult, InterceptorDeps } from "./download.ts";
 import { downloadBlob } from "./download-blob.ts";
-import { compileUrlMatcher, matchesFilter } from "./response-filter.ts";
-import { streamResponses } from "./response-stream.ts";
-import { captured, trackRequests } from "./tracked-requests.ts";
+import { compileUrlMatcher, matchesFilter, type ResponseFilter } from "./response-filter.ts";
+import { type StreamedResponse, streamResponses } from "./response-stream.ts";
+import { type CapturedResponse, captured, trackRequests } from "./tracked-requests.ts";
 
 const DEFAULT_MAX_DOWNLOAD_BYTES = 512 * 1024 * 1024;
 const DEFAULT_WAIT_RESPONSE_TIMEOUT_MS = 30_000;
-
-export type ResponseFilter = {
-  /** A text that the address holds, or, with "*" for any characters, the whole of it. */
-  urlPattern: string | RegExp;
-  methods?: string[] | undefined;
-  resourceTypes?: ("XHR" | "Fetch" | "Document" | "Media" | "Other")[] | undefined;
-  /** The lowest and the highest. */
-  statusRange?: [number, number] | undefined;
-};
-
-export type CapturedResponse = {
-  requestId: string;
-  url: string;
-  method: string;
-  status: number;
-  mimeType: string;
-  responseHeaders: Record<string, string>;
-  requestPostData?: string;
-  timestamp: number;
-  buffer(): Promise<Buffer>;
-  text(): Promise<string>;
-  json(): Promise<unknown>;
-};
-
-export type StreamedResponse = { url: string; status: number; headers: Record<string, string> };
-
-export type Fetch = (url: string, init: RequestInit) => Promise<Response>;
-
-export type DownloadOptions = {
-  maxBytes?: number;
-  signal?: AbortSignal | undefined;
-  /** Bytes and their total if it is known; for the browser's own downloads a part from 0 to 1. */
-  onProgress?: (done: number, total?: number) => void;
-  referer?: string;
-  headers?: Record<string, string>;
-  fetchImpl?: Fetch;
-  timeoutMs?: number;
-};
-export type Download = DownloadOptions & { maxBytes: number };
-export type DownloadResult = {
-  path: string;
-  bytes: number;
-  mimeType: string;
-  finalUrl: string;
-  sha256: string;
-};
-
-export type InterceptorDeps = {
-  /** Judges addresses in place of the check for public ones. */
-  checkUrl?: ((address: string) => URL | Promise<URL>) | undefined;
-  fetchImpl?: Fetch;
-  renameImpl?: (from: string, to: string) => Promise<void>;
-};
 
 /** What a page asks of the network, and the files that it offers. */
 export type NetworkInterceptor = {

@@ -1,6 +1,13 @@
-import type { ResponseFilter } from "./network-interceptor.ts";
-
 const KNOWN_TYPES = ["XHR", "Fetch", "Document", "Media"];
+
+export type ResponseFilter = {
+  /** A text that the address holds, or, with "*" for any characters, the whole of it. */
+  urlPattern: string | RegExp;
+  methods?: string[] | undefined;
+  resourceTypes?: ("XHR" | "Fetch" | "Document" | "Media" | "Other")[] | undefined;
+  /** The lowest and the highest. */
+  statusRange?: [number, number] | undefined;
+};
 
 type ResponseFacts = { url: string; method: string; resourceType: string; status: number };
 

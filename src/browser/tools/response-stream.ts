@@ -1,11 +1,11 @@
 import type { Protocol } from "devtools-protocol";
 import type { CdpSession } from "../cdp/cdp-session.ts";
-import type { StreamedResponse } from "./network-interceptor.ts";
 
 const COMMAND_MS = 15_000;
 const STOP_MS = 3000;
 const PIECE_BYTES = 65_536;
 
+export type StreamedResponse = { url: string; status: number; headers: Record<string, string> };
 type Consumer = (response: StreamedResponse, body: AsyncIterable<Buffer>) => Promise<void>;
 
 /** Gives responses to a consumer before the page gets them: the page then gets what was read. */

@@ -1,5 +1,4 @@
 import type { CdpSession } from "../cdp/cdp-session.ts";
-import type { CapturedResponse } from "./network-interceptor.ts";
 import { normalizeHeaders } from "./response-filter.ts";
 
 const MAX_TRACKED_REQUESTS = 1024;
@@ -15,6 +14,20 @@ export type TrackedRequest = {
   status?: number | undefined;
   mimeType?: string | undefined;
   responseHeaders?: Record<string, string> | undefined;
+};
+
+export type CapturedResponse = {
+  requestId: string;
+  url: string;
+  method: string;
+  status: number;
+  mimeType: string;
+  responseHeaders: Record<string, string>;
+  requestPostData?: string;
+  timestamp: number;
+  buffer(): Promise<Buffer>;
+  text(): Promise<string>;
+  json(): Promise<unknown>;
 };
 
 /** Follows what a page asks of the network, and tells of each answer that has come whole. */
