@@ -1,5 +1,3 @@
-import type { PointerClick } from "./pointer-trace.ts";
-
 const SHORTEST_FILM_SEC = 1.6;
 /** Clicks that are further apart, in time or in the frame, get a zoom each. */
 const CLUSTER_GAP_SEC = 2.2;
@@ -25,7 +23,15 @@ export type ZoomSegment = {
   reason: "control_focus" | "click_cluster" | "detail_inspect";
 };
 
-type Cluster = { clicks: PointerClick[]; nx: number; ny: number };
+type Place = { nx: number; ny: number };
+/** A click, and how large the control is that it was on. */
+type Click = Place & {
+  t: number;
+  upT: number;
+  count: number;
+  target?: { bounds?: { nw?: number; nh?: number } };
+};
+type Cluster = Place & { clicks: Click[] };
 
 const rounded = (value: number, scale: number) => Math.round(value * scale) / scale;
 const seconds = (value: number) => rounded(value, 1000);
@@ -37,7 +43,7 @@ export function solveAutoZooms({
   clicks,
 }: {
   durationSec: number;
-  clicks: PointerClick[];
+  clicks: Click[];
 }): ZoomSegment[] {
   if (durationSec < SHORTEST_FILM_SEC) return [];
   const isIn = (value: number, most: number) => value >= 0 && value <= most;
@@ -49,7 +55,7 @@ export function solveAutoZooms({
   return withoutOverlaps(zooms.filter(({ startT, endT }) => endT - startT >= SHORTEST_SEC));
 }
 
-function clustersOf(clicks: PointerClick[]): Cluster[] {
+function clustersOf(clicks: Click[]): Cluster[] {
   const clusters: Cluster[] = [];
   for (const click of clicks) {
     const cluster = clusters.at(-1);
@@ -64,12 +70,11 @@ function clustersOf(clicks: PointerClick[]): Cluster[] {
   return clusters;
 }
 
-type Place = { nx: number; ny: number };
 const distance = (a: Place, b: Place) => Math.hypot(a.nx - b.nx, a.ny - b.ny);
 const mean = (values: number[]) => values.reduce((sum, one) => sum + one, 0) / values.length;
 
 function zoomOn(cluster: Cluster, durationSec: number): ZoomSegment {
-  const [first, last] = [cluster.clicks[0], cluster.clicks.at(-1)] as [PointerClick, PointerClick];
+  const [first, last] = [cluster.clicks[0], cluster.clicks.at(-1)] as [Click, Click];
   const lastUpT = Math.max(last.t + 0.05, last.upT || last.t);
   const { zoom, reason } = closeness(cluster);
   const { nx, ny } = clampCameraFocus(cluster, zoom);

@@ -37,7 +37,7 @@ type PointerMove = [
   flags: number,
 ];
 
-export type PointerClick = {
+type PointerClick = {
   t: number;
   upT: number;
   nx: number;
