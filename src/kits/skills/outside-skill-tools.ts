@@ -16,7 +16,6 @@ import { type ExternalSkills, notFound } from "../../skills/outside/external-ski
 import type { SkillSourceDeps } from "../../skills/outside/fetched-skill.ts";
 import { type SkillRegistry, searchExternalSkills } from "../../skills/outside/search-skills.ts";
 import type { SkillInspections } from "../../skills/outside/skill-inspections.ts";
-import type { KitNeeds } from "../kit.ts";
 import { exportFolder, saveExport } from "./export-skill.ts";
 import { OUTSIDE_SKILL_TOOLS, type OutsideSkillTool } from "./outside-skill-schemas.ts";
 
@@ -72,7 +71,10 @@ const userOf = ({ sessionId, projectId }: ToolContext) => ({ sessionId, projectI
 export function outsideSkillTools({
   outsideSkills,
   projectFolder,
-}: Pick<KitNeeds, "outsideSkills" | "projectFolder">): LocalTool[] {
+}: {
+  outsideSkills?: OutsideSkillNeeds;
+  projectFolder(projectId: string): Promise<string | null>;
+}): LocalTool[] {
   if (!outsideSkills) return [];
   const { installed, inspections, workspaceSkills, search } = outsideSkills;
   const updates = new Map<string, Staged>();
