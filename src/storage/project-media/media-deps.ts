@@ -1,6 +1,6 @@
 import type { MediaProbe } from "../media/media-facts.ts";
 import type { MediaEntry, ProjectManifest } from "../project/project-manifest.ts";
-import type { MediaLooks } from "./media-looks.ts";
+import type { MediaLooks, RegisteredFile } from "./media-looks.ts";
 
 /** A creator's file as it is now. */
 export type Original = { path: string; size: number; mtimeMs: number; dev: number; ino: number };
@@ -13,8 +13,6 @@ export type KeptFile = {
   /** The web address that it came from. */
   source?: string;
 };
-
-export type RegisteredFile = { contentSig: string; mime: string; size: number };
 
 /** What work on a project's media asks of others. */
 export type MediaSources = {

@@ -8,10 +8,10 @@ import type { MediaFacts } from "../media/media-facts.ts";
 import { ALL_MEDIA_KINDS } from "../media/media-kinds.ts";
 import { kindAt, STAT_BATCH } from "../project/project-layout.ts";
 import type { MediaEntry } from "../project/project-manifest.ts";
-import type { MediaDeps, RegisteredFile } from "./media-deps.ts";
+import type { MediaDeps } from "./media-deps.ts";
 import { factsOfFile, factsOfLink, newEntry } from "./media-entry.ts";
 import type { Seen } from "./media-follow.ts";
-import { PutOff } from "./media-looks.ts";
+import { PutOff, type RegisteredFile } from "./media-looks.ts";
 import { discover, type WalkItem } from "./media-walk.ts";
 import type { WantedMedia } from "./wanted-media.ts";
 

@@ -1,13 +1,14 @@
 import { stat } from "node:fs/promises";
 import { sideBySide } from "../../platform/files/side-by-side.ts";
 import { withinPatience } from "../../platform/within-patience.ts";
-import type { MediaFacts } from "../media/media-facts.ts";
-import type { MediaSources, RegisteredFile } from "./media-deps.ts";
+import type { MediaFacts, MediaProbe } from "../media/media-facts.ts";
 
 const FILES_AT_ONCE = 4;
 /** How long a project that is opened waits for what its new files hold, when they are many. */
 const PATIENCE_MS = 500;
 const TELL_EVERY_MS = 2000;
+
+export type RegisteredFile = { contentSig: string; mime: string; size: number };
 
 /** What is known of a file. What isn't known yet is undefined, and null can't be told. */
 type Known = { file?: RegisteredFile | null; facts?: MediaFacts | null };
@@ -20,7 +21,9 @@ type Look = Known & {
   isSpent?: boolean;
 };
 
-type Needs = Pick<MediaSources, "register" | "probe"> & {
+type Needs = {
+  register: (file: string) => Promise<RegisteredFile | null>;
+  probe: MediaProbe;
   /** Hears that more is known than anybody has asked for since. */
   known: () => void;
 };
