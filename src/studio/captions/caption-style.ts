@@ -3,7 +3,7 @@ import { n } from "../templates/text-conversions.ts";
 import type { CaptionLook } from "./caption-animations.ts";
 import { captionFontCss } from "./caption-fonts.ts";
 import { captionStackScale, cycled, rowColor } from "./caption-lines.ts";
-import type { SettledCaption, SettledSub } from "./preset-caption.ts";
+import type { SettledCaption, SettledSub } from "./settled-caption.ts";
 
 /** Without a plate, text needs a shadow to stand out from any picture. */
 const DEFAULT_SHADOW = "0 2px 12px rgba(0,0,0,0.85),0 0 3px rgba(0,0,0,0.8)";

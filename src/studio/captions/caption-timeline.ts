@@ -1,7 +1,7 @@
 import { round3 } from "../templates/text-conversions.ts";
 import { fromTo, set, setNow, to, type Values } from "../templates/timeline.ts";
 import type { CaptionLook } from "./caption-animations.ts";
-import type { PlacedWord, SettledCaption } from "./preset-caption.ts";
+import type { PlacedWord, SettledCaption } from "./settled-caption.ts";
 
 /** The look whose key words are coloured for the whole caption. */
 const KEY_PHRASES = "kw-yellow";
