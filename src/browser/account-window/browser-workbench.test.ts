@@ -74,6 +74,7 @@ test("pages that need the creator at once are shown one after the other", async 
       const profile = { tier: "connector", platform: "douyin", accountId } as const;
       const partition = `persist:connector:douyin:${accountId}`;
       const { surface } = await workbench.acquirePageView({ profile, partition });
+      workbench.setEntryContext(profile, { videoAssetId: "film" });
       return surface;
     }),
   );
@@ -91,6 +92,15 @@ test("pages that need the creator at once are shown one after the other", async 
   workbench.resolveHandoff("confirm");
   assert.equal(await one.answer, "creator_confirmed");
   await first.hideToBackground();
+  assert.deepEqual(workbench.handoffState(), { active: false });
+
+  // For a form that is filled in nobody waits but the creator.
+  for (const surface of [first, second]) {
+    await surface.showForHandoff({ reason: "manual_review_handoff", bannerKey: "" });
+  }
+  workbench.resolveHandoff("cancel");
+  assert.equal(first.isVisible(), true);
+  workbench.resolveHandoff("cancel");
   assert.deepEqual(workbench.handoffState(), { active: false });
 });
 

@@ -37,9 +37,10 @@ type WorkbenchEntry = EntryContext & {
   bannerKey?: BannerKey;
   /** The creator's answer, until somebody takes it. */
   pendingResolution: "confirmed" | "cancelled" | null;
-  /** How many wait for one, and what wakes them. */
-  waiting: number;
+  /** Wakes all who wait for one. */
   bell: PromiseWithResolvers<void>;
+  /** It has been put before the creator, who isn't done with it. */
+  isAsking: boolean;
   isGone: boolean;
 };
 
@@ -110,7 +111,8 @@ export class BrowserWorkbench {
   /** The creator is done with a page. Another may have waited for them behind it. */
   #leave(entry: WorkbenchEntry) {
     this.hideWindow();
-    const next = [...this.#entries.values()].find((one) => one !== entry && one.waiting > 0);
+    entry.isAsking = false;
+    const next = [...this.#entries.values()].find(({ isAsking }) => isAsking);
     if (next) this.showEntry(next);
   }
 
@@ -220,8 +222,8 @@ export class BrowserWorkbench {
       guest,
       ...(purposeLabel && { accountLabel: purposeLabel }),
       pendingResolution: null,
-      waiting: 0,
       bell: Promise.withResolvers(),
+      isAsking: false,
       isGone: false,
     };
     this.#entries.set(entry.entryId, entry);
@@ -254,14 +256,16 @@ export class BrowserWorkbench {
         entry.pendingResolution = null;
         entry.handoffReason = reason;
         entry.bannerKey = bannerKeyToShellKey(bannerKey, reason);
+        // Without a film, the creator only looks at the account.
+        entry.isAsking = reason !== "manual_review_handoff" || entry.videoAssetId !== undefined;
         if (!entry.isGone) this.showEntry(entry);
       },
       hideToBackground: async () => {
+        entry.isAsking = false;
         if (this.#active === entry) this.#leave(entry);
       },
       isRefused: () => entry.pendingResolution === "cancelled",
       async waitForCreatorResolution(options) {
-        entry.waiting++;
         const resolution = await waitForCreator(options, {
           answer() {
             const answer = entry.pendingResolution;
@@ -271,7 +275,7 @@ export class BrowserWorkbench {
           },
           woken: () => entry.bell.promise,
         });
-        entry.waiting--;
+        entry.isAsking = false;
         return resolution;
       },
     };
