@@ -95,7 +95,9 @@ test("a connected account gets a film, with all that belongs to it", async () =>
   });
   assert.equal(workbench.handoffState().active, false);
 
-  const posted = await publish({ coverAssetId: "cover", visibility: "private" });
+  const posting = publish({ coverAssetId: "cover", visibility: "private" });
+  await assert.rejects(publish(), /^Error: account_busy: /);
+  const posted = await posting;
   assert.deepEqual(posted, {
     outcome: "published",
     effectiveIntent: "publish",

@@ -76,6 +76,8 @@ export function locatorToForbiddenRules(
 export class DeclarativeAdapterRunner {
   #needs: Needs;
   #limits: RateLimits;
+  /** Accounts with a film on its way. Their one page can't take another. */
+  #busy = new Set<string>();
 
   constructor(needs: Needs) {
     this.#needs = needs;
@@ -87,23 +89,39 @@ export class DeclarativeAdapterRunner {
     onProgress: (progress: PublishProgress) => void,
     signal: AbortSignal,
   ): Promise<PublishRunResult> {
-    const { profiles, setWorkbenchContext } = this.#needs;
-    const { platform, videoAssetId } = request;
+    const { platform } = request;
     const document = await this.#documentOf(platform, signal);
     const account = await this.resolveAccount(platform, request.accountId);
-    const { accountId, displayName } = account;
+    const { accountId } = account;
+    if (this.#busy.has(accountId)) {
+      const busy = "another film is being published with this account";
+      throw new Error(`account_busy: ${busy}; try again when that is done`);
+    }
     this.#limits.checkRateLimit(platform, accountId, document);
-    const { policy, allowedDomains } = document;
-    const intent = policy.allowedIntents.includes(request.intent) ? request.intent : "handoff";
+    const isAllowed = document.policy.allowedIntents.includes(request.intent);
+    const intent = isAllowed ? request.intent : "handoff";
     const report: Run["report"] = (fraction, phase, more) =>
       onProgress({ fraction, phase, ...more });
+    this.#busy.add(accountId);
+    try {
+      return await this.#runOnPage({ request, document, account, intent, signal, report });
+    } finally {
+      this.#busy.delete(accountId);
+    }
+  }
+
+  async #runOnPage(asked: Omit<Run, "target">): Promise<PublishRunResult> {
+    const { profiles, setWorkbenchContext } = this.#needs;
+    const { request, document, account, signal, report } = asked;
+    const { platform, videoAssetId } = request;
+    const { accountId, displayName } = account;
     report(0.02, "initializing");
     const profile = { tier: "connector", platform, accountId } satisfies BrowserProfile;
-    const { preferredTransport, requiresVisible } = policy;
+    const { preferredTransport, requiresVisible } = document.policy;
     const target = await profiles.acquireTarget({
       profile,
       transport: preferredTransport === "auto" ? account.transport : preferredTransport,
-      allowedDomains,
+      allowedDomains: document.allowedDomains,
       requiresVisible,
       purposeLabel: displayName,
       signal,
@@ -112,8 +130,7 @@ export class DeclarativeAdapterRunner {
     try {
       setWorkbenchContext?.(profile, { accountLabel: displayName, videoAssetId });
       await target.keepAwake(true);
-      const run = { request, document, account, target, intent, signal, report };
-      const result = await this.#publish(run);
+      const result = await this.#publish({ ...asked, target });
       // A filled form waits for the creator for as long as it is there.
       if (result.outcome.startsWith("handed_off")) use.leaveToCreator();
       else use.release();
