@@ -24,6 +24,8 @@ export const site = {
   /** Asks for a check in the middle of an upload. */
   checksUpload: false,
   rejects: "",
+  /** Takes what is posted, and answers nothing. */
+  isSilent: false,
   /** Members sign in with their phones: the page goes on by itself. */
   signsInByPhone: false,
   films: [] as { sha256: string; cover: string }[],
@@ -207,6 +209,7 @@ export function openUploadSite() {
     }
     if (url === "/post" || url === "/draft") {
       site.posts.push({ kind: url.slice(1), ...JSON.parse(body.toString()) });
+      if (site.isSilent) return;
       if (site.rejects) return answer({ code: 7, message: site.rejects });
       return answer({ code: 0, data: { id: site.posts.length } });
     }

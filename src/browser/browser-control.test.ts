@@ -168,6 +168,17 @@ test("a draft waits out a check, and a form that was changed waits for the creat
 
   site.rejects = "too long";
   await assert.rejects(publish(), /^Error: platform_submit_rejected: too long$/);
+  site.rejects = "";
+
+  site.isSilent = true;
+  const late = new AbortController();
+  const posting = publishRunner.run(request, () => {}, late.signal);
+  posting.catch(() => {});
+  const known = site.posts.length;
+  await until(() => site.posts.length > known);
+  late.abort();
+  await assert.rejects(posting, /^Error: cancelled: .*; the platform may have taken it/);
+  site.isSilent = false;
 });
 
 test("an account that is disconnected in an upload ends it, and leaves nothing on this computer", async () => {
