@@ -94,6 +94,10 @@ test("a connected account gets a film, with all that belongs to it", async () =>
     status: "connected",
   });
   assert.equal(workbench.handoffState().active, false);
+  await workbench.openForAccount(accountId);
+  const opened = workbench.handoffState();
+  assert.equal(opened.active && opened.reason, "manual_review_handoff");
+  workbench.resolveHandoff("cancel");
 
   const posting = publish({ coverAssetId: "cover", visibility: "private" });
   await assert.rejects(publish(), /^Error: account_busy: /);

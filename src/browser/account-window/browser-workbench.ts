@@ -178,8 +178,10 @@ export class BrowserWorkbench {
       (!platform || profile.platform === platform);
     const entry = [...this.#entries.values()].find(isAsked);
     if (entry) {
-      entry.handoffReason ??= "manual_review_handoff";
-      entry.bannerKey ??= "workbench.reviewBanner";
+      if (!entry.isAsking && !WITHOUT_DONE.includes(entry.handoffReason ?? "")) {
+        entry.handoffReason = "manual_review_handoff"; // a sign-in is over
+        entry.bannerKey = "workbench.reviewBanner";
+      }
       this.showEntry(entry);
     } else if (!(await this.#openCold?.(accountId, platform))) {
       if (!accountId && !platform && this.#active) this.showEntry(this.#active);
