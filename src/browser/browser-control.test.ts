@@ -185,6 +185,27 @@ test("a draft waits out a check, and a form that was changed waits for the creat
   site.isSilent = false;
 });
 
+test("a creator who says too early that they have signed in is asked again", async () => {
+  const [account] = await accounts.listAccounts();
+  const { accountId = "" } = account ?? {};
+  const { cdp } = await profiles.acquireTarget({
+    profile: { tier: "connector", platform: "made_films", accountId },
+    allowedDomains: ["*.films.example"],
+  });
+  await cdp.send("Network.deleteCookies", { name: "member", url: "https://films.example/" });
+  let asked = 0;
+  const { outcome } = await publishRunner.run(
+    request,
+    ({ phase }) => {
+      if (phase !== "awaiting_verification") return;
+      if (asked++ === 0) workbench.resolveHandoff("confirm");
+      else signIn().catch(() => {});
+    },
+    AbortSignal.timeout(60_000),
+  );
+  assert.deepEqual([outcome, asked], ["published", 2]);
+});
+
 test("an account that is disconnected in an upload ends it, and leaves nothing on this computer", async () => {
   const [account] = await accounts.listAccounts();
   const uploads = Promise.withResolvers<void>();

@@ -271,9 +271,12 @@ export class DeclarativeAdapterRunner {
       target.cdp.navigate(uploadEntryUrl, { waitUntil: "domcontentloaded", signal });
     report(0.05, "authenticating");
     await open();
-    await this.handleChallengeIfPresent(run, 0.06);
-    const address = await target.cdp.currentUrl().catch(() => "");
-    if (address && !address.startsWith(uploadEntryUrl)) await open();
+    for (let triesLeft = 2; triesLeft > 0; triesLeft--) {
+      await this.handleChallengeIfPresent(run, 0.06);
+      const address = await target.cdp.currentUrl().catch(() => "");
+      if (!address || address.startsWith(uploadEntryUrl)) return;
+      await open(); // "Done" may have come too early: then the wall is there again
+    }
   }
 
   /** Leaves a wall to the creator, and waits until it has gone. */
