@@ -161,14 +161,18 @@ test("a draft waits out a check, and a form that was changed waits for the creat
   assert.deepEqual(hidden.mismatchedFields, ["visibility", "scheduledAt"]);
   assert.equal(site.posts.length, sent);
 
-  const over = new AbortController();
-  const stopped = publishRunner.run(
-    request,
-    ({ phase }) => phase === "verifying_consistency" && over.abort(),
-    over.signal,
-  );
-  await assert.rejects(stopped, { name: "AbortError" });
-  assert.equal(site.posts.length, sent);
+  for (const step of ["awaiting_verification", "verifying_consistency"]) {
+    site.checksUpload = step === "awaiting_verification";
+    const over = new AbortController();
+    const stopped = publishRunner.run(
+      request,
+      ({ phase }) => phase === step && over.abort(),
+      over.signal,
+    );
+    await assert.rejects(stopped, /^(Abort)?Error: (This operation was aborted|cancelled: )/);
+    assert.equal(site.posts.length, sent);
+    assert.equal(workbench.handoffState().active, false);
+  }
 
   site.rejects = "too long";
   await assert.rejects(publish(), /^Error: platform_submit_rejected: too long$/);

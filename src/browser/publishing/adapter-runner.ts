@@ -298,6 +298,8 @@ export class DeclarativeAdapterRunner {
       timeoutMs: handoffTimeoutMs,
       signal,
     });
+    // A run that was stopped needs nobody any longer.
+    if (signal.aborted && target.cdp.isConnected) await target.surface.hideToBackground();
     // A launched browser can only be closed, and a page that has gone has no wall.
     if (resolution === "creator_cancelled" || !target.cdp.isConnected) {
       throw new Error("cancelled: the creator cancelled the verification window");
