@@ -161,7 +161,7 @@ test("a draft waits out a check, and a form that was changed waits for the creat
   assert.deepEqual(hidden.mismatchedFields, ["visibility", "scheduledAt"]);
   assert.equal(site.posts.length, sent);
 
-  for (const step of ["awaiting_verification", "verifying_consistency"]) {
+  for (const step of ["verifying_consistency", "awaiting_verification"]) {
     site.checksUpload = step === "awaiting_verification";
     const over = new AbortController();
     const stopped = publishRunner.run(
@@ -173,6 +173,7 @@ test("a draft waits out a check, and a form that was changed waits for the creat
     assert.equal(site.posts.length, sent);
     assert.equal(workbench.handoffState().active, false);
   }
+  site.checksUpload = false;
 
   site.rejects = "too long";
   await assert.rejects(publish(), /^Error: platform_submit_rejected: too long$/);

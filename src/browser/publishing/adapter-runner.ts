@@ -130,6 +130,8 @@ export class DeclarativeAdapterRunner {
     try {
       setWorkbenchContext?.(profile, { accountLabel: displayName, videoAssetId });
       await target.keepAwake(true);
+      // The creator may still see there what the last film left to them.
+      if (!requiresVisible) await target.surface.hideToBackground();
       const result = await this.#publish({ ...asked, target });
       // A filled form waits for the creator for as long as it is there.
       if (result.outcome.startsWith("handed_off")) use.leaveToCreator();
