@@ -17,6 +17,9 @@ export const siteKey = publicKey
   .toString("base64");
 export const manifestUrl = `https://packages.example/manifest.json`;
 
+/** The site gives it as a number. */
+export const DRAFT_ID = "7300000000000000001";
+
 /** What the site does next, and what it was sent. */
 export const site = {
   /** Changes the title behind the creator's back. */
@@ -211,6 +214,7 @@ export function openUploadSite() {
       site.posts.push({ kind: url.slice(1), ...JSON.parse(body.toString()) });
       if (site.isSilent) return;
       if (site.rejects) return answer({ code: 7, message: site.rejects });
+      if (url === "/draft") return response.end(`{"code":0,"data":{"id":${DRAFT_ID}}}`);
       return answer({ code: 0, data: { id: site.posts.length } });
     }
     response.writeHead(404).end();

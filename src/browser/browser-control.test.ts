@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { after, test } from "node:test";
 import { until } from "../../tests/processes.ts";
 import { home } from "../../tests/public-web.ts";
-import { manifestUrl, openUploadSite, site, siteKey } from "../../tests/upload-site.ts";
+import { DRAFT_ID, manifestUrl, openUploadSite, site, siteKey } from "../../tests/upload-site.ts";
 import { pages } from "../platform/browser/pages.ts";
 import { defaultSession } from "../platform/browser/session.ts";
 import { closePartitions } from "../platform/guests/partition.ts";
@@ -140,7 +140,8 @@ test("a draft waits out a check, and a form that was changed waits for the creat
   });
   await until(() => workbench.handoffState().active);
   await check.run('document.querySelector("#check").click()');
-  assert.equal((await drafting).outcome, "draft_saved");
+  const { outcome: saved, draftId } = await drafting;
+  assert.deepEqual([saved, draftId], ["draft_saved", DRAFT_ID]);
   assert.equal(site.posts.at(-1)?.kind, "draft");
 
   site.checksUpload = false;

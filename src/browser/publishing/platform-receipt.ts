@@ -38,13 +38,20 @@ export async function waitForPlatformReceipt(
   }
 }
 
+/** Platforms number their posts with more digits than a number holds: such a one stays a text. */
+const keepDigits = (_key: string, value: unknown, { source = "" }: { source?: string } = {}) =>
+  /^\d{16,}$/.test(source) ? source : value;
+
 async function read(
-  response: { json(): Promise<unknown> },
+  response: { text(): Promise<string> },
   matcher: ReceiptMatcher,
 ): Promise<Receipt> {
-  const body = await response.json().catch(() => {
-    throw new Error("publish_receipt_unreadable: platform returned non-JSON receipt");
-  });
+  const body: unknown = await response
+    .text()
+    .then((text) => JSON.parse(text, keepDigits))
+    .catch(() => {
+      throw new Error("publish_receipt_unreadable: platform returned non-JSON receipt");
+    });
   const { successJsonPath: success, errorMessageJsonPath, shareUrlTemplate } = matcher;
   if (readJsonPath(body, success.path) !== success.equals) {
     const told = errorMessageJsonPath && readJsonPath(body, errorMessageJsonPath);
