@@ -40,13 +40,19 @@ const SCROLL_THROUGH = `(async () => {
   await pause(400);
 })()`;
 
-/** Gives where the page then stands, once it has been painted there. */
-const SCROLL_TO = `async (top, phrase) => {
+/**
+ * Gives where the page then stands, once it has been painted there. Line breaks, kinds of blanks and places
+ * where a word may be parted don't count: nobody sees them.
+ */
+const SCROLL_TO = String.raw`async (top, find) => {
+  const seen = (text) =>
+    text.normalize("NFKC").replace(/[\u00ad\u200b]/g, "").replace(/\s+/g, " ").toLowerCase();
+  const phrase = seen(find);
   if (phrase) {
     const texts = document.createTreeWalker(document.body ?? document, NodeFilter.SHOW_TEXT);
     while (texts.nextNode()) {
       const { data, parentElement } = texts.currentNode;
-      if (!data.toLowerCase().includes(phrase)) continue;
+      if (!seen(data).includes(phrase)) continue;
       const box = parentElement.getBoundingClientRect();
       if (!box.width || !box.height) continue;
       top = Math.max(0, box.top + scrollY - innerHeight * 0.15);
@@ -96,8 +102,7 @@ export async function openWebPage(address: string, device: Device) {
     /** Scrolls to a screen, or to where a phrase stands first. Gives the position in the page's points. */
     async scrollTo({ screen = 0, find = "" }: { screen?: number; find?: string }): Promise<number> {
       const top = Math.max(0, Math.floor(screen)) * css.height;
-      const phrase = find.trim().toLowerCase();
-      return Number(await evaluate(`(${SCROLL_TO})(${top}, ${JSON.stringify(phrase)})`));
+      return Number(await evaluate(`(${SCROLL_TO})(${top}, ${JSON.stringify(find.trim())})`));
     },
 
     /** What the window shows, as a PNG of the device's full size. */

@@ -33,7 +33,8 @@ const SHOP = `<!doctype html><title>Acme</title>
   h1 { margin: 0 }
   h2 { position: absolute; top: 3000px; margin: 0; color: white }
 </style>
-<header>Acme shop</header><main><h1>Things</h1><h2>Our prices</h2><img loading="lazy" src="/thing.svg" width="400" height="300"></main>
+<header>Acme shop</header><main><h1>Things</h1><h2>Our
+  pri&shy;ces</h2><img loading="lazy" src="/thing.svg" width="400" height="300"></main>
 <div class="offer"><dialog open>Join us</dialog></div>
 <script>setTimeout(() => document.body.insertAdjacentHTML("beforeend",
   '<div class="late" id="cookie-wall">We bake cookies. <button>Fine</button></div>'), 1000)</script>`;
