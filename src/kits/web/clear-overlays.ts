@@ -12,10 +12,16 @@ export const CLEAR_OVERLAYS = `(() => {
     hidden++;
   };
   const isShown = (element) => getComputedStyle(element).display !== "none";
+  /** With those of the page's components, as which many a question about cookies comes. */
+  const elementsOf = (root) =>
+    [...root.querySelectorAll("*")].flatMap((one) =>
+      one.shadowRoot ? [one, ...elementsOf(one.shadowRoot)] : [one],
+    );
+  const elements = document.body ? elementsOf(document.body) : [];
   const DIALOGS = 'dialog[open], [role="dialog"], [role="alertdialog"], [aria-modal="true"]';
-  for (const dialog of document.querySelectorAll(DIALOGS)) if (isShown(dialog)) hide(dialog);
+  for (const one of elements) if (one.matches(DIALOGS) && isShown(one)) hide(one);
 
-  for (const element of document.querySelectorAll("body *")) {
+  for (const element of elements) {
     const { position, display } = getComputedStyle(element);
     if (!["fixed", "sticky"].includes(position) || display === "none") continue;
     const { width, height } = element.getBoundingClientRect();

@@ -36,8 +36,13 @@ const SHOP = `<!doctype html><title>Acme</title>
 <header>Acme shop</header><main><h1>Things</h1><h2>Our
   pri&shy;ces</h2><img loading="lazy" src="/thing.svg" width="400" height="300"></main>
 <div class="offer"><dialog open>Join us</dialog></div>
-<script>setTimeout(() => document.body.insertAdjacentHTML("beforeend",
-  '<div class="late" id="cookie-wall">We bake cookies. <button>Fine</button></div>'), 1000)</script>`;
+<aside></aside>
+<script>
+  document.querySelector("aside").attachShadow({ mode: "open" }).innerHTML =
+    '<div role="dialog" style="position: fixed; inset: 0; background: #00ff00">Cookies?</div>';
+  setTimeout(() => document.body.insertAdjacentHTML("beforeend",
+    '<div class="late" id="cookie-wall">We bake cookies. <button>Fine</button></div>'), 1000);
+</script>`;
 
 const visitors: string[] = [];
 publish("www.acme.example", ({ url, headers }, response) => {
