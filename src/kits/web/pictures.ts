@@ -20,9 +20,12 @@ export async function asJpeg(picture: Buffer): Promise<Buffer> {
 
 export type SizedPicture = { bytes: Buffer; width: number; height: number; type: "jpeg" | "png" };
 
+/** What sites call the two kinds. */
+const READABLE = /^image\/(p?jpe?g|(x-)?png)$/;
+
 /** A picture that can be kept as it is, or as nearly so. Null for what only a page can draw. */
 export async function readPicture(bytes: Buffer, type: string): Promise<SizedPicture | null> {
-  if (type !== "image/jpeg" && type !== "image/png") return null;
+  if (!READABLE.test(type)) return null;
   const sharp = await loadSharp();
   try {
     // Many sites call other kinds so, too.

@@ -56,7 +56,7 @@ publish("www.acme.example", ({ url, headers }, response) => {
     response.setHeader("content-type", "image/jpeg");
     photo.then((bytes) => sharp(bytes).webp().toBuffer()).then((bytes) => response.end(bytes));
   } else if (url === "/photo.jpg" && headers.referer) {
-    response.setHeader("content-type", "image/jpeg");
+    response.setHeader("content-type", "image/jpg"); // no name of theirs, but many say it
     photo.then((bytes) => response.end(bytes));
   } else {
     response.setHeader("content-type", "text/html");
