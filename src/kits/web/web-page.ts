@@ -88,6 +88,7 @@ export async function openWebPage(address: string, device: Device) {
     if (kind === "application/pdf") throw new Error("the page did not open: it is a PDF");
     await settle(evaluate);
     await clearOverlays(evaluate);
+    if (page.fault) throw notOpened(page.fault);
   } catch (error) {
     void page.close();
     throw error;
@@ -126,14 +127,17 @@ async function load(page: SessionPage, address: string) {
   try {
     await loadWithin(page, address, LOAD_MS);
   } catch (error) {
-    if (page.isGone || faultOf(error) === "ERR_BLOCKED_BY_CLIENT") throw new Error(NOT_PUBLIC);
-    throw new Error(`the page did not open: ${faultOf(error)}`);
+    throw page.isGone ? new Error(NOT_PUBLIC) : notOpened(faultOf(error));
   }
   if (page.isGone) throw new Error(NOT_PUBLIC);
+  if (page.fault) throw notOpened(page.fault);
   if (["", "about:blank"].includes(page.getURL())) {
     throw new Error("the page did not open in time");
   }
 }
+
+const notOpened = (fault: string) =>
+  new Error(fault === "ERR_BLOCKED_BY_CLIENT" ? NOT_PUBLIC : `the page did not open: ${fault}`);
 
 type Evaluate = (code: string, limitMs?: number) => Promise<unknown>;
 

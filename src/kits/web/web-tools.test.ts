@@ -161,14 +161,18 @@ test("a site is kept as a phone shows it, and one that leads to this computer is
   assert.match(visitors.at(-1) ?? "", /iPhone/);
   assert.equal(images.length, 1);
 
-  publish("lure.example", (_request, response) => {
-    response.writeHead(302, { location: "http://127.0.0.1:1/" }).end();
+  const home = "http://127.0.0.1:1/";
+  publish("lure.example", (request, response) => {
+    response.writeHead(request.url === "/" ? 302 : 200, { location: home, refresh: `0; ${home}` });
+    response.end();
   });
-  const lured = place.use("open_page", { url: "lure.example" });
-  await assert.rejects(
-    lured,
-    /^Error: the address leads to this computer or its local network; only/,
-  );
+  for (const url of ["lure.example", "lure.example/by-itself"]) {
+    const lured = place.use("open_page", { url });
+    await assert.rejects(
+      lured,
+      /^Error: the address leads to this computer or its local network; only/,
+    );
+  }
 });
 
 test("a PDF is no empty page", async () => {

@@ -44,6 +44,7 @@ export class SessionPage extends EventEmitter<Events> {
   #url = "";
   /** The document that was asked for last. */
   #asked = "";
+  #fault = "";
   #isGone = false;
 
   private constructor(session: NamedSession, { debugger: page, info }: Target) {
@@ -73,6 +74,14 @@ export class SessionPage extends EventEmitter<Events> {
   /** Empty before the first load. */
   getURL(): string {
     return this.#url;
+  }
+
+  /**
+   * The browser's code for why it shows a page of its own instead, empty when it doesn't. A page that has
+   * loaded may lead on by itself to where there is none.
+   */
+  get fault(): string {
+    return this.#fault;
   }
 
   /** Settles when the document and all that belongs to it have been read. */
@@ -145,9 +154,14 @@ export class SessionPage extends EventEmitter<Events> {
     const page = this.#page;
     page.ended.then(() => this.#end());
     page.on("Inspector.targetCrashed", () => void this.close());
+    let failed = "";
+    page.on("Network.loadingFailed", ({ type, errorText }) => {
+      if (type === "Document") failed = errorText;
+    });
     page.on("Page.frameNavigated", ({ frame }) => {
       if (frame.parentId || frame.url === this.#emptyDocument) return;
       this.#url = fromBrowserText(frame.unreachableUrl ?? frame.url);
+      this.#fault = frame.unreachableUrl ? this.#faultOf(failed) : "";
     });
     page.on("Page.navigatedWithinDocument", ({ frameId, url }) => {
       if (frameId === this.#targetId) this.#url = fromBrowserText(url);
