@@ -22,7 +22,13 @@ const NOT_ANSWERING = "the page stopped answering";
 export const NOT_PUBLIC =
   "the address leads to this computer or its local network; only public web pages can be opened";
 
+/** What the browser says of a script whose document has gone. */
+const MOVED_ON = /navigated or closed/;
+
 const log = scoped("web");
+
+const DOCUMENT_READ = `document.readyState === "loading" &&
+  new Promise((read) => addEventListener("DOMContentLoaded", () => read()))`;
 
 /**
  * Makes what loads only when it comes into view come before it is looked for. From then on a page that snaps
@@ -75,11 +81,22 @@ export async function openWebPage(address: string, device: Device) {
     try {
       return await deadline(work(), limitMs, NOT_ANSWERING);
     } catch (error) {
-      throw page.isGone ? new Error(NOT_ANSWERING) : error;
+      const isLost = page.isGone || MOVED_ON.test(faultMessage(error));
+      throw isLost ? new Error(NOT_ANSWERING) : error;
+    }
+  }
+  /** A page may lead on to another while it is looked at. Then that one is asked. */
+  async function ask(code: string): Promise<unknown> {
+    try {
+      return await page.run(code);
+    } catch (error) {
+      if (!MOVED_ON.test(faultMessage(error))) throw error;
+      await page.run(DOCUMENT_READ);
+      return page.run(code);
     }
   }
   const evaluate = (code: string, limitMs = EVALUATE_TIMEOUT_MS) =>
-    answering(() => page.run(code), limitMs);
+    answering(() => ask(code), limitMs);
   try {
     if (device === "phone") await page.setUserAgent(PHONE_UA);
     await load(page, address);

@@ -175,6 +175,22 @@ test("a site is kept as a phone shows it, and one that leads to this computer is
   }
 });
 
+test("a page that leads on while an agent looks at it is seen where it leads", async () => {
+  await using place = await project();
+  publish("gate.example", ({ url }, response) => {
+    response.setHeader("content-type", "text/html");
+    const leave = `let tops = 0; onscroll = () => {
+      if (scrollY === 0) tops++;
+      else if (tops) location.href = "/inside"; // it has been scrolled through before
+    }`;
+    response.end(`<body style="height: 3000px"><script>${url === "/" && leave}</script>`);
+  });
+  const [tool] = place.tools;
+  const args = { url: "gate.example", from: 1, count: 2 };
+  const parts = await tool?.call(args, toolContext(), new AbortController().signal);
+  assert.equal(parts?.length, 5);
+});
+
 test("a PDF is no empty page", async () => {
   await using place = await project();
   publish("paper.example", (_request, response) => {
