@@ -163,7 +163,15 @@ test("what can't be had is said, and nothing of it stays", async () => {
   site("www.clips.example");
   const small = startVideoDownloader({ ...programs, maxBytes: 1000 });
   const input = "https://www.clips.example/film.mp4";
-  await assert.rejects(small.download({ input, outDir }), /^.*: the video is larger than 2 GB$/);
+  publish("endless.example", (_request, response) => {
+    response.setHeader("content-type", "video/mp4");
+    const timer = setInterval(() => response.write(Buffer.alloc(1000)), 10);
+    response.on("close", () => clearInterval(timer));
+  });
+  for (const link of [input, "https://endless.example/film.mp4"]) {
+    const large = small.download({ input: link, outDir });
+    await assert.rejects(large, /^.*: the video is larger than 2 GB$/);
+  }
   publish("gone.example", (_request, response) => response.writeHead(404).end());
   const gone = download({ input: "https://gone.example/film.mp4", outDir });
   await assert.rejects(gone, /video_unavailable: this video is unavailable, deleted/);

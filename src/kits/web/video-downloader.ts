@@ -20,6 +20,7 @@ import { buildYtDlpArgs, runYtDlp } from "./yt-dlp-run.ts";
 export const DEFAULT_MAX_VIDEO_HEIGHT = 1080;
 export const NO_LINK = "`url` must contain a public http(s) video link";
 const MAX_VIDEO_BYTES = 2 * 1024 ** 3;
+const GROWTH_EVERY_MS = 1000;
 const FFMPEG_TIMEOUT_MS = 10 * 60_000;
 const TRIM_FAULT_LENGTH = 200;
 const LABEL_LENGTH = 100;
@@ -199,18 +200,23 @@ export function createVideoDownloader(needs: Needs) {
       range,
     });
     const env = { ...process.env, ...(await needs.programEnv()) };
+    // Not every site says beforehand how large a video is.
+    using growth = watchGrowth(folder, maxBytes);
+    const { tooLarge } = growth;
     const { code, stderr, isTooLarge, meta } = await runYtDlp({
       binary,
       options,
       env,
-      signal,
+      signal: signal ? AbortSignal.any([signal, tooLarge]) : tooLarge,
       report,
+    }).catch((error) => {
+      ifStopped(signal);
+      throw tooLarge.aborted ? new YtDlpError("too_large", TOO_LARGE) : error;
     });
     if (isTooLarge) throw new YtDlpError("too_large", TOO_LARGE);
     if (code !== 0) throw classifyYtDlpError(stderr, url.hostname);
     const found = await findOutputVideo(folder, meta.filepath);
     if (!found) throw new Error("the video download finished without producing a video file");
-    // Not every site says beforehand how large a video is.
     if (found.bytes > maxBytes) throw new YtDlpError("too_large", TOO_LARGE);
     const { title, uploader, webpageUrl: source = url.href } = meta;
     const words = { ...(title && { title }), ...(uploader && { uploader }) };
@@ -316,17 +322,32 @@ function problemOf(detail: PageVideoDetail, site: string): string | null {
 }
 
 /** The file that the program says it has made, or else the largest one that may be it. */
-async function findOutputVideo(folder: string, told: string | undefined) {
-  const sized = async (path: string) => {
-    const found = await stat(path).catch(() => null);
-    return found?.isFile() && found.size > 0 ? [{ path, bytes: found.size }] : [];
-  };
+async function findOutputVideo(folder: string, told = "") {
+  const files = await filesIn(folder);
   // What a site says may end up in the program's lines, too: nothing outside the folder is meant.
-  const [own] = told ? await sized(join(folder, basename(told))) : [];
-  if (own) return own;
+  const own = files.find(({ path }) => path === join(folder, basename(told)));
+  return own ?? files.find(({ path }) => isVideoPath(path));
+}
+
+/** Those that hold something, the largest first. */
+async function filesIn(folder: string) {
   const names = await readdir(folder).catch(() => []);
   const files = await Promise.all(
-    names.filter(isVideoPath).map((name) => sized(join(folder, name))),
+    names.map(async (name) => {
+      const path = join(folder, name);
+      const found = await stat(path).catch(() => null);
+      return found?.isFile() && found.size > 0 ? [{ path, bytes: found.size }] : [];
+    }),
   );
-  return files.flat().sort((a, b) => b.bytes - a.bytes)[0];
+  return files.flat().sort((a, b) => b.bytes - a.bytes);
+}
+
+/** Tells when a file in the folder has grown too large. */
+function watchGrowth(folder: string, maxBytes: number): Disposable & { tooLarge: AbortSignal } {
+  const over = new AbortController();
+  const timer = setInterval(async () => {
+    const [largest] = await filesIn(folder);
+    if (largest && largest.bytes > maxBytes) over.abort();
+  }, GROWTH_EVERY_MS);
+  return { tooLarge: over.signal, [Symbol.dispose]: () => clearInterval(timer) };
 }
