@@ -16,6 +16,15 @@ export function stampedName(about: string, otherwise: string): string {
 /** A name for what was made of a page, by the page unless it was given one. */
 export function pageFileName(name: unknown, url: URL, kind: "screen" | "scroll" | "image"): string {
   const about = typeof name === "string" && name.trim() ? name : undefined;
-  const path = url.pathname.replace(/\.[a-z0-9]+$/i, "");
+  const path = readable(url.pathname).replace(/\.[a-z0-9]+$/i, "");
   return stampedName(about ?? `${hostOf(url)}${path}-${kind}`, "web");
+}
+
+/** An address holds the letters of most scripts as figures. */
+function readable(path: string): string {
+  try {
+    return decodeURIComponent(path);
+  } catch {
+    return path;
+  }
 }

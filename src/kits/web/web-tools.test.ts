@@ -146,10 +146,11 @@ test("an agent sees a site as it stands, without what lies over it", async () =>
 
 test("a site is kept as a phone shows it, and one that leads to this computer is refused", async () => {
   await using place = await project();
-  const url = "https://www.acme.example/";
+  const url = "https://www.acme.example/preise/k%C3%B6ln.html";
   const args = { url, what: "screen", device: "phone", screen: 2 };
   const { receipt, images } = await place.use("capture_page", args);
   const { inProject, ...told } = receipt;
+  assert.match(inProject, /^library\/acme-example-preise-köln-screen-[a-z0-9]+\.jpg$/);
   assert.partialDeepStrictEqual(told, { kind: "image", label: "Acme", width: 1170, height: 2532 });
   const kept = await readFile(place.media.path(inProject));
   const [header, page] = await pixelsOf(kept, [
