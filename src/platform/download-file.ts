@@ -1,5 +1,6 @@
 import type { SessionRequest } from "./browser/session-fetch.ts";
 import { DiskWriter } from "./files/disk-writer.ts";
+import { piecesOf } from "./read-bounded.ts";
 
 /** A connection that says nothing for so long won't go on. */
 const SILENCE_MS = 60_000;
@@ -45,7 +46,7 @@ export async function downloadFile(
     if (Number(answer.headers.get("content-length")) > maxBytes) throw new Error(tooLarge);
     await using file = await DiskWriter.open(target, "wx");
     let bytes = 0;
-    for await (const piece of answer.body ?? []) {
+    for await (const piece of piecesOf(answer)) {
       timer.refresh();
       bytes += piece.length;
       if (bytes > maxBytes) throw new Error(tooLarge);

@@ -11,10 +11,20 @@ export async function readBounded(
   }
   const pieces: Uint8Array[] = [];
   let bytes = 0;
-  for await (const piece of body ?? []) {
+  for await (const piece of piecesOf(answer)) {
     bytes += piece.length;
     if (bytes > maxBytes) throw new Error(tooLarge); // leaving the loop cancels the rest
     pieces.push(piece);
   }
   return Buffer.concat(pieces);
+}
+
+/** What an answer holds, as it comes. Of one that breaks off, Node only says "terminated". */
+export async function* piecesOf({ body }: Response): AsyncGenerator<Uint8Array> {
+  try {
+    yield* body ?? [];
+  } catch (error) {
+    const isCutOff = error instanceof TypeError && error.message === "terminated";
+    throw isCutOff ? new Error("the connection was closed before all had come") : error;
+  }
 }

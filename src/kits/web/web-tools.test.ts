@@ -58,6 +58,9 @@ publish("www.acme.example", ({ url, headers }, response) => {
   } else if (url === "/photo.jpg" && headers.referer) {
     response.setHeader("content-type", "image/jpg"); // no name of theirs, but many say it
     photo.then((bytes) => response.end(bytes));
+  } else if (url === "/torn.png") {
+    response.writeHead(200, { "content-type": "image/png", "content-length": 9 });
+    response.write("PNG", () => response.destroy());
   } else {
     response.setHeader("content-type", "text/html");
     response.end(SHOP);
@@ -279,6 +282,7 @@ test("pictures are kept as they are, or drawn", async () => {
 
   const refusals: [args: object, refusal: RegExp][] = [
     [{ url: page }, /^Error: that address is not a picture \(text\/html\); open the page/],
+    [{ url: `${page}torn.png` }, /^Error: the connection was closed before all had come$/],
     [{ svg: "<svg/>" }, /`page` is required with `svg`/],
     [{ svg: TOO_TALL, page }, /^Error: the picture could not be read$/],
     [{ svg: "<p>", page }, /must be the markup of one <svg> element/],
