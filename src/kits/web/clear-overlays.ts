@@ -18,6 +18,13 @@ export const CLEAR_OVERLAYS = `(() => {
       one.shadowRoot ? [one, ...elementsOf(one.shadowRoot)] : [one],
     );
   const elements = document.body ? elementsOf(document.body) : [];
+  /** Also what components in it say: a whole site may be one. */
+  const textOf = (element) => {
+    const inner = [element, ...elementsOf(element)]
+      .flatMap(({ shadowRoot }) => [...(shadowRoot?.children ?? [])])
+      .filter(isShown);
+    return [element, ...inner].map((one) => one.innerText ?? "").join(" ").trim();
+  };
   const DIALOGS = 'dialog[open], [role="dialog"], [role="alertdialog"], [aria-modal="true"]';
   for (const one of elements) if (one.matches(DIALOGS) && isShown(one)) hide(one);
 
@@ -32,7 +39,7 @@ export const CLEAR_OVERLAYS = `(() => {
       typeof className === "string" ? className : "",
       element.getAttribute("aria-label") ?? "",
     ].join(" ");
-    const text = (element.innerText ?? "").trim();
+    const text = textOf(element);
     const covered = (width * height) / (innerWidth * innerHeight);
     const isFixed = position === "fixed";
     const isBanner =

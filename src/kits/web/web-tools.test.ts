@@ -179,6 +179,23 @@ test("a site is kept as a phone shows it, and one that leads to this computer is
   }
 });
 
+test("a site that is one component, and fills its window, isn't taken for something in its way", async () => {
+  await using place = await project();
+  publish("app.example", (_request, response) => {
+    response.setHeader("content-type", "text/html");
+    response.end(`<body><div style="position: fixed; inset: 0"></div><script>
+      document.querySelector("div").attachShadow({ mode: "open" }).innerHTML =
+        '<p style="height: 100%; margin: 0; background: #ff0000">${"All of our things. ".repeat(9)}</p>';
+    </script>`);
+  });
+  const { images } = await place.use("open_page", { url: "app.example" });
+  const [picture] = images.flatMap((part) =>
+    "data" in part ? Buffer.from(part.data, "base64") : [],
+  );
+  const [page] = await pixelsOf(picture ?? Buffer.of(), [[600, 600]]);
+  near(page, [255, 0, 0], "page");
+});
+
 test("a page that leads on while an agent looks at it is seen where it leads", async () => {
   await using place = await project();
   publish("gate.example", ({ url }, response) => {
