@@ -22,13 +22,16 @@ const NOT_ANSWERING = "the page stopped answering";
 export const NOT_PUBLIC =
   "the address leads to this computer or its local network; only public web pages can be opened";
 
-/** What the browser says of a script whose document has gone. */
-const MOVED_ON = /navigated or closed/;
+/** What the browser says when a document has gone while it was looked at. */
+const MOVED_ON = /navigated or closed|not attached to an active page/i;
 
 const log = scoped("web");
 
-const DOCUMENT_READ = `document.readyState === "loading" &&
-  new Promise((read) => addEventListener("DOMContentLoaded", () => read()))`;
+/** Some are never read to their end. */
+const DOCUMENT_READ = `document.readyState === "loading" && new Promise((read) => {
+  addEventListener("DOMContentLoaded", () => read());
+  setTimeout(read, 2000);
+})`;
 
 /**
  * Makes what loads only when it comes into view come before it is looked for. From then on a page that snaps
@@ -85,18 +88,18 @@ export async function openWebPage(address: string, device: Device) {
       throw isLost ? new Error(NOT_ANSWERING) : error;
     }
   }
-  /** A page may lead on to another while it is looked at. Then that one is asked. */
-  async function ask(code: string): Promise<unknown> {
+  /** A page may lead on to another while it is looked at. Then that one is. */
+  async function look<T>(at: () => Promise<T>): Promise<T> {
     try {
-      return await page.run(code);
+      return await at();
     } catch (error) {
       if (!MOVED_ON.test(faultMessage(error))) throw error;
       await page.run(DOCUMENT_READ);
-      return page.run(code);
+      return at();
     }
   }
   const evaluate = (code: string, limitMs = EVALUATE_TIMEOUT_MS) =>
-    answering(() => ask(code), limitMs);
+    answering(() => look(() => page.run(code)), limitMs);
   try {
     if (device === "phone") await page.setUserAgent(PHONE_UA);
     await load(page, address);
@@ -115,7 +118,10 @@ export async function openWebPage(address: string, device: Device) {
     device,
     css,
     evaluate,
-    facts: async () => (await evaluate(FACTS_SCRIPT)) as PageFacts,
+    async facts(): Promise<PageFacts> {
+      await evaluate(DOCUMENT_READ);
+      return (await evaluate(FACTS_SCRIPT)) as PageFacts;
+    },
 
     /** Scrolls to a screen, or to where a phrase stands first. Gives the position in the page's points. */
     async scrollTo({ screen = 0, find = "" }: { screen?: number; find?: string }): Promise<number> {
@@ -124,7 +130,7 @@ export async function openWebPage(address: string, device: Device) {
     },
 
     /** What the window shows, as a PNG of the device's full size. */
-    capture: () => answering(() => page.capture(), CAPTURE_MS),
+    capture: () => answering(() => look(() => page.capture()), CAPTURE_MS),
 
     /** The same at a position in the page's points. */
     captureAt: (top: number) =>

@@ -44,6 +44,22 @@ test("a page of the open web is painted as it stands though nobody sees it", asy
   await page.close();
 });
 
+test("a page that moves on while its picture is taken holds nobody up", async () => {
+  publish("restless.example", (_request, response) => {
+    response.setHeader("content-type", "text/html");
+    response.end(
+      `<p style="height: 3000px"><script>setTimeout(() => location.reload(), 500)</script>`,
+    );
+  });
+  const page = await SessionPage.open(session, { width: 1440, height: 810, scale: 2 });
+  await page.load("https://restless.example/");
+  for (let taken = 0; taken < 12; taken++) {
+    await page.run("scrollTo(0, 500)").catch(() => {});
+    await page.capture().catch(() => {});
+  }
+  await page.close();
+});
+
 test("a page can't forge what is read of it from a world apart", async () => {
   publish("forger.example", (_request, response) => {
     response.setHeader("content-type", "text/html");

@@ -135,8 +135,19 @@ export class SessionPage extends EventEmitter<Events> {
   /** What its window shows now, as a PNG. */
   async capture(): Promise<Buffer> {
     const how = { format: "png", optimizeForSpeed: true } as const;
-    const { data } = await this.#page.call("Page.captureScreenshot", how);
-    return Buffer.from(data, "base64");
+    // Of a document that goes in the middle of it, the browser may never give a picture.
+    const left = Promise.withResolvers<never>();
+    left.promise.catch(() => {});
+    const stopListening = this.#page.on("Page.frameNavigated", ({ frame }) => {
+      if (!frame.parentId) left.reject(new Error("the page navigated or closed"));
+    });
+    try {
+      const taken = this.#page.call("Page.captureScreenshot", how);
+      const { data } = await Promise.race([taken, left.promise]);
+      return Buffer.from(data, "base64");
+    } finally {
+      stopListening();
+    }
   }
 
   async close() {
@@ -154,7 +165,7 @@ export class SessionPage extends EventEmitter<Events> {
     const page = this.#page;
     page.ended.then(() => this.#end());
     page.on("Inspector.targetCrashed", () => void this.close());
-    let failed = "";
+    let failed = "ERR_FAILED";
     page.on("Network.loadingFailed", ({ type, errorText }) => {
       if (type === "Document") failed = errorText;
     });
