@@ -1,4 +1,5 @@
 import assert from "node:assert/strict";
+import { rmSync } from "node:fs";
 import { copyFile, mkdir } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { rpcResult, textResult } from "../src/agents/tool-server/json-rpc.ts";
@@ -48,7 +49,16 @@ export function kitNeeds({ editor = {}, importMedia, ...more }: More = {}) {
     imported() {},
     ffmpeg: () => "ffmpeg",
     ffprobe: () => "ffprobe",
-    scratch: (kit, name) => scratchFolder(`tavren-${kit}`, name),
+    async scratch(kit, name) {
+      const folder = await scratchFolder(`tavren-${kit}`, name);
+      return {
+        path: folder.path,
+        [Symbol.asyncDispose]() {
+          rmSync(folder.path, { recursive: true }); // at once: whoever still reads in it fails
+          return folder[Symbol.asyncDispose]();
+        },
+      };
+    },
     log: { debug: note, info: note, warn: note, error: note },
     ...more,
   };

@@ -52,5 +52,5 @@ export async function cutoutPreview(
     const side = ["-filter_complex", `hstack=inputs=${names.length}`, "-q:v", "4"];
     await draw([...names.flatMap((name) => ["-i", name]), ...side, "preview.jpg"]);
   }
-  return readFile(join(folder.path, names.length > 1 ? "preview.jpg" : "p_0.jpg"), "base64");
+  return await readFile(join(folder.path, names.length > 1 ? "preview.jpg" : "p_0.jpg"), "base64");
 }
