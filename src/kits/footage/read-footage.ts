@@ -5,6 +5,7 @@ import type { ToolContent } from "../../agents/tool-server/tool-contract.ts";
 import { faultMessage } from "../../core/log.ts";
 import { stretchOfFilm } from "../../models/runtime/films/film-entry.ts";
 import { pictureSource, shownSize } from "../../models/runtime/films/still-picture.ts";
+import { even } from "../../models/runtime/films/video-rate.ts";
 import { roundedTo } from "../../models/runtime/rounded.ts";
 import { sideBySide } from "../../platform/files/side-by-side.ts";
 import { contentSigForFile } from "../../storage/media/content-signature.ts";
@@ -13,6 +14,7 @@ import { run } from "../../storage/media/run-program.ts";
 import type { KitNeeds } from "../kit.ts";
 import type { Source } from "../media/media-sources.ts";
 import {
+  cellFilter,
   drawSheet,
   drawShots,
   JPEG_COLOURS,
@@ -108,7 +110,7 @@ async function pictured(
   const { cols, rows, cellWidth } = sheetGrid(count, width, height);
   const times = sheetTimes(from, to, count);
   const shots = times.map((at) => ({ path, at }));
-  const filter = `scale=${cellWidth}:-2:${JPEG_COLOURS}`;
+  const filter = cellFilter(cellWidth, even((cellWidth * height) / width));
   return {
     jpeg: await drawSheet(needs, shots, { folder, filter, columns: cols, signal }),
     about: {

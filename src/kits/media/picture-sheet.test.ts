@@ -1,10 +1,10 @@
 import assert from "node:assert/strict";
-import { rename } from "node:fs/promises";
+import { appendFile, readFile, rename } from "node:fs/promises";
 import { dirname } from "node:path";
 import test from "node:test";
 import sharp from "sharp";
 import { countingFilm, mediaFolder } from "../../../tests/made-media.ts";
-import { drawSheet, drawShots, sheetGrid, sheetTimes } from "./picture-sheet.ts";
+import { cellFilter, drawSheet, drawShots, sheetGrid, sheetTimes } from "./picture-sheet.ts";
 
 const tools = { ffmpeg: () => "ffmpeg", ffprobe: () => "ffprobe" };
 const filter = "scale=32:-2";
@@ -43,17 +43,39 @@ for (const [what, args, frames] of shown) {
   });
 }
 
-test("a sheet also has photos with odd names, and is close to a square", async () => {
+test("a sheet shows films and photos of all kinds beside each other", async () => {
   await using media = await mediaFolder();
-  const path = media.path("50%3d.png");
-  await rename(
-    await media.make("a.png", "-f", "lavfi", "-i", "color=red:s=64x36", "-frames:v", "1"),
-    path,
-  );
-  const shots = Array.from({ length: 3 }, () => ({ path }));
-  const drawn = { folder: dirname(path), filter, columns: 2 };
-  const { width, height } = await sharp(await drawSheet(tools, shots, drawn)).metadata();
-  assert.deepEqual([width, height], [68, 40]);
+  const colour = (name: string, source: string, ...more: string[]) =>
+    media.make(name, "-f", "lavfi", "-i", `color=${source}`, ...more);
+  const [film, resized] = [await colour("red.mp4", "red:s=64x36:d=1"), media.path("screen.mts")];
+  await colour("screen.mts", "red:s=64x36:d=1");
+  const upright = await colour("upright.mts", "blue:s=36x64:d=1", "-output_ts_offset", "1");
+  await appendFile(resized, await readFile(upright));
+  const photo = media.path("50%3d.png");
+  await rename(await colour("a.png", "lime:s=64x36", "-frames:v", "1"), photo);
+  const seeThrough = ["-vf", "format=rgba,colorchannelmixer=aa=0", "-frames:v", "1"];
+  const logo = await colour("logo.png", "black:s=64x36", ...seeThrough);
+
+  const shots = [
+    { path: film, at: 0 },
+    { path: photo },
+    { path: logo },
+    { path: resized, at: 1.5 },
+  ];
+  const drawn = { folder: dirname(film), filter: cellFilter(64, 36), columns: 4 };
+  const sheet = sharp(await drawSheet(tools, shots, drawn)).raw();
+  const { data, info } = await sheet.toBuffer({ resolveWithObject: true });
+  assert.deepEqual([info.width, info.height], [4 * 64 + 3 * 4, 36]);
+  const shown = shots.map((_, cell) => {
+    const middle = 3 * (18 * info.width + 68 * cell + 32);
+    return Array.from(data.subarray(middle, middle + 3), (value) => Math.round(value / 127.5));
+  });
+  assert.deepEqual(shown, [
+    [2, 0, 0],
+    [0, 2, 0],
+    [1, 1, 1],
+    [0, 0, 2],
+  ]);
 });
 
 const grids: [count: number, width: number, height: number, grid: number[]][] = [

@@ -8,6 +8,11 @@ import { run } from "../../storage/media/run-program.ts";
 /** Follows the size of every scale filter that makes a JPEG. */
 export const JPEG_COLOURS = "out_color_matrix=bt601:out_range=pc";
 
+/** A sheet can only be put together of pictures that are stored alike. */
+const STORED = "format=yuvj420p";
+/** A black or a white logo is seen where its own ground is see-through. */
+const ON_GREY =
+  "split[ground][logo];[ground]lutrgb=r=128:g=128:b=128:a=maxval[grey];[grey][logo]overlay=format=auto";
 const AT_ONCE = 4;
 const SHEET_WIDTH_PX = 1500;
 const LEAST_CELL_PX = 64;
@@ -35,6 +40,13 @@ export function sheetTimes(from: number, to: number, count: number): number[] {
   );
 }
 
+/** Fits pictures into the cells of a sheet. Calls and screens are recorded in sizes that change. */
+export function cellFilter(width: number, height: number): string {
+  const size = `${width}:${height}`;
+  const fitted = `scale=${size}:force_original_aspect_ratio=decrease:${JPEG_COLOURS}`;
+  return `${fitted},pad=${size}:(ow-iw)/2:(oh-ih)/2:color=black:eval=frame`;
+}
+
 /**
  * Draws a JPEG of each shot into a folder, and gives their names. Past its end a film shows its last
  * picture. `filter` makes a picture's size.
@@ -48,7 +60,7 @@ export async function drawShots(
   const sourceOf = async ({ path, at }: Shot) => {
     if (at === undefined) {
       const [name, bytes] = await pictureSource(path);
-      return { input: ["-i", name], bytes, filter };
+      return { input: ["-i", name], bytes, filter: `${filter},${ON_GREY}` };
     }
     const film = films.get(path) ?? shownIn(ffmpeg(), path, { signal, staysAtEnd: true });
     films.set(path, film);
@@ -58,7 +70,7 @@ export async function drawShots(
   return sideBySide(shots.entries(), AT_ONCE, async ([index, shot]) => {
     const name = `cell_${String(index).padStart(3, "0")}.jpg`;
     const source = await sourceOf(shot);
-    const drawn = ["-vf", source.filter, "-frames:v", "1", "-q:v", "4", name];
+    const drawn = ["-vf", `${source.filter},${STORED}`, "-frames:v", "1", "-q:v", "4", name];
     const args = ["-hide_banner", "-loglevel", "error", "-y", ...source.input, ...drawn];
     await run(ffmpeg(), args, { cwd: folder, input: source.bytes, signal });
     return name;

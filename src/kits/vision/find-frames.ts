@@ -12,7 +12,7 @@ import { folder } from "../../platform/identity.ts";
 import { arr, bool, int, obj, say, str } from "../../studio/tool-schemas/builders.ts";
 import type { KitNeeds } from "../kit.ts";
 import { cancelSchema, waitMsOf, waitSecSchema } from "../media/job-arguments.ts";
-import { drawSheet, JPEG_COLOURS } from "../media/picture-sheet.ts";
+import { cellFilter, drawSheet } from "../media/picture-sheet.ts";
 import { numberOr, refOf } from "../media/picture-source.ts";
 import type { Signed } from "../media/signed-sources.ts";
 import { frameIndexDir, hasIndex, indexFile, readIndex, writeIndex } from "./frame-index.ts";
@@ -29,7 +29,6 @@ const READS_AT_ONCE = 8;
 const SHEET_CELLS = 12;
 const SHEET_COLUMNS = 4;
 const CELL = 300;
-const CELL_FILTER = `scale=${CELL}:${CELL}:force_original_aspect_ratio=decrease:${JPEG_COLOURS},pad=${CELL}:${CELL}:(ow-iw)/2:(oh-ih)/2:color=black`;
 
 const DESCRIPTION = say(
   "Finds moments by describing the picture, over every frame (one a second; sparser past 15 minutes) of a video, a photo, a folder of them or project assets, on this computer, free.",
@@ -198,7 +197,7 @@ async function sheetOf(
   try {
     await using scratch = await needs.scratch("vision", "frames");
     const columns = Math.min(SHEET_COLUMNS, shots.length);
-    const drawn = { columns, folder: scratch.path, filter: CELL_FILTER, signal };
+    const drawn = { columns, folder: scratch.path, filter: cellFilter(CELL, CELL), signal };
     const sheet = await drawSheet(needs, shots, drawn);
     const text = `Sheet: the first ${shown.length} hits in order, left to right, top to bottom.`;
     return [
