@@ -132,23 +132,15 @@ async function shownFacts(
   path: string,
   kind: MediaKind,
 ): Promise<Facts | null> {
-  if (kind === "image") return (await shownSize(ffprobe(), path)) ?? sizeOfOther(path);
+  if (kind === "image") {
+    return (await shownSize(ffprobe(), path)) ?? (RARELY_READ.test(path) ? {} : null);
+  }
   const told = await probeWith(ffprobe)(path);
   if (!told?.container) return null;
   const { video, audio, durationSec } = told;
   const isTurned = Math.abs(video?.rotation ?? 0) % 180 === 90;
   const [width, height] = isTurned ? [video?.height, video?.width] : [video?.width, video?.height];
   return { durationSec, width, height, hasAudio: audio !== undefined };
-}
-
-/** The size of a picture that ffmpeg can't read, such as a WebP that moves. */
-async function sizeOfOther(path: string): Promise<Facts | null> {
-  if (RARELY_READ.test(path)) return {};
-  const { default: sharp } = await import("sharp"); // large, and hardly ever needed
-  const found = await sharp(path)
-    .metadata()
-    .catch(() => null);
-  return found && { width: found.width, height: found.height };
 }
 
 /** Where the project keeps its media, by their content signatures. */

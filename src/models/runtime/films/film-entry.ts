@@ -141,7 +141,8 @@ function countsByStamps(head: string): boolean {
   return head.startsWith(MATROSKA) || MP4.test(head);
 }
 
-async function headOf(path: string): Promise<string> {
+/** How a file begins, a character for each byte. */
+export async function headOf(path: string): Promise<string> {
   // A pipe would be waited for until somebody writes, and nobody could stop that.
   const flags = constants.O_RDONLY | constants.O_NONBLOCK;
   await using file = await open(path, flags).catch(() => null); // ffmpeg says what is wrong with it

@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import { mkdir, rename, writeFile } from "node:fs/promises";
 import test from "node:test";
+import sharp from "sharp";
 import { mediaFolder } from "../../../../tests/made-media.ts";
 import { noteTurned } from "../../../../tests/turned-photo.ts";
 import { capture, readRaw, readStill } from "./still-picture.ts";
@@ -51,6 +52,19 @@ test("a phone's photo is read as it is shown, and never squeezed", async () => {
     }
   }
 });
+
+for (const name of ["sticker.webp", "site.avif"]) {
+  test(`a ${name} is read, though ffmpeg can't`, async () => {
+    await using media = await mediaFolder();
+    const film = await media.make("moving.gif", "-f", "lavfi", "-i", "color=red:s=60x40:d=1");
+    const path = media.path(name);
+    await sharp(film, { animated: name.endsWith("webp") }).toFile(path);
+    const still = await readStill("ffmpeg", "ffprobe", path, 30);
+    assert.deepEqual([still?.width, still?.height], [30, 20]);
+    const [red = 0, green = 255] = still?.data ?? [];
+    assert.ok(red > 240 && green < 15, `${red} ${green}`);
+  });
+}
 
 test("what is no picture is null, and what can't be decoded says why", async () => {
   await using media = await mediaFolder();

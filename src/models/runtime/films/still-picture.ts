@@ -1,6 +1,7 @@
 import { readFile } from "node:fs/promises";
 import { fitLongEdge, type Picture } from "../picture-size.ts";
 import { wholeOutput } from "../program-output.ts";
+import { headOf } from "./film-entry.ts";
 
 /** What a program prints, given what it reads. It fails with the last thing the program says. */
 export async function capture(
@@ -20,9 +21,22 @@ export async function readRaw(ffmpeg: string, args: string[], input?: Uint8Array
   return printed;
 }
 
-/** To ffmpeg, "100%done/photo.jpg" and "50%[new].jpg" stand for many pictures, so it gets the bytes. */
+/**
+ * What ffmpeg is given of a photo. To it, "100%done/photo.jpg" and "50%[new].jpg" stand for many pictures, so
+ * it gets the bytes.
+ */
 export async function pictureSource(path: string): Promise<[name: string, bytes?: Uint8Array]> {
+  if (isStrange(await headOf(path))) {
+    const { default: sharp } = await import("sharp"); // large, and such photos are rare
+    return ["pipe:0", await sharp(path).png({ compressionLevel: 1 }).toBuffer()];
+  }
   return /%(\d*d|[*?[\]{}])/.test(path) ? ["pipe:0", await readFile(path)] : [path];
+}
+
+/** Whether ffmpeg can't read it, as AVIF and a WebP that moves. */
+function isStrange(head: string): boolean {
+  const isMoving = head.startsWith("WEBPVP8X", 8) && (head.charCodeAt(20) & 2) > 0;
+  return isMoving || /^ftypavi[fs]/.test(head.slice(4));
 }
 
 /** A picture's colour profile, as the part of a PNG that holds it; empty where there is none. */
