@@ -1,7 +1,7 @@
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { shownIn } from "../../models/runtime/films/frames.ts";
-import { pictureSource } from "../../models/runtime/films/still-picture.ts";
+import { ON_GREY, pictureSource } from "../../models/runtime/films/still-picture.ts";
 import { sideBySide } from "../../platform/files/side-by-side.ts";
 import { run } from "../../storage/media/run-program.ts";
 
@@ -10,9 +10,6 @@ export const JPEG_COLOURS = "out_color_matrix=bt601:out_range=pc";
 
 /** A sheet can only be put together of pictures that are stored alike. */
 const STORED = "format=yuvj420p";
-/** A black or a white logo is seen where its own ground is see-through. */
-const ON_GREY =
-  "split[ground][logo];[ground]lutrgb=r=128:g=128:b=128:a=maxval[grey];[grey][logo]overlay=format=auto";
 const AT_ONCE = 4;
 const SHEET_WIDTH_PX = 1500;
 const LEAST_CELL_PX = 64;

@@ -46,8 +46,15 @@ async function footage() {
 
 test("an agent finds the moments that show what it describes", async () => {
   await using at = await footage();
+  const unseen = [
+    "-f",
+    "lavfi",
+    "-i",
+    "color=red:s=90x30:d=0.04,format=rgba,colorchannelmixer=aa=0",
+  ];
+  await at.media.make("shots/logo.png", ...unseen);
   const { receipt, images } = await at.find(" Red! ", { top: 2 });
-  assert.deepEqual([receipt.query, receipt.searched, receipt.frames], ["Red!", 2, 19]);
+  assert.deepEqual([receipt.query, receipt.searched, receipt.frames], ["Red!", 3, 20]);
   const [red, photo] = receipt.hits;
   assert.deepEqual([photo.path, photo.t, photo.label], ["shots/more/photo.png", 0, "photo.png"]);
   assert.deepEqual([red.path, red.label], ["shots/film.mp4", "film.mp4"]);

@@ -2,7 +2,7 @@ import type { FrameEmbeddings } from "../../../core/answers/scans.ts";
 import type { ClipImageModel } from "../../runtime/clip-image-model.ts";
 import { checkEnd, everyStep, squareFramesEvery } from "../../runtime/films/frames.ts";
 import { probeVideo } from "../../runtime/films/probe-video.ts";
-import { pictureSource } from "../../runtime/films/still-picture.ts";
+import { ON_GREY, pictureSource } from "../../runtime/films/still-picture.ts";
 import { wholeOutput } from "../../runtime/program-output.ts";
 
 type Tools = {
@@ -60,8 +60,9 @@ export async function indexStill(
 /** The middle of a picture, or null for what is none. */
 async function squareStill(ffmpeg: string, path: string, side: number) {
   const sides = `${side}:${side}`;
-  const scaled = `scale=${sides}:force_original_aspect_ratio=increase:flags=bilinear,crop=${sides}`;
-  const shown = ["-frames:v", "1", "-vf", scaled, "-f", "rawvideo", "-pix_fmt", "rgba", "pipe:1"];
+  const square = `scale=${sides}:force_original_aspect_ratio=increase:flags=bilinear,crop=${sides}`;
+  const look = ["-frames:v", "1", "-vf", `${square},${ON_GREY}`];
+  const shown = [...look, "-f", "rawvideo", "-pix_fmt", "rgba", "pipe:1"];
   const read = await pictureSource(path)
     .then(([name, bytes]) => wholeOutput(ffmpeg, ["-v", "error", "-i", name, ...shown], bytes))
     .catch(() => null);

@@ -3,6 +3,10 @@ import { fitLongEdge, type Picture } from "../picture-size.ts";
 import { wholeOutput } from "../program-output.ts";
 import { headOf } from "./film-entry.ts";
 
+/** A filter by which a black and a white logo are seen also where their own ground is see-through. */
+export const ON_GREY =
+  "split[ground][logo];[ground]lutrgb=r=128:g=128:b=128:a=maxval[grey];[grey][logo]overlay=format=auto";
+
 /** What a program prints, given what it reads. It fails with the last thing the program says. */
 export async function capture(
   program: string,
