@@ -1,4 +1,4 @@
-import { inPageTime } from "../films/film-entry.ts";
+import { headOf, inPageTime } from "../films/film-entry.ts";
 
 /**
  * ffmpeg goes to a moment by the picture: where that begins late, the sound before it would be lost. Nor
@@ -7,6 +7,9 @@ import { inPageTime } from "../films/film-entry.ts";
 const FIRST_SEEK_SEC = 10;
 /** Without any offset, ffmpeg takes the beginning of some films' sound for that of the film. */
 const FROM_START = ["-itsoffset", "0.000001"];
+
+/** MP3 and AAC files that hold nothing but a sound, which so begins with them. */
+const SOUND_ALONE = /^(ID3|\xff[\xe0-\xff])/;
 
 /** Has ffmpeg print a span of a file's first sound as 32-bit floats. */
 export async function soundRangeArgs(
@@ -36,7 +39,10 @@ export async function soundInPlace(
   const { input, cut, endSec } = await soundSpan(path, fromSec, lengthSec);
   // Of a sound that begins hours later, ffmpeg would make all the silence before it.
   const near = `atrim=end=${plainDecimal(endSec + 1)}`;
-  const steady = [...(sampleRate ? [sampleRate] : []), "async=1", "first_pts=0"].join(":");
+  // Podcasts are put together of parts in mono and in stereo. At each of them ffmpeg begins its filters anew,
+  // and would make all the silence up to there.
+  const first = SOUND_ALONE.test(await headOf(path)) ? [] : ["first_pts=0"];
+  const steady = [...(sampleRate ? [sampleRate] : []), "async=1", ...first].join(":");
   return {
     input: [...input, "-map", "0:a:0", "-vn", "-sn", "-dn"],
     filter: `${near},aresample=${steady},${cut}`,

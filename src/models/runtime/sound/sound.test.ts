@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { rm, truncate, writeFile } from "node:fs/promises";
+import { appendFile, readFile, rm, truncate, writeFile } from "node:fs/promises";
 import { after, before, test } from "node:test";
 import { countingFilm, mediaFolder } from "../../../../tests/made-media.ts";
 import { run } from "../../../platform/run.ts";
@@ -108,6 +108,20 @@ test("a recording whose sound begins long after its picture, or pauses for long,
     [12, 27],
     [12, 27],
   ]);
+});
+
+test("a podcast goes on in step where its sound turns from mono to stereo", async () => {
+  const part = (name: string, channels: string) =>
+    media.make(name, "-f", "lavfi", "-i", "sine=d=2,volume='gte(t,1)':eval=frame", "-ac", channels);
+  const file = await part("podcast.mp3", "1");
+  await appendFile(file, await readFile(await part("stereo.mp3", "2")));
+  const args = await soundRangeArgs(file, 0, 4, 1, 48000);
+  const span = await run("ffmpeg", args, AbortSignal.timeout(60_000));
+  const heard = new Float32Array(new Uint8Array(span).buffer);
+  const isHeard = [0.5, 1.5, 2.5, 3.5].map((sec) =>
+    heard.subarray(sec * 48_000, sec * 48_000 + 480).some((sample) => Math.abs(sample) > 0.05),
+  );
+  assert.deepEqual(isHeard, [false, true, false, true]);
 });
 
 for (const name of ["part.mp4", "part.webm"]) {
