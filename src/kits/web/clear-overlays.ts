@@ -25,6 +25,12 @@ export const CLEAR_OVERLAYS = `(() => {
       .filter(isShown);
     return [element, ...inner].map((one) => one.innerText ?? "").join(" ").trim();
   };
+  /** What frames in it say can't be read, but they are named for it. */
+  const framesOf = (element) =>
+    [element, ...elementsOf(element)]
+      .filter((one) => one.localName === "iframe" && one.offsetHeight > 1)
+      .map(({ title, src }) => title + " " + src.split(/[?#]/)[0].replace("nocookie", ""))
+      .join(" ");
   const DIALOGS = 'dialog[open], [role="dialog"], [role="alertdialog"], [aria-modal="true"]';
   for (const one of elements) if (one.matches(DIALOGS) && isShown(one)) hide(one);
 
@@ -43,7 +49,10 @@ export const CLEAR_OVERLAYS = `(() => {
     const covered = (width * height) / (innerWidth * innerHeight);
     const isFixed = position === "fixed";
     const isBanner =
-      isFixed && width > innerWidth / 2 && covered < 0.6 && WORDS.test(text.slice(0, 600));
+      isFixed &&
+      width > innerWidth / 2 &&
+      covered < 0.6 &&
+      WORDS.test(text.slice(0, 600) + " " + framesOf(element));
     const isBackdrop =
       isFixed && covered > 0.9 && text.length < 40 && !element.querySelector("main, article, h1");
     if (LABELS.test(label) || isBanner || isBackdrop) hide(element);

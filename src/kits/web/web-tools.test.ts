@@ -26,6 +26,7 @@ const SHOP = `<!doctype html><title>Acme</title>
   main { height: 7290px; background: linear-gradient(#000000, #ff0000) }
   header { position: fixed; top: 0; width: 100%; height: 60px; background: #0000ff; color: white }
   .late, .offer { position: fixed; inset: 0; background: #00ff00 }
+  .bar { position: fixed; top: 100px; width: 100%; height: 200px; background: #00ff00 }
   img { position: absolute; top: 4000px; left: 400px }
   @media (width: 390px) { header { background: #ffff00 } }
   html { scroll-snap-type: y mandatory }
@@ -36,6 +37,7 @@ const SHOP = `<!doctype html><title>Acme</title>
 <header>Acme shop</header><main><h1>Things</h1><h2>Our
   pri&shy;ces</h2><img loading="lazy" src="/thing.svg" width="400" height="300"></main>
 <div class="offer"><dialog open>Join us</dialog></div>
+<div class="bar"><iframe title="Your consent"></iframe></div>
 <aside></aside>
 <script>
   document.querySelector("aside").attachShadow({ mode: "open" }).innerHTML =
