@@ -172,6 +172,8 @@ test("what can't be had is said, and nothing of it stays", async () => {
     const large = small.download({ input: link, outDir });
     await assert.rejects(large, /^.*: the video is larger than 2 GB$/);
   }
+  const past = download({ input, outDir, range: [60, 62] });
+  await assert.rejects(past, /not a readable video: perhaps `range` begins after its end$/);
   publish("gone.example", (_request, response) => response.writeHead(404).end());
   const gone = download({ input: "https://gone.example/film.mp4", outDir });
   await assert.rejects(gone, /video_unavailable: this video is unavailable, deleted/);

@@ -117,7 +117,10 @@ export function createVideoDownloader(needs: Needs) {
       const facts = await probeFile(needs.ffprobe(), file, signal).catch(() => null);
       ifStopped(signal);
       const isFilm = facts?.container.split(",").some((name) => CONTAINERS.includes(name));
-      if (!facts?.video || !isFilm) throw new Error("the downloaded file is not a readable video");
+      if (!facts?.video || !isFilm) {
+        const hint = range ? ": perhaps `range` begins after its end" : "";
+        throw new Error(`the downloaded file is not a readable video${hint}`);
+      }
       const { width, height } = facts.video;
       const title = found.title ?? "";
       const extension = extname(file).toLowerCase();
