@@ -5,6 +5,13 @@ import { classifyYtDlpError, type YtDlpErrorKind } from "./yt-dlp-errors.ts";
 const complaints: [stderr: string, host: string, kind: YtDlpErrorKind, words?: RegExp][] = [
   ["ERROR: [x] HTTP Error 403: Forbidden", "www.douyin.com", "douyin_cookies"],
   ["ERROR: [x] HTTP Error 403: Forbidden", "a.example", "other", /^\[x\] HTTP Error 403/],
+  [
+    "ERROR: [x] 1: Unable to download webpage: HTTP Error 403: Forbidden (caused by x)",
+    "a.example",
+    "other",
+    /HTTP Error 403: Forbidden/,
+  ],
+  ["ERROR: [x] 1: Unable to download webpage: <urlopen error x>", "a.example", "network"],
   ["ERROR: Sign in to confirm you’re not a bot. Use --cookies", "a.example", "verification"],
   ["ERROR: Private video. Sign in", "a.example", "auth"],
   // A film's rate, before the complaint.

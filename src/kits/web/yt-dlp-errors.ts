@@ -55,7 +55,7 @@ const KINDS: [kind: YtDlpErrorKind, words: RegExp, message: string][] = [
   ],
   [
     "network",
-    /timed out|unable to download webpage|temporary failure|enotfound|econnrefused|econnreset|network is unreachable|ssl|connection aborted/i,
+    /timed out|unable to download webpage(?!: http error)|temporary failure|enotfound|econnrefused|econnreset|network is unreachable|ssl|connection aborted/i,
     "network_error: could not reach the video site; check the network connection and try again.",
   ],
 ];
