@@ -128,6 +128,22 @@ test("of a page with several films the first one comes, under its own name", asy
   assert.equal(title, "several.example (1)");
 });
 
+test("of a live stream only a stretch can be had", async () => {
+  await media.make("live.ts", "-i", film, "-c", "copy");
+  const host = "www.skylinewebcams.com";
+  publish(host, ({ url = "" }, response) => {
+    if (url === "/live.ts") return createReadStream(media.path("live.ts")).pipe(response);
+    const list = "#EXTM3U\n#EXT-X-TARGETDURATION:6\n#EXTINF:6,\n/live.ts\n"; // it goes on
+    const page = `<meta property="og:title" content="Sea"><script>url: "//${host}/live.m3u8"</script>`;
+    response.end(url === "/live.m3u8" ? list : page);
+  });
+  const asked = { input: `https://${host}/en/webcam/sea/beach.html`, outDir };
+  const signal = AbortSignal.timeout(60_000);
+  await assert.rejects(download({ ...asked, signal }), /: live_stream: .* pass `range`/);
+  const { durationSec = 0 } = await download({ ...asked, range: [0, 2], signal });
+  assert.ok(Math.abs(durationSec - 2) < 0.3, String(durationSec));
+});
+
 test("a site's words can't name another file of this computer as its film", async () => {
   const own = media.path("own.mp4");
   await copyFile(film, own);

@@ -19,6 +19,8 @@ import { buildYtDlpArgs, runYtDlp } from "./yt-dlp-run.ts";
 
 export const DEFAULT_MAX_VIDEO_HEIGHT = 1080;
 export const NO_LINK = "`url` must contain a public http(s) video link";
+const LIVE =
+  "live_stream: this video is live and has no end yet; pass `range`, such as [0, 60], to keep a stretch of it.";
 const MAX_VIDEO_BYTES = 2 * 1024 ** 3;
 const GROWTH_EVERY_MS = 1000;
 const FFMPEG_TIMEOUT_MS = 10 * 60_000;
@@ -206,7 +208,7 @@ export function createVideoDownloader(needs: Needs) {
     // Not every site says beforehand how large a video is.
     using growth = watchGrowth(folder, maxBytes);
     const { tooLarge } = growth;
-    const { code, stderr, isTooLarge, meta } = await runYtDlp({
+    const { code, stderr, isTooLarge, isLive, meta } = await runYtDlp({
       binary,
       options,
       env,
@@ -219,6 +221,7 @@ export function createVideoDownloader(needs: Needs) {
     if (isTooLarge) throw new YtDlpError("too_large", TOO_LARGE);
     if (code !== 0) throw classifyYtDlpError(stderr, url.hostname);
     const found = await findOutputVideo(folder, meta.filepath);
+    if (!found && isLive) throw new Error(LIVE);
     if (!found) throw new Error("the video download finished without producing a video file");
     if (found.bytes > maxBytes) throw new YtDlpError("too_large", TOO_LARGE);
     const { title, uploader, webpageUrl: source = url.href } = meta;
