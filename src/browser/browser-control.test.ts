@@ -150,10 +150,15 @@ test("a draft waits out a check, and a form that was changed waits for the creat
   const { outcome, mismatchedFields } = await publish();
   assert.deepEqual([outcome, mismatchedFields], ["handed_off_due_to_mismatch", ["title"]]);
   assert.equal(site.posts.length, sent);
-  // Looking after the account leaves the form where it is.
+  // Looking after the account leaves the form where it is, and another film comes later.
+  const other = { videoAssetId: "cover" };
+  await assert.rejects(publish(other), /^Error: account_busy: the form of another film waits/);
   const [account] = await accounts.listAccounts();
   assert.equal((await accounts.verifyAccount(account?.accountId ?? "")).status, "connected");
   assert.equal(await (await shownAt("/upload")).run("heading.value"), "Buy now");
+  workbench.resolveHandoff("cancel");
+  assert.equal((await publish(other)).outcome, "handed_off_due_to_mismatch");
+  workbench.resolveHandoff("cancel");
   site.changesTitle = false;
 
   // The site has no field for a later time, and "My friends" is found first in the box around all

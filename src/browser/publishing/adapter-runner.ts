@@ -78,6 +78,8 @@ export class DeclarativeAdapterRunner {
   #limits: RateLimits;
   /** Accounts with a film on its way. Their one page can't take another. */
   #busy = new Set<string>();
+  /** The films whose filled forms were last left to the creator, by account. */
+  #left = new Map<string, { film: string; target: BrowserTarget }>();
 
   constructor(needs: Needs) {
     this.#needs = needs;
@@ -115,6 +117,8 @@ export class DeclarativeAdapterRunner {
     const { request, document, account, signal, report } = asked;
     const { platform, videoAssetId } = request;
     const { accountId, displayName } = account;
+    const film = `${request.authContext.projectId}:${videoAssetId}`;
+    await this.#checkForm(accountId, film);
     report(0.02, "initializing");
     const profile = { tier: "connector", platform, accountId } satisfies BrowserProfile;
     const { preferredTransport, requiresVisible } = document.policy;
@@ -134,13 +138,27 @@ export class DeclarativeAdapterRunner {
       if (!requiresVisible) await target.surface.hideToBackground();
       const result = await this.#publish({ ...asked, target });
       // A filled form waits for the creator for as long as it is there.
-      if (result.outcome.startsWith("handed_off")) use.leaveToCreator();
-      else use.release();
+      if (result.outcome.startsWith("handed_off")) {
+        this.#left.set(accountId, { film, target });
+        use.leaveToCreator();
+      } else use.release();
       return result;
     } catch (error) {
       use.release();
       throw error;
     }
+  }
+
+  /** A filled form stays for as long as the creator may post it. Only its own film can be tried again. */
+  async #checkForm(accountId: string, film: string) {
+    const left = this.#left.get(accountId);
+    if (!left || left.film === film || !this.#needs.profiles.isInUse(left.target)) return;
+    const { surface } = left.target;
+    if (surface.isRefused?.() && !(await surface.isVisible())) return;
+    const waits = "the form of another film waits for the creator in this account's page";
+    throw new Error(
+      `account_busy: ${waits}; try again when they have posted it or closed the page`,
+    );
   }
 
   async #documentOf(platform: string, signal: AbortSignal): Promise<PlatformAdapter> {
