@@ -25,7 +25,7 @@ type Recording = {
 export async function recordScroll(page: WebPage, recording: Recording) {
   const { from, to = Number.POSITIVE_INFINITY, seconds, fps, out, signal, report } = recording;
   const { css, video } = DEVICES[page.device];
-  const bottom = Number(await page.evaluate("document.documentElement.scrollHeight - innerHeight"));
+  const bottom = await page.bottom();
   const start = Math.min(from * css.height, bottom);
   const end = Math.min(to * css.height, bottom);
   const frames = Math.round(seconds * fps);

@@ -33,19 +33,35 @@ const DOCUMENT_READ = `document.readyState === "loading" && new Promise((read) =
   setTimeout(read, 2000);
 })`;
 
+/** What scrolls the page: mostly itself, but many sites leave that to an element that fills their window. */
+const SCROLLER = `(() => {
+  const root = document.scrollingElement ?? document.documentElement;
+  const wayOf = ({ scrollHeight, clientHeight }) => scrollHeight - clientHeight;
+  if (wayOf(root) > innerHeight / 10) return root;
+  const scrolls = (one) =>
+    wayOf(one) > wayOf(root) &&
+    one.clientHeight > innerHeight * 0.8 &&
+    one.clientWidth > innerWidth / 2 &&
+    /auto|scroll/.test(getComputedStyle(one).overflowY);
+  return document.elementsFromPoint(innerWidth / 2, innerHeight / 2).find(scrolls) ?? root;
+})()`;
+
 /**
  * Makes what loads only when it comes into view come before it is looked for. From then on a page that snaps
  * to places of its own stays wherever it is scrolled to.
  */
 const SCROLL_THROUGH = `(async () => {
   const pause = (ms) => new Promise((resolve) => setTimeout(resolve, ms));
-  const { documentElement: root } = document;
-  root.style.setProperty("scroll-snap-type", "none", "important");
-  for (let steps = 0; steps < 25 && scrollY + innerHeight < root.scrollHeight - 2; steps++) {
-    scrollBy({ top: innerHeight * 0.9, behavior: "instant" });
+  const page = ${SCROLLER};
+  for (const { style } of [document.documentElement, page]) {
+    style.setProperty("scroll-snap-type", "none", "important");
+  }
+  const isAtEnd = () => page.scrollTop + page.clientHeight >= page.scrollHeight - 2;
+  for (let steps = 0; steps < 25 && !isAtEnd(); steps++) {
+    page.scrollBy({ top: innerHeight * 0.9, behavior: "instant" });
     await pause(150);
   }
-  scrollTo({ top: 0, behavior: "instant" });
+  page.scrollTo({ top: 0, behavior: "instant" });
   await pause(400);
 })()`;
 
@@ -57,6 +73,7 @@ const SCROLL_TO = String.raw`async (top, find) => {
   const seen = (text) =>
     text.normalize("NFKC").replace(/[\u00ad\u200b]/g, "").replace(/\s+/g, " ").toLowerCase();
   const phrase = seen(find);
+  const page = ${SCROLLER};
   if (phrase) {
     const texts = document.createTreeWalker(document.body ?? document, NodeFilter.SHOW_TEXT);
     while (texts.nextNode()) {
@@ -64,14 +81,14 @@ const SCROLL_TO = String.raw`async (top, find) => {
       if (!seen(data).includes(phrase)) continue;
       const box = parentElement.getBoundingClientRect();
       if (!box.width || !box.height) continue;
-      top = Math.max(0, box.top + scrollY - innerHeight * 0.15);
+      top = Math.max(0, box.top + page.scrollTop - innerHeight * 0.15);
       break;
     }
   }
-  scrollTo({ top, behavior: "instant" });
+  page.scrollTo({ top, behavior: "instant" });
   await new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve)));
   await new Promise((resolve) => setTimeout(resolve, 250));
-  return scrollY;
+  return page.scrollTop;
 }`;
 
 /** A public page in a window that nobody sees. Whoever opened it closes it. */
@@ -114,13 +131,21 @@ export async function openWebPage(address: string, device: Device) {
     throw error;
   }
 
+  /** How far it can be scrolled, in the page's points. */
+  const bottom = async () => {
+    const way = "({ scrollHeight, clientHeight }) => scrollHeight - clientHeight";
+    return Number(await evaluate(`(${way})(${SCROLLER})`));
+  };
+
   return {
     device,
     css,
     evaluate,
+    bottom,
     async facts(): Promise<PageFacts> {
       await evaluate(DOCUMENT_READ);
-      return (await evaluate(FACTS_SCRIPT)) as PageFacts;
+      const facts = (await evaluate(FACTS_SCRIPT)) as PageFacts;
+      return { ...facts, screens: Math.ceil((await bottom()) / css.height) + 1 };
     },
 
     /** Scrolls to a screen, or to where a phrase stands first. Gives the position in the page's points. */
@@ -135,7 +160,7 @@ export async function openWebPage(address: string, device: Device) {
     /** The same at a position in the page's points. */
     captureAt: (top: number) =>
       answering(async () => {
-        await page.run(`scrollTo({ top: ${top}, behavior: "instant" })`);
+        await page.run(`${SCROLLER}.scrollTo({ top: ${top}, behavior: "instant" })`);
         return page.capture();
       }, CAPTURE_MS),
 
