@@ -157,8 +157,8 @@ export class FootageSpeech {
 async function extractArgs(source: SpeechSource): Promise<string[]> {
   const { path, from, to } = source;
   const [begin, length] = isWhole(source) ? [0, ENDLESS_SEC] : [from, to - from];
-  const { input, filter } = await soundInPlace(path, begin, length);
-  return [...input, "-af", filter, "-ac", "1", "-ar", "16000", ...WRITTEN];
+  const { input, filter, written } = await soundInPlace(path, begin, length);
+  return [...input, "-af", filter, "-ac", "1", "-ar", "16000", ...written, ...WRITTEN];
 }
 
 export function voiceArgs(threshold: number, threads: number): string[] {

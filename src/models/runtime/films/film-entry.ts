@@ -151,6 +151,7 @@ export async function headOf(path: string): Promise<string> {
   return buffer.toString("latin1", 0, bytesRead);
 }
 
-function isStream(head: string): boolean {
+/** Whether a file that begins so is a recording as it was sent, without an index. */
+export function isStream(head: string): boolean {
   return head.startsWith(PROGRAM_STREAM) || TRANSPORT_STREAMS.some((form) => form.test(head));
 }

@@ -1,4 +1,4 @@
-import { headOf, inPageTime } from "../films/film-entry.ts";
+import { headOf, inPageTime, isStream } from "../films/film-entry.ts";
 
 /**
  * ffmpeg goes to a moment by the picture: where that begins late, the sound before it would be lost. Nor
@@ -10,6 +10,8 @@ const FROM_START = ["-itsoffset", "0.000001"];
 
 /** MP3 and AAC files that hold nothing but a sound, which so begins with them. */
 const SOUND_ALONE = /^(ID3|\xff[\xe0-\xff])/;
+/** Leaves out what lies before the end of what has been written. */
+const ONLY_ONWARDS = ["-bsf:a", "noise=drop='if(lt(pts+d/2,ld(0)),1,0*st(0,ld(0)+d))'"];
 
 /** Has ffmpeg print a span of a file's first sound as 32-bit floats. */
 export async function soundRangeArgs(
@@ -19,16 +21,16 @@ export async function soundRangeArgs(
   channels: number,
   sampleRate: number,
 ): Promise<string[]> {
-  const { input, filter } = await soundInPlace(path, fromSec, lengthSec, sampleRate);
+  const { input, filter, written } = await soundInPlace(path, fromSec, lengthSec, sampleRate);
   return [
     ...["-v", "error", ...input, "-ac", String(channels), "-af", filter],
-    ...["-ar", String(sampleRate), "-f", "f32le", "pipe:1"],
+    ...["-ar", String(sampleRate), ...written, "-f", "f32le", "pipe:1"],
   ];
 }
 
 /**
  * How ffmpeg reads a span of a file's first sound. What begins late or pauses has silence there, so that
- * all that follows stays in step with the picture.
+ * all that follows stays in step with the picture. `written` belongs to an output of plain samples.
  */
 export async function soundInPlace(
   path: string,
@@ -39,13 +41,15 @@ export async function soundInPlace(
   const { input, cut, endSec } = await soundSpan(path, fromSec, lengthSec);
   // Of a sound that begins hours later, ffmpeg would make all the silence before it.
   const near = `atrim=end=${plainDecimal(endSec + 1)}`;
-  // Podcasts are put together of parts in mono and in stereo. At each of them ffmpeg begins its filters anew,
-  // and would make all the silence up to there.
-  const first = SOUND_ALONE.test(await headOf(path)) ? [] : ["first_pts=0"];
+  // Podcasts and TV recordings have parts in mono and in stereo. At each of them ffmpeg begins its filters
+  // anew, and makes all the silence up to there. Only recordings need some, where their sound begins late.
+  const head = await headOf(path);
+  const first = SOUND_ALONE.test(head) ? [] : ["first_pts=0"];
   const steady = [...(sampleRate ? [sampleRate] : []), "async=1", ...first].join(":");
   return {
     input: [...input, "-map", "0:a:0", "-vn", "-sn", "-dn"],
     filter: `${near},aresample=${steady},${cut}`,
+    written: isStream(head) ? ONLY_ONWARDS : [],
   };
 }
 

@@ -110,19 +110,23 @@ test("a recording whose sound begins long after its picture, or pauses for long,
   ]);
 });
 
-test("a podcast goes on in step where its sound turns from mono to stereo", async () => {
-  const part = (name: string, channels: string) =>
-    media.make(name, "-f", "lavfi", "-i", "sine=d=2,volume='gte(t,1)':eval=frame", "-ac", channels);
-  const file = await part("podcast.mp3", "1");
-  await appendFile(file, await readFile(await part("stereo.mp3", "2")));
-  const args = await soundRangeArgs(file, 0, 4, 1, 48000);
-  const span = await run("ffmpeg", args, AbortSignal.timeout(60_000));
-  const heard = new Float32Array(new Uint8Array(span).buffer);
-  const isHeard = [0.5, 1.5, 2.5, 3.5].map((sec) =>
-    heard.subarray(sec * 48_000, sec * 48_000 + 480).some((sample) => Math.abs(sample) > 0.05),
-  );
-  assert.deepEqual(isHeard, [false, true, false, true]);
-});
+for (const kind of ["mp3", "mts"]) {
+  test(`a recording (${kind}) goes on in step where its sound turns from mono to stereo`, async () => {
+    const tone = ["-f", "lavfi", "-i", "sine=d=2,volume='gte(t,1)':eval=frame"];
+    const how = kind === "mts" ? ["-c:a", "ac3", "-f", "mpegts"] : [];
+    const file = await media.make(`mono.${kind}`, ...tone, "-ac", "1", ...how);
+    const later = ["-ac", "2", ...how, "-output_ts_offset", "2"];
+    await appendFile(file, await readFile(await media.make(`stereo.${kind}`, ...tone, ...later)));
+    const args = await soundRangeArgs(file, 0, 4, 1, 48000);
+    const span = await run("ffmpeg", args, AbortSignal.timeout(60_000));
+    const heard = new Float32Array(new Uint8Array(span).buffer);
+    assert.equal(Math.round(heard.length / 48_000), 4);
+    const isHeard = [0.5, 1.5, 2.5, 3.5].map((sec) =>
+      heard.subarray(sec * 48_000, sec * 48_000 + 480).some((sample) => Math.abs(sample) > 0.05),
+    );
+    assert.deepEqual(isHeard, [false, true, false, true]);
+  });
+}
 
 for (const name of ["part.mp4", "part.webm"]) {
   test(`a later part of a recording is heard in ${name} when pages play it`, async () => {
