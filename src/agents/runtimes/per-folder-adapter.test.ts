@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import test from "node:test";
+import { setTimeout as wait } from "node:timers/promises";
 import { PerFolderAdapter } from "./per-folder-adapter.ts";
 import {
   type AgentAdapter,
@@ -12,6 +13,7 @@ import {
 /** An agent with one client for each folder; `live` tells which have one. */
 function agentOfFolders() {
   const live = new Set<string>();
+  const ending = new Set<string>();
   const busy = new Set<string>();
   const models: Record<string, ModelList> = {};
   const sinks = new Map<string, AgentEventSink>();
@@ -33,7 +35,12 @@ function agentOfFolders() {
       prompt: async (sessionId) => `${sessionId} in ${name}`,
       closeSession: async () => {},
       idle: () => !busy.has(name),
-      dispose: async () => void live.delete(name),
+      async dispose() {
+        live.delete(name);
+        ending.add(name);
+        await wait(20);
+        ending.delete(name);
+      },
     };
     return client as AgentAdapter;
   });
@@ -42,11 +49,11 @@ function agentOfFolders() {
   /** The agent ends a session by itself, as it does when it dies. */
   const lose = (sessionId: string) =>
     sinks.get(sessionId)?.(makeEvent(sessionId, null, { type: "state_changed", status: "closed" }));
-  return { adapter, open, lose, live, busy, models };
+  return { adapter, open, lose, live, ending, busy, models };
 }
 
 test("a folder's client lives as long as something needs it", async () => {
-  const { adapter, open, lose, live } = agentOfFolders();
+  const { adapter, open, lose, live, ending } = agentOfFolders();
   await Promise.all([open("s1", "/a"), open("s2", "/a"), open("s3", "/b")]);
   assert.deepEqual([...live], ["base", "/a", "/b"]);
   assert.equal(await adapter.prompt("s3", "hi"), "s3 in /b");
@@ -66,8 +73,10 @@ test("a folder's client lives as long as something needs it", async () => {
   await adapter.connect("/c");
   assert.deepEqual([...live], ["base", "/b"]);
   await assert.rejects(adapter.install(), /WorkBuddy is not installed by Tavren/);
+  lose("s3");
   await adapter.dispose();
   assert.equal(live.size, 0);
+  assert.equal(ending.size, 0);
 });
 
 test("models are remembered, and asked anew without ending a running turn", async () => {

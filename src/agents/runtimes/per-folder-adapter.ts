@@ -29,6 +29,8 @@ export class PerFolderAdapter implements AgentAdapter {
   #base: AgentAdapter;
   #folders = new Map<string, Folder>();
   #sessions = new Map<string, Session>();
+  /** Those that are being disposed: their programs may take a while to end. */
+  #leaving = new Set<AgentAdapter>();
   #lastModels: ModelList | null = null;
 
   constructor(make: (cwd: string | null) => AgentAdapter) {
@@ -118,10 +120,17 @@ export class PerFolderAdapter implements AgentAdapter {
   }
 
   async dispose() {
-    const folders = [...this.#folders.values()];
+    const used = Array.from(this.#folders.values(), ({ adapter }) => adapter);
     this.#folders.clear();
     this.#sessions.clear();
-    await Promise.all([this.#base, ...folders.map(({ adapter }) => adapter)].map(disposeQuietly));
+    const all = [this.#base, ...used, ...this.#leaving];
+    await Promise.all(all.map((adapter) => this.#dispose(adapter)));
+  }
+
+  async #dispose(adapter: AgentAdapter) {
+    this.#leaving.add(adapter);
+    await adapter.dispose().catch(() => {});
+    this.#leaving.delete(adapter);
   }
 
   #adapterOf(sessionId: string): AgentAdapter {
@@ -157,7 +166,7 @@ export class PerFolderAdapter implements AgentAdapter {
   async #release(cwd: string, folder: Folder) {
     if (folder.sessions > 0 || folder.pending > 0 || this.#folders.get(cwd) !== folder) return;
     this.#folders.delete(cwd);
-    await disposeQuietly(folder.adapter);
+    await this.#dispose(folder.adapter);
   }
 
   async #disposeIdle() {
@@ -171,7 +180,7 @@ export class PerFolderAdapter implements AgentAdapter {
         if (session.folder === folder) this.#sessions.delete(id);
       }
     }
-    await Promise.all(idle.map(([, { adapter }]) => disposeQuietly(adapter)));
+    await Promise.all(idle.map(([, { adapter }]) => this.#dispose(adapter)));
   }
 
   #noteModels(folder: Folder, force = false) {
@@ -180,8 +189,4 @@ export class PerFolderAdapter implements AgentAdapter {
     folder.seenModels = models;
     if (models.options.length > 0 || !this.#lastModels) this.#lastModels = models;
   }
-}
-
-async function disposeQuietly(adapter: AgentAdapter) {
-  await adapter.dispose().catch(() => {});
 }
