@@ -96,6 +96,20 @@ test("a conversation goes on in another mode, however long its agent takes to cl
   assert.deepEqual([mode, meta?.resumed], ["plan", true]);
 });
 
+test("the model in use stays when the agent doesn't offer the one that is asked for", async () => {
+  await using temp = await tempFolder();
+  const options = ["small", "large"].map((value) => ({ value, name: value }));
+  const model = { id: "model", name: "Model", type: "select", currentValue: "small", options };
+  await using studio = await agentHost(temp.path, { presents: { configOptions: [model] } });
+  const { host, open } = studio;
+  const { sessionId } = await open();
+  await host.setModel(sessionId, "large");
+  const message = "Stand-in does not offer the model huge";
+  await assert.rejects(host.setModel(sessionId, "huge"), { message });
+  assert.equal(host.listLive()[0]?.model, "large");
+  assert.equal((await open({ fresh: true })).model, "large"); // as it was last time
+});
+
 test("a new window has its sessions to itself while those of the last one still go", async () => {
   await using temp = await tempFolder();
   const closesWith = join(temp.path, "closes");

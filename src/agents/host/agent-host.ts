@@ -371,8 +371,9 @@ export class AgentHost {
   async setModel(sessionId: string, model: string) {
     const { info } = this.take(sessionId);
     const { agentId, projectId, mode } = info;
-    await this.#needs.registry.get(agentId).setConfig(sessionId, { model });
-    info.model = model;
+    const adapter = this.#needs.registry.get(agentId);
+    await adapter.setConfig(sessionId, { model });
+    if (info.model !== model) throw new Error(`${adapter.name} does not offer the model ${model}`);
     this.#needs.store.rememberProject(projectId, { agentId, mode, model });
   }
 
