@@ -362,6 +362,7 @@ test("Stop takes an open card back", async () => {
   await until(() => host.listLive()[0]?.status === "ready");
   const heard = told();
   assert.equal(heard[0], "*approval_resolved");
+  assert.match(heard.join(), /stopped: this call was given up/);
   assert.deepEqual(heard.slice(-2), ["*cancelled", "ready"]);
 });
 

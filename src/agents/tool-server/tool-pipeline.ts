@@ -261,6 +261,8 @@ class Gates {
   }
 
   #awaitsCreator() {
+    const { request, signal } = this.#call;
+    if (signal.aborted) return { response: givenUp(request) }; // its card has gone
     const next = `The creator has not answered the card for ${this.#bare} yet; it stays open in the conversation and nothing was done or charged. Call ${this.#bare} again with exactly the same arguments to keep waiting for their answer; they are asked only once.`;
     return this.#answered({ answer: { ok: false, status: "awaiting_creator", next } });
   }
