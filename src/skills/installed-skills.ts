@@ -1,9 +1,9 @@
-import { readdir, readFile, realpath, stat } from "node:fs/promises";
+import { readdir, realpath, stat } from "node:fs/promises";
 import { join } from "node:path";
 import type { InstalledSkill } from "../agents/host/skill-services.ts";
 import type { AgentId } from "../core/answers/agents.ts";
 import { skillSurface } from "../core/skill-names.ts";
-import { namesIn } from "../platform/files/read-files.ts";
+import { namesIn, readText } from "../platform/files/read-files.ts";
 import { frontmatter } from "./front-matter.ts";
 import { isRealFolder, realDirAt } from "./plain-path.ts";
 import { SKILL_FILE } from "./skill-folder.ts";
@@ -22,7 +22,7 @@ export async function readInstalled(
 
   async function describe(name: string, path: string) {
     const file = join(path, SKILL_FILE);
-    const text = await readFile(file, "utf8").catch(() => null);
+    const text = await readText(file).catch(() => null);
     if (text === null || found.has(name)) return;
     const externalId = manifest?.external.get(name);
     found.set(name, {

@@ -1,9 +1,9 @@
-import { mkdir, readdir, readFile, realpath, rename, rm } from "node:fs/promises";
+import { mkdir, readdir, realpath, rename, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { faultMessage } from "../core/log.ts";
 import { isTavrenSkill } from "../core/skill-names.ts";
 import { isOwnName } from "../platform/files/own-name.ts";
-import { namesIn } from "../platform/files/read-files.ts";
+import { namesIn, readText } from "../platform/files/read-files.ts";
 import { removeEntrySafe } from "../platform/files/remove-entry.ts";
 import { sideBySide } from "../platform/files/side-by-side.ts";
 import type { Logger } from "../platform/log.ts";
@@ -207,8 +207,8 @@ async function withoutForeign(folder: string, packages: string[], foreign: strin
 /** Whether a folder can only be one of the site's packages. */
 async function stamped(folder: string, name: string): Promise<boolean> {
   if (!(await isRealFolder(join(folder, name)))) return false;
-  const stamp = await readFile(join(folder, name, "VERSION"), "utf8").catch(() => "");
-  return PACKAGE_STAMP.test(stamp);
+  const stamp = await readText(join(folder, name, "VERSION")).catch(() => null);
+  return stamp !== null && PACKAGE_STAMP.test(stamp);
 }
 
 async function realEntries(folders: string[]): Promise<Set<string>> {

@@ -1,6 +1,7 @@
 import { mkdir, readdir, readFile, rm, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { faultMessage } from "../../core/log.ts";
+import { readText } from "../../platform/files/read-files.ts";
 import { removeEntrySafe } from "../../platform/files/remove-entry.ts";
 import type { Logger } from "../../platform/log.ts";
 import type { AgentId } from "../runtimes/records.ts";
@@ -110,8 +111,8 @@ export async function prepareWorkspace(folder: string): Promise<string> {
   await mkdir(folder, { recursive: true });
   for (const name of ["AGENTS.md", "CLAUDE.md"]) {
     const path = join(folder, name);
-    const text = await readFile(path, "utf8").catch(() => "");
-    if (text.startsWith(EARLIER_INSTRUCTIONS)) await rm(path);
+    const text = await readText(path).catch(() => null);
+    if (text?.startsWith(EARLIER_INSTRUCTIONS)) await rm(path);
   }
   return folder;
 }

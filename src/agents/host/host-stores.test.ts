@@ -1,4 +1,5 @@
 import assert from "node:assert/strict";
+import { execFileSync } from "node:child_process";
 import { mkdir, mkdtempDisposable, readdir, readFile, utimes, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -220,6 +221,8 @@ test("a working folder loses an earlier version's instructions, and its pages ar
   await utimes(join(folder, "edit", "old.html"), 1, 1);
   await prepareWorkspace(folder);
   assert.deepEqual((await readdir(folder)).sort(), ["CLAUDE.md", "edit"]);
+  execFileSync("mkfifo", [join(folder, "AGENTS.md")]); // whoever reads it waits
+  await prepareWorkspace(folder);
   assert.deepEqual(await readComposition(folder), ["edit/new.HTML", "edit/old.html"]);
   assert.deepEqual([safeSegment("..x/y"), safeSegment("")], ["_x_y", "project"]);
 });

@@ -1,5 +1,5 @@
-import { readFile } from "node:fs/promises";
 import { join } from "node:path";
+import { readText } from "../../platform/files/read-files.ts";
 import { writeFileWhole } from "../../platform/files/write-file.ts";
 import type { Logger } from "../../platform/log.ts";
 import type { Offers } from "./agent-runtimes.ts";
@@ -41,7 +41,7 @@ export async function openingRequest(
 
 /** Instructions for an agent that only reads them from a file of the working folder. */
 export async function writeOwnInstructions(cwd: string, fileName: string, instructions: string) {
-  const common = await readFile(join(cwd, "AGENTS.md"), "utf8").catch(() => "");
-  const parts = [common.trim(), instructions.trim()].filter(Boolean);
+  const common = await readText(join(cwd, "AGENTS.md")).catch(() => null);
+  const parts = [common?.trim(), instructions.trim()].filter(Boolean);
   await writeFileWhole(join(cwd, fileName), `${parts.join("\n\n")}\n`);
 }

@@ -1,4 +1,8 @@
+import { constants } from "node:fs";
 import { readdir, readFile } from "node:fs/promises";
+
+/** Opening a pipe would otherwise wait until somebody writes, and nobody could stop that. */
+const WITHOUT_WAITING = constants.O_RDONLY | constants.O_NONBLOCK;
 
 /**
  * Answers a failed look at a path: null when nothing is there. Any other failure says nothing about
@@ -11,7 +15,7 @@ export function nullIfGone(error: unknown): null {
 }
 
 export async function readText(path: string): Promise<string | null> {
-  const bytes = await readFile(path).catch(nullIfGone);
+  const bytes = await readFile(path, { flag: WITHOUT_WAITING }).catch(nullIfGone);
   return bytes?.toString() ?? null; // for large files much faster than to read text
 }
 
