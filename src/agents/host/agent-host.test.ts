@@ -69,6 +69,9 @@ test("a conversation is told to all, kept for those who come later, and brought 
   );
 
   await host.closeSession(sessionId);
+  const refuses = { method: "session/load", code: -32603, message: "not now" };
+  await using broken = await agentHost(temp.path, { presents: { ...presents, refuses } });
+  assert.equal((await broken.open()).meta?.resumed, undefined); // the next time it may go well
   await using later = await agentHost(temp.path, { presents });
   const back = await later.open();
   assert.deepEqual([mode, back.mode, back.meta?.resumed], ["plan", "plan", true]);

@@ -190,7 +190,8 @@ export class AgentHost {
       projectId,
       createdAt,
       ...(chatId && { chatId }),
-      ...(meta?.providerSessionId && { providerSessionId: meta.providerSessionId }),
+      // An earlier conversation that didn't come back may do so next time, if nothing is said in this one.
+      ...((meta?.resumed || !earlier) && { providerSessionId: meta?.providerSessionId }),
     });
     log.info(`[agent-host] session ${sessionId} (${agentId}, ${mode}) for project ${projectId}`);
 
@@ -416,6 +417,8 @@ export class AgentHost {
     });
     session.turnAt = told.at;
     this.onEvent(told);
+    const { providerSessionId } = session.info.meta ?? {};
+    if (providerSessionId) this.#needs.store.noteConversation(sessionId, providerSessionId);
 
     const isCurrent = () =>
       this.#live.get(sessionId) === session && session.sendSeq === seq && !session.cancelPending;

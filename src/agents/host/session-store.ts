@@ -68,12 +68,21 @@ export class AgentSessionStore {
     this.#store.update({ sessions: all });
   }
 
+  /** From now on the session can be brought back, by the agent's own id. */
+  noteConversation(sessionId: string, providerSessionId: string) {
+    const known = this.#store.get().sessions[sessionId]?.providerSessionId;
+    if (known !== providerSessionId) this.#change(sessionId, { providerSessionId });
+  }
+
   endSession(sessionId: string) {
+    this.#change(sessionId, { endedAt: Date.now() });
+  }
+
+  #change(sessionId: string, news: Partial<SessionRecord>) {
     const { sessions } = this.#store.get();
     const record = sessions[sessionId];
     if (!record) return;
-    const ended = { ...record, endedAt: Date.now() };
-    this.#store.update({ sessions: { ...sessions, [sessionId]: ended } });
+    this.#store.update({ sessions: { ...sessions, [sessionId]: { ...record, ...news } } });
   }
 
   /** The newest first. */
