@@ -44,6 +44,7 @@ test("a creator makes a film with an agent, over a reload, a crash and a new sta
 
     await write('call manage_project {"action":"delete"}');
     await shows(".card", "wants to delete something for good: manage_project\ndelete");
+    assert.equal(await studio.run("document.querySelector('.agents [name=mode]').disabled"), true);
     await press("Allow");
     await shows(".card", "— allow");
     await studio.until("document.querySelector('textarea[name=notes]').value === ''");

@@ -147,9 +147,11 @@ function showAgents(studio: NonNullable<typeof agents>) {
     for (const event of history) hear(event);
   }
 
+  /** Another agent or mode would end the session in the middle of its work. */
   function showBusy(isBusy: boolean) {
     part("[value=send]").hidden = isBusy;
     part("[value=stop]").hidden = !isBusy;
+    choice.disabled = mode.disabled = isBusy;
   }
 
   function hear(event: HostEvent) {
