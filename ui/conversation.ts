@@ -26,6 +26,9 @@ function whyInstead(instead: object): string {
   return reason === "mismatch" ? `${who} made ${made}, not ${asked}` : `${who} failed last time`;
 }
 
+/** What Claude Code keeps in the creator's name when they press Stop. */
+const STOPPED = /^\[Request interrupted by user/;
+
 const SCOPES: Record<string, string> = {
   headless: "in the background",
   headed: "with your mouse and keyboard",
@@ -76,7 +79,8 @@ export class Conversation {
   hear(event: HostEvent) {
     switch (event.type) {
       case "user_message":
-        this.#add("creator", event.text);
+        if (event.replayed && STOPPED.test(event.text)) this.#add("note", "You stopped the agent.");
+        else this.#add("creator", event.text);
         this.isStopped = false;
         break;
       case "message_delta":

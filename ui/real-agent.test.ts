@@ -45,6 +45,11 @@ test("the real Claude Code works on the open project, and hears what the creator
     assert.deepEqual(untold, []);
 
     const deletion = { tool: tool("manage_project"), input: { action: "delete" } };
+    relay.steps.push(deletion);
+    await write("Clear the project.");
+    await studio.until("document.querySelector('.agents .card button')");
+    await click("[value=stop]");
+    await shows(".note", "You stopped the agent.");
     relay.steps.push(deletion, "I left them.");
     await write("Delete the notes.");
     await press("Reject");
@@ -66,5 +71,6 @@ test("the real Claude Code works on the open project, and hears what the creator
   await type("message", "Where were we?");
   await click("[value=send]");
   await shows(".creator", "Put boats into the notes.");
+  await shows(".note", "You stopped the agent.");
   await shows(".agent:last-child", "Welcome back.");
 });
