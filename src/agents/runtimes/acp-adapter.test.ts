@@ -109,6 +109,19 @@ test("a session that opens after its time is closed again", async () => {
   });
 });
 
+test("a session opens although the models are asked anew meanwhile", async () => {
+  await using temp = await tempFolder();
+  const opensWith = join(temp.path, "open");
+  await using agent = standInAdapter({ ...CLOSES, opensWith });
+  await agent.adapter.warm();
+  const opening = agent.open();
+  await Promise.race([opening, wait(50)]);
+  const learning = agent.adapter.learnModels(temp.path, { fresh: true });
+  await writeFile(opensWith, "");
+  const [{ info }] = await Promise.all([opening, learning]);
+  assert.equal(info.status, "ready");
+});
+
 test("after Stop an agent may do nothing more", async () => {
   await using agent = standInAdapter();
   const { info, prompt, told } = await agent.open();

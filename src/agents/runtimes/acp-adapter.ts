@@ -50,6 +50,8 @@ export class AcpAdapter implements AgentAdapter {
   #setup: AgentSetup;
   #log: Log;
   #sessions = new Map<string, AgentSession>();
+  /** How many sessions are being opened. */
+  #opening = 0;
   /** The last model list that any session reported. */
   #reported: ModelList | null = null;
   #noteModels = (models: ModelList) => {
@@ -135,13 +137,22 @@ export class AcpAdapter implements AgentAdapter {
   async learnModels(cwd: string, options: { fresh?: boolean; signedIn?: boolean } = {}) {
     const mayAsk = !this.#spec.signInOnStart || options.signedIn;
     if (!options.fresh && (this.#reported || !mayAsk)) return;
-    if (options.fresh && this.idle()) await this.#runtimes.endShared();
+    if (options.fresh && this.#opening === 0 && this.idle()) await this.#runtimes.endShared();
     await this.#setup.learnModels(cwd);
   }
 
   // Sessions
 
   async createSession(options: AgentSessionOptions, sink: AgentEventSink) {
+    this.#opening++;
+    try {
+      return await this.#open(options, sink);
+    } finally {
+      this.#opening--;
+    }
+  }
+
+  async #open(options: AgentSessionOptions, sink: AgentEventSink) {
     const { sessionId } = options;
     const inUse = `session ${sessionId} already exists`;
     if (this.#sessions.has(sessionId)) throw new Error(inUse);
