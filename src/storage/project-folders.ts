@@ -78,6 +78,8 @@ type Options = Partial<Omit<MediaSources, "probe" | "trash">> & {
   trash: MediaSources["trash"];
   log: (line: string) => void;
   newId?: () => string;
+  /** Hears of a project's folder that has another name now. */
+  moved?: (from: string, to: string) => Promise<void>;
 };
 
 type Events = {
@@ -117,13 +119,13 @@ export class ProjectFolders extends EventEmitter<Events> {
     const { original = none, kept = none, register = none } = options;
     const random = (bytes: number) => randomBytes(bytes).toString("hex");
     const { newId = () => `p${now().toString(36)}${random(3)}` } = options;
-    const { newAssetId = () => `local_${random(5)}` } = options;
+    const { newAssetId = () => `local_${random(5)}`, moved = async () => {} } = options;
     const probe = sidecars?.probe ?? none;
     this.#sources = { original, kept, register, probe, trash, newAssetId, now };
     this.#closed = [dataRoot, ...(options.appDirs ?? [])];
     this.#dataRoot = dataRoot;
     this.#log = log;
-    this.#index = new ProjectIndex({ root, dataRoot, trash, log, now, newId });
+    this.#index = new ProjectIndex({ root, dataRoot, trash, log, now, newId, moved });
     this.#notes = new NoteKeeper({
       sources: sidecars,
       find: (id) => this.#find(id),

@@ -350,6 +350,32 @@ test("names that a disk spells otherwise or has little room for", async () => {
   assert.deepEqual(at.files(), ["Pl\u00e1ge.mp4"]);
 });
 
+test("a project's own films keep their addresses when it gets a new title", async () => {
+  const at = studio();
+  await at.save([]);
+  const entries = [];
+  for (const [color, folder] of [
+    ["red", "media"],
+    ["blue", "library"],
+  ] as const) {
+    mkdirSync(join(at.folder, folder), { recursive: true });
+    makeFilm(join(at.folder, folder, `${color}.mp4`), color);
+    entries.push(await at.registry.register(join(at.folder, folder, `${color}.mp4`)));
+  }
+  const listed = entries.map(({ contentSig, name }, i) => ({
+    assetId: `film${i}`,
+    contentSig,
+    label: name,
+  }));
+  const timeline = { title: "Voyage", comp: {}, context: { localAssets: listed } };
+  await at.projects.write("trip", "project", JSON.stringify(timeline));
+  for (const { handle, path } of entries) {
+    assert.equal(at.registry.peek(handle)?.path, path.replace("/Trip/", "/Voyage/"));
+  }
+  const book = at.manifest().media.map((entry: { path: string }) => entry.path);
+  assert.deepEqual(book, ["media/red.mp4", "library/blue.mp4"]);
+});
+
 test("a medium lands as soon as the media keep has it", async () => {
   const at = studio();
   await at.save([{ assetId: "a", contentSig: "gen:later", label: "Later" }]);

@@ -44,6 +44,7 @@ export function createStorage(): Storage {
       },
       beats: (sig) => keptBeats(own("beats"), sig),
     },
+    moved: (from, to) => registry.folderMoved(from, to),
     trash,
     log: scoped("projects").warn,
   });

@@ -1,6 +1,6 @@
 import { readFileSync } from "node:fs";
 import { mkdir, realpath, stat } from "node:fs/promises";
-import { basename, dirname, join, resolve } from "node:path";
+import { basename, dirname, join, resolve, sep } from "node:path";
 import { setImmediate } from "node:timers/promises";
 import { writeFileWhole } from "../../platform/files/write-file.ts";
 import { queueByKey } from "../../platform/queue.ts";
@@ -142,6 +142,16 @@ export class LocalMediaRegistry {
     if (entry) this.#remove(entry.handle);
   }
 
+  /** The files in a folder keep their handles when it gets another name. */
+  async folderMoved(from: string, to: string): Promise<void> {
+    const root = await realpath(dirname(to)).catch(() => dirname(to));
+    const former = join(root, basename(from)) + sep;
+    for (const entry of [...this.#entries.values()]) {
+      if (!entry.path.startsWith(former)) continue;
+      this.#put({ ...entry, path: join(root, basename(to), entry.path.slice(former.length)) });
+    }
+  }
+
   /** Drops entries not used for long, except those whose signature is in use. */
   prune(maxAgeMs: number, inUse: ReadonlySet<string>, now = Date.now()): number {
     const stale = [...this.#entries.values()].filter(
@@ -171,9 +181,10 @@ export class LocalMediaRegistry {
       if (!file.isFile()) return null;
       const mustSign = entry.contentSig ? !entry.kept && !isUnchanged(entry, file) : signMissing;
       const contentSig = mustSign ? await contentSigForFile(path) : entry.contentSig;
-      if (!this.#entries.has(handle)) return null; // forgotten meanwhile
+      const latest = this.#entries.get(handle);
+      if (!latest) return null; // forgotten meanwhile
       const { size, mtimeMs } = file;
-      return this.#put({ ...entry, contentSig, size, mtimeMs, lastAccessAt: Date.now() });
+      return this.#put({ ...latest, contentSig, size, mtimeMs, lastAccessAt: Date.now() });
     });
     return look.catch(() => null);
   }

@@ -33,6 +33,8 @@ type Needs = {
   log: (line: string) => void;
   now: () => number;
   newId: () => string;
+  /** Hears of a project's folder that has another name now. */
+  moved: (from: string, to: string) => Promise<void>;
 };
 
 /** Which projects there are, each with its folder and its manifest. */
@@ -189,6 +191,7 @@ export class ProjectIndex {
         return { ...project, folder: former };
       }
     }
+    await this.#needs.moved(former, project.folder);
     await writeManifest(project.stateFolder, manifest);
     return { ...project, manifest };
   }
