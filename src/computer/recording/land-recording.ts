@@ -7,6 +7,7 @@ import { assetIdOf } from "../../kits/files/into-project.ts";
 import { copyIntoProject } from "../../kits/files/place-file.ts";
 import type { KitNeeds } from "../../kits/kit.ts";
 import { bundle } from "../../platform/bundle.ts";
+import { keepName } from "../../platform/files/being-written.ts";
 import { probeWith, thousandths } from "../../storage/media/media-facts.ts";
 import { GENERATED_DIR } from "../../storage/project/project-layout.ts";
 import type { RecordedFilm } from "../../storage/project-media/asset-notes.ts";
@@ -83,6 +84,7 @@ export async function landRecording(
   const { ctx, labelSlug } = recorded;
   const { projectId, sessionId, workspace } = ctx;
   const folder = await needs.projectFolder(projectId).catch(() => null);
+  using _ = keepName(folder);
   const home = folder && (await realpath(folder).catch(() => folder));
   const place = { home, dir: GENERATED_DIR, elsewhere: needs.folderlessMedia(projectId) };
   const path = await copyIntoProject(place, recorded.outVideoPath, `${labelSlug}.mp4`);

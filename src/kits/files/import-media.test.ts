@@ -18,6 +18,8 @@ import { noteTurned } from "../../../tests/turned-photo.ts";
 import { registerPaths } from "../../render/public-media.ts";
 import { contentSigForFile } from "../../storage/media/content-signature.ts";
 import { LocalMediaRegistry } from "../../storage/media/media-registry.ts";
+import { ProjectFolders } from "../../storage/project-folders.ts";
+import type { KitNeeds } from "../kit.ts";
 import { fileTools } from "./file-tools.ts";
 
 const ctx = toolContext();
@@ -63,6 +65,7 @@ async function project({ hasFolder = true } = {}) {
     told,
     asked,
     imported,
+    needs,
     tools,
     async bring(...paths: string[]) {
       return (await callTool(tools, "import_media", { paths }, { ctx })).receipt;
@@ -119,6 +122,31 @@ test("a file comes into the project by where it lies", async () => {
   const facts = { width: 64, height: 36, durationSec: 1 };
   assert.deepEqual(told, { kind: "video", label: "talk.mp4", ...facts, hasAudio: true });
   assert.match(`${id} ${localSig}`, /^file_[0-9a-f]{12} tavren2:/);
+});
+
+test("a file also comes in while its project gets a new title", async () => {
+  await using at = await project();
+  await using media = await mediaFolder();
+  const made = at.place("scratch", "made.mp4");
+  await rename(await media.make("made.mp4", ...film), made);
+  const root = at.place("Videos");
+  const places = { root, dataRoot: at.place("projects") };
+  const projects = new ProjectFolders({ ...places, trash: assert.fail, log: assert.fail });
+  const entitle = (title: string) => projects.write("p1", "project", JSON.stringify({ title }));
+  await entitle("Trip");
+  const needs: KitNeeds = {
+    ...at.needs,
+    projectFolder: (id) => projects.folderOf(id),
+    async registerMedia(paths) {
+      await entitle("Voyage");
+      return at.needs.registerMedia(paths);
+    },
+  };
+  const tools = fileTools(needs, [at.place("scratch")]);
+  const { receipt } = await callTool(tools, "import_media", { paths: [made] }, { ctx });
+  assert.equal(receipt.media?.[0].label, "made.mp4");
+  assert.equal(await projects.folderOf("p1"), join(root, "Voyage"));
+  assert.deepEqual(await readdir(join(root, "Voyage", "generated")), ["made.mp4"]);
 });
 
 test("what a phone took upright is told as it is shown, and where the project keeps it", async () => {

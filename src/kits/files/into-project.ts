@@ -5,6 +5,7 @@ import { askEditor, editorCall } from "../../agents/tool-server/editor-call.ts";
 import type { ToolContext } from "../../agents/tool-server/tool-contract.ts";
 import type { MediaKind } from "../../core/answers/media.ts";
 import { shownSize } from "../../models/runtime/films/still-picture.ts";
+import { keepName } from "../../platform/files/being-written.ts";
 import { probeWith } from "../../storage/media/media-facts.ts";
 import { manifestAt } from "../../storage/project/project-manifest.ts";
 import type { KitNeeds } from "../kit.ts";
@@ -37,6 +38,7 @@ export async function filesIntoProject(
   signal: AbortSignal,
 ): Promise<Brought> {
   const folder = await needs.projectFolder(ctx.projectId).catch(() => null);
+  using _ = keepName(folder);
   const home = folder && (await realpath(folder).catch(() => folder));
   const misses: GivenMiss[] = [];
   const placed: (GivenFile & Placed & { facts: Facts })[] = [];

@@ -4,6 +4,7 @@ import type { ToolContext } from "../../agents/tool-server/tool-contract.ts";
 import { roundedTo } from "../../models/runtime/rounded.ts";
 import type { Separations } from "../../models/separations/separations.ts";
 import { separationId } from "../../models/separations/separations.ts";
+import { keepName } from "../../platform/files/being-written.ts";
 import type { KitNeeds } from "../kit.ts";
 import { isStillThere, type LandedFile, landFiles } from "../media/landed-files.ts";
 import type { JobReceipt } from "../media/local-job-runner.ts";
@@ -63,6 +64,7 @@ async function run(
   const { files, durationSec } = await separated(service, source, stop);
   await using scratch = await needs.scratch("separation", "made");
   const folder = await needs.projectFolder(ctx.projectId).catch(() => null);
+  using _ = keepName(folder);
   const written = await write(folder ?? scratch.path, files);
   const names = Object.keys(written);
   const rows = await landFiles(needs, ctx, Object.values(written));

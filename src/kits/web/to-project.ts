@@ -1,6 +1,7 @@
 import { basename } from "node:path";
 import { editorCall } from "../../agents/tool-server/editor-call.ts";
 import type { ToolContext } from "../../agents/tool-server/tool-contract.ts";
+import { keepName } from "../../platform/files/being-written.ts";
 import { LIBRARY_DIR } from "../../storage/project/project-layout.ts";
 import { copyIntoProject } from "../files/place-file.ts";
 import type { KitNeeds } from "../kit.ts";
@@ -18,6 +19,7 @@ export async function toProject(
   file: WebFile,
 ): Promise<KeptFile> {
   const home = await needs.projectFolder(ctx.projectId).catch(() => null);
+  using _ = keepName(home);
   const elsewhere = needs.folderlessMedia(ctx.projectId);
   const path = await copyIntoProject({ home, dir: LIBRARY_DIR, elsewhere }, from);
   const [entry] = await needs.registerMedia([path]);

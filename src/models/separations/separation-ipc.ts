@@ -6,6 +6,7 @@ import { IPC } from "../../core/ipc-table.ts";
 import { PAGE_LEFT, stopPageAsk, whilePageAsks } from "../../core/page-asks.ts";
 import { STEMS } from "../../core/stems.ts";
 import { send } from "../../platform/browser/ipc.ts";
+import { keepName } from "../../platform/files/being-written.ts";
 import { makeFolders } from "../../platform/files/new-files.ts";
 import { generatedWav, stemsInto } from "./separated-files.ts";
 import {
@@ -61,6 +62,7 @@ export function registerSeparationIpc(needs: Needs) {
     const state = await separated(voices, call, request);
     if (!state?.files) return whyNot(state);
     const folder = await projectFolder(request.projectId);
+    using _ = keepName(folder);
     const copies = folder && (await stemsInto(folder, state, request.label));
     const keys = separationKeys(request.sig, voices.kind);
     const mediumOf = (output: "voice" | "background") =>
@@ -75,6 +77,7 @@ export function registerSeparationIpc(needs: Needs) {
     if (!files) return whyNot(state);
     const keep = STEMS.filter((stem) => request.keep.includes(stem));
     const folder = (await projectFolder(request.projectId)) ?? (await folderOfNone());
+    using _ = keepName(folder);
     const mix = (out: string) =>
       mixStems(
         keep.map((stem) => files[stem] as string),
