@@ -159,6 +159,8 @@ const update = (sessionId: string, told: object) =>
 /** What a line of a message can order. An answer ends the turn with it as the reason. */
 const orders: Record<string, (about: string, id: string, session: Session) => unknown> = {
   say: (text, id) => update(id, says("agent_message_chunk", text)),
+  /** Says again what the studio notes above the creator's words. */
+  The: (note, id) => update(id, says("agent_message_chunk", `The ${note}`)),
   pour: (file) => void process.stdout.write(readFileSync(file)),
   opened: (_, id, { opening }) => update(id, says("agent_message_chunk", JSON.stringify(opening))),
   options: (_, id, { configOptions }) => {
@@ -234,7 +236,7 @@ function ordersIn(text: string, session: Session): string[] {
 }
 
 async function follow(id: string, session: Session, text: string): Promise<string> {
-  for (const line of ordersIn(text, session)) {
+  for (const line of ordersIn(text, session).filter(Boolean)) {
     const [word = "", ...rest] = line.split(" ");
     const order = orders[word];
     if (!order) throw new Refusal(-32602, `no such order: ${word}`);

@@ -83,6 +83,24 @@ test("a conversation is told to all, kept for those who come later, and brought 
   assert.equal(later.host.conversations("p1").length, 2);
 });
 
+test("an agent learns of the folder that a project got with its new title", async () => {
+  await using temp = await tempFolder();
+  let folder = "/Videos/Untitled";
+  await using studio = await agentHost(temp.path, { projectFolder: async () => folder });
+  const { host, open, next, told } = studio;
+  const { sessionId } = await open();
+  const heard = [];
+  for (const title of ["Untitled", "Voyage", "Voyage"]) {
+    folder = `/Videos/${title}`;
+    told();
+    host.prompt(sessionId, "say done");
+    await next("completed");
+    heard.push(told().filter((event) => event.startsWith("*message")));
+  }
+  const [done, now] = ["*message_delta done", "*message_delta The project's folder is now"];
+  assert.deepEqual(heard, [[done], [`${now} /Videos/Voyage.`, done], [done]]);
+});
+
 test("a conversation goes on in another mode, however long its agent takes to close it", async () => {
   await using temp = await tempFolder();
   const closesWith = join(temp.path, "closes");

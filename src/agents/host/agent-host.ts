@@ -34,6 +34,8 @@ const TEXT_ENUM_AGENTS = new Set<AgentId>(["gemini", "antigravity"]);
 type LiveSession = {
   info: AgentSessionInfo;
   cwd: string;
+  /** The project's folder, as the agent knows it. */
+  folder: string | null;
   /** The page that opened it. */
   ownerId: number | null;
   /** From the creator's message until the agent has it. */
@@ -165,7 +167,7 @@ export class AgentHost {
       : store.sessionsFor(projectId).find((one) => one.providerSessionId && isOfThisChat(one));
 
     const sessionId = randomUUID();
-    const info = await this.#open(sessionId, { ...options, mode }, cwd, {
+    const { info, folder } = await this.#open(sessionId, { ...options, mode }, cwd, {
       ...(!options.model && prefs?.agentId === agentId && { preferredModel: prefs.model }),
       ...(earlier && { resumeProviderSessionId: earlier.providerSessionId }),
     });
@@ -173,6 +175,7 @@ export class AgentHost {
     this.#live.set(sessionId, {
       info,
       cwd,
+      folder,
       ownerId,
       sending: false,
       sendSeq: 0,
@@ -214,7 +217,7 @@ export class AgentHost {
     { agentId, projectId, mode, model, effort }: AgentSessionCreate & { mode: "plan" | "edit" },
     cwd: string,
     earlier: { preferredModel?: string; resumeProviderSessionId?: string },
-  ): Promise<AgentSessionInfo> {
+  ): Promise<Pick<LiveSession, "info" | "folder">> {
     const { mcp, mcpName, registry, jimengCli } = this.#needs;
     const ctx = toolContext({ sessionId, projectId, mode, agentId, workspace: cwd });
     const endpoint = mcp.register(ctx, mcpName, (call) => this.approvals.confirm(sessionId, call));
@@ -256,7 +259,7 @@ export class AgentHost {
       );
       const isNew = [this.agents.noteSignIn(agentId, true), this.agents.keepModels(agentId)];
       if (isNew.includes(true)) this.agents.notifyAgentsChanged();
-      return info;
+      return { info, folder: outfit.folder };
     } catch (error) {
       mcp.unregister(sessionId);
       this.#kept.delete(sessionId);
@@ -446,9 +449,14 @@ export class AgentHost {
       session,
       names,
     );
+    const { sessionId, agentId, projectId } = session.info;
+    const folder = await this.#needs.projectFolder(projectId).catch(() => null);
     if (!isCurrent()) return;
     session.sending = false;
-    const { sessionId, agentId } = session.info;
+    if (folder !== null && folder !== session.folder) {
+      notes.unshift(`The project's folder is now ${folder}.`); // it goes with the project's title
+      session.folder = folder;
+    }
     const whole = [...notes, text].filter(Boolean).join("\n\n");
     await this.#needs.registry.get(agentId).prompt(sessionId, whole, images);
   }
