@@ -344,6 +344,11 @@ test("a recording becomes a film of its project, with its pointer beside it", as
   await call("record_screen", { ...start, label: "Demo" });
   const again = await call("record_screen", { action: "stop" });
   assert.equal(again.label, "Demo 2.mp4");
+
+  // In some scripts a short sentence is as long as a file's name may be.
+  await call("record_screen", { ...start, label: "演".repeat(90) });
+  const long = await call("record_screen", { action: "stop" });
+  assert.match(String(long.label), /^演{60,}\.mp4$/);
   assert.deepEqual(await readdir(at.own("tmp", "tavren-recorder")), []);
 });
 

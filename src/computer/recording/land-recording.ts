@@ -6,6 +6,7 @@ import type { ToolContext } from "../../agents/tool-server/tool-contract.ts";
 import { assetIdOf } from "../../kits/files/into-project.ts";
 import { copyIntoProject } from "../../kits/files/place-file.ts";
 import type { KitNeeds } from "../../kits/kit.ts";
+import { nameWithEnd } from "../../models/quality/made-name.ts";
 import { bundle } from "../../platform/bundle.ts";
 import { keepName } from "../../platform/files/being-written.ts";
 import { probeWith, thousandths } from "../../storage/media/media-facts.ts";
@@ -104,11 +105,12 @@ export async function landRecording(
 
   const dataFolder = home && ((await needs.projectDataFolder(projectId).catch(() => null)) ?? home);
   const own = workspace ? `${AGENTS_DIR}/${assetId}.pointer` : undefined;
+  const traceName = nameWithEnd(label, ".pointer.json");
   const finished = finishInThread({
     rawPath: recorded.outEventsPath,
     fallback: emptyTrace(recorded, { ...stopped, durationSec, videoSize: { width, height } }),
     assetId,
-    besideFilm: dataFolder && join(dataFolder, "assets", GENERATED_DIR, `${label}.pointer.json`),
+    besideFilm: dataFolder && join(dataFolder, "assets", GENERATED_DIR, traceName),
     forAgent:
       workspace && own
         ? {
