@@ -19,6 +19,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { type Asset, makeFilm, studio } from "../../tests/creator.ts";
 import { until } from "../../tests/processes.ts";
 import { smallDisk } from "../../tests/small-disk.ts";
+import { transcriptAt } from "./project-media/asset-notes.ts";
 
 const names = (assets: Asset[]) => assets.map(({ assetId, label }) => `${assetId}: ${label}`);
 
@@ -348,6 +349,13 @@ test("names that a disk spells otherwise or has little room for", async () => {
   assert.deepEqual(await at.open(), [cafe, long]);
   await at.save([{ ...cafe, label: "Pla\u0301ge" }, long]);
   assert.deepEqual(at.files(), ["Pl\u00e1ge.mp4"]);
+
+  const post = `${"話".repeat(83)}.mp4`; // no disk takes a longer one
+  makeFilm(join(at.folder, "media", post), "green");
+  const sig = String((await at.open())[0]?.contentSig);
+  await at.projects.noteTranscript(sig, [{ start: 0, end: 1, text: "hello" }]);
+  const said = await transcriptAt(at.state, `media/${post}`);
+  assert.deepEqual(said, [{ start: 0, end: 1, text: "hello" }]);
 });
 
 test("a project's own films keep their addresses when it gets a new title", async () => {

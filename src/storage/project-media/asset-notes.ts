@@ -1,18 +1,22 @@
+import { hash } from "node:crypto";
 import { mkdir, readdir, rm, writeFile } from "node:fs/promises";
 import { dirname } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import type { BeatAnalysis } from "../../core/answers/analysis.ts";
 import { isRecord } from "../../core/payloads/fields.ts";
+import { sliceUtf16Safe } from "../../platform/files/file-names.ts";
 import { parse, readText } from "../../platform/files/read-files.ts";
 import { sideBySide } from "../../platform/files/side-by-side.ts";
 import { buildFile } from "../../platform/files/write-file.ts";
 import { type MediaFacts, type MediaProbe, thousandths } from "../media/media-facts.ts";
 import { type SoundNote, type SoundScan, soundOf } from "../media/sound-note.ts";
-import { inFolder, placeOf, STAT_BATCH } from "../project/project-layout.ts";
+import { inFolder, parentOf, placeOf, STAT_BATCH } from "../project/project-layout.ts";
 import type { MediaBook, MediaEntry } from "../project/project-manifest.ts";
 
 const ASSETS_DIR = "assets";
 const MAX_DEPTH = 10;
+const MAX_NAME_BYTES = 250;
+const READABLE_LENGTH = 40;
 /** To find out what a new file holds takes a program's run. */
 const FILES_AT_ONCE = 4;
 const FORMAT = "tavren-asset";
@@ -197,8 +201,12 @@ function withAnalysis(more: NonNullable<AssetSidecar["analysis"]>): NotePatch {
   return (note) => ({ ...note, analysis: { ...note.analysis, ...more } });
 }
 
+/** A film's name may be so long that no disk takes it with an ending. */
 function notePath(path: string): string {
-  return `${ASSETS_DIR}/${path}.json`;
+  const name = path.slice(path.lastIndexOf("/") + 1);
+  if (Buffer.byteLength(name) <= MAX_NAME_BYTES) return `${ASSETS_DIR}/${path}.json`;
+  const short = `${sliceUtf16Safe(name, READABLE_LENGTH)} ${hash("sha256", name).slice(0, 8)}`;
+  return `${ASSETS_DIR}/${parentOf(path)}/${short}.json`;
 }
 
 /** Two assets of one file would write over each other's note: the first has it. */
