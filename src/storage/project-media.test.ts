@@ -392,9 +392,10 @@ test("a medium lands as soon as the media keep has it", async () => {
   await until(() => existsSync(join(at.folder, "generated", "Later.mp4")));
 });
 
-test("where links aren't allowed, originals are shared or copied", async (t) => {
+test("where there are no links, originals are shared or copied", async (t) => {
+  let code = "EPERM";
   const refuse = async () => {
-    throw Object.assign(new Error("not permitted"), { code: "EPERM" });
+    throw Object.assign(new Error("no links"), { code });
   };
   const { mock } = t.mock.method(fs, "symlink", refuse);
   syncBuiltinESMExports();
@@ -412,6 +413,7 @@ test("where links aren't allowed, originals are shared or copied", async (t) => 
     assert.equal(statSync(copy).ino === statSync(own).ino, !videos);
     assert.deepEqual(await at.open(), [red]);
     await at.noted("media/red.mp4");
+    code = "ENOTSUP"; // as external disks say
   }
 });
 

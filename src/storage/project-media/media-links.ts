@@ -19,7 +19,13 @@ import type { KeptFile, MediaDeps, Original } from "./media-deps.ts";
 import { type FileFacts, factsOfFile, factsOfLink, linkName, newEntry } from "./media-entry.ts";
 import type { WantedMedia } from "./wanted-media.ts";
 
-/** Where symbolic links aren't allowed, as on Windows, a hard link or a copy takes their place. */
+/**
+ * What a system says that allows no symbolic links, or whose disk knows none, as many external and
+ * network disks do. Windows then speaks of a folder.
+ */
+const NO_LINKS = ["EPERM", "EACCES", "ENOTSUP", "ENOSYS", "EISDIR"];
+
+/** Where there are no symbolic links, a hard link or a copy takes their place. */
 export async function linkFileOrFallback(
   source: string,
   target: string,
@@ -29,8 +35,7 @@ export async function linkFileOrFallback(
     await symlink(text, target);
     return "symlink";
   } catch (error) {
-    const { code } = error as NodeJS.ErrnoException;
-    if (code !== "EPERM" && code !== "EACCES") throw error;
+    if (!NO_LINKS.includes((error as NodeJS.ErrnoException).code ?? "")) throw error;
   }
   await giveBytes(source, target);
   return "copy";
