@@ -331,7 +331,7 @@ export class ProjectFolders extends EventEmitter<Events> {
 
   /** Notes what the pointer did in a film that was recorded into a project. Its book may not have it yet. */
   async notePointer(id: string, film: RecordedFilm, pointer: object): Promise<void> {
-    const project = await this.#index.locate(id);
+    const project = await this.#find(id);
     if (!project) return;
     const { facts, ...known } = film;
     const name = basename(film.path);
