@@ -10,7 +10,7 @@ import { nameWithEnd } from "../../models/quality/made-name.ts";
 import { bundle } from "../../platform/bundle.ts";
 import { keepName } from "../../platform/files/being-written.ts";
 import { probeWith, thousandths } from "../../storage/media/media-facts.ts";
-import { GENERATED_DIR } from "../../storage/project/project-layout.ts";
+import { GENERATED_DIR, pathInside } from "../../storage/project/project-layout.ts";
 import type { RecordedFilm } from "../../storage/project-media/asset-notes.ts";
 import type { ComputerTarget } from "../trust/target.ts";
 import { finishInThread } from "./finish-trace.ts";
@@ -101,7 +101,7 @@ export async function landRecording(
   const durationSec = facts?.durationSec || thousandths(stopped.durationSec) || 0.1;
   const assetId = assetIdOf(sig);
   const label = basename(path);
-  const inProject = home ? `${GENERATED_DIR}/${label}` : undefined;
+  const inProject = home && pathInside(home, path);
 
   const dataFolder = home && ((await needs.projectDataFolder(projectId).catch(() => null)) ?? home);
   const own = workspace ? `${AGENTS_DIR}/${assetId}.pointer` : undefined;

@@ -181,6 +181,17 @@ test("a project without a folder has its media in one of its own", async () => {
   assert.equal(rows[0].file, at.place("media", "p1", "still.png"));
 });
 
+test("what was made for a project whose disk is away isn't lost", async () => {
+  await using at = await project();
+  await using media = await mediaFolder();
+  const made = at.place("scratch", "made.mp4");
+  await rename(await media.make("made.mp4", ...film), made);
+  await rename(at.folder, `${at.folder} away`);
+  const { media: rows } = await at.bring(made);
+  assert.equal(rows[0].file, at.place("media", "p1", "made.mp4"));
+  assert.equal(at.told.length, 1);
+});
+
 test("colour looks join the project's", async () => {
   await using at = await project();
   const cube = `LUT_1D_SIZE 2\n0 0 0\n1 1 1\n`;

@@ -1,7 +1,8 @@
-import { realpath } from "node:fs/promises";
+import { realpath, stat } from "node:fs/promises";
 import { basename } from "node:path";
 import type { ToolContext } from "../../agents/tool-server/tool-contract.ts";
 import { cloneInto, makeFolders, makeUnderFreeName } from "../../platform/files/new-files.ts";
+import { nullIfGone } from "../../platform/files/read-files.ts";
 import { folder } from "../../platform/identity.ts";
 import {
   GENERATED_DIR,
@@ -41,16 +42,17 @@ export async function placeFile(
 }
 
 /**
- * Copies a file into one of the folders of a project, or `elsewhere` for a project that has none, under the
- * first free name. Tells where it lies.
+ * Copies a file into one of the folders of a project, or `elsewhere` for a project that has none or whose
+ * disk is away, under the first free name. Tells where it lies.
  */
 export async function copyIntoProject(
   { home, dir, elsewhere }: { home: string | null; dir: string; elsewhere: string },
   path: string,
   name = basename(path),
 ): Promise<string> {
-  const target = home ? await makeFolder(home, dir) : elsewhere;
-  if (!home) await makeFolders(target);
+  const isHere = home !== null && (await stat(home).catch(nullIfGone)) !== null;
+  const target = isHere ? await makeFolder(home, dir) : elsewhere;
+  if (!isHere) await makeFolders(target);
   return makeUnderFreeName(target, name, async (free) => {
     await cloneInto(path, free);
     return free;

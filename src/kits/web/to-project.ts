@@ -1,8 +1,7 @@
-import { basename } from "node:path";
 import { editorCall } from "../../agents/tool-server/editor-call.ts";
 import type { ToolContext } from "../../agents/tool-server/tool-contract.ts";
 import { keepName } from "../../platform/files/being-written.ts";
-import { LIBRARY_DIR } from "../../storage/project/project-layout.ts";
+import { LIBRARY_DIR, pathInside } from "../../storage/project/project-layout.ts";
 import { copyIntoProject } from "../files/place-file.ts";
 import type { KitNeeds } from "../kit.ts";
 import { localProjectMedia, type WebFile } from "./project-media.ts";
@@ -27,9 +26,6 @@ export async function toProject(
   const asset = localProjectMedia(file, entry.contentSig);
   // What has been fetched isn't given up half-way.
   await editorCall(needs.editors, ctx, "register_media", { assets: [asset] }, { signal: null });
-  return {
-    assetId: asset.id,
-    path,
-    ...(home && { inProject: `${LIBRARY_DIR}/${basename(path)}` }),
-  };
+  const inProject = home && pathInside(home, path);
+  return { assetId: asset.id, path, ...(inProject && { inProject }) };
 }
