@@ -17,7 +17,7 @@ const confirmedAt = new WeakMap<Page, number>();
  */
 export async function confirmLeave(window: Window, lost: WorkKind[] = []): Promise<boolean> {
   const { page } = window;
-  if (Date.now() - (confirmedAt.get(page) ?? 0) < CONFIRMED_FOR_MS) return true;
+  if (performance.now() - (confirmedAt.get(page) ?? -Infinity) < CONFIRMED_FOR_MS) return true;
   if (asked.has(page)) return false;
   asked.add(page);
   const gone = new AbortController();
@@ -37,7 +37,7 @@ export async function confirmLeave(window: Window, lost: WorkKind[] = []): Promi
       signal: gone.signal,
     });
     if (answer !== LEAVE) return false;
-    confirmedAt.set(page, Date.now());
+    confirmedAt.set(page, performance.now());
     return true;
   } finally {
     page.off("destroyed", withdraw);
