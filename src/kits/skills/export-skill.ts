@@ -1,4 +1,4 @@
-import { lstat, mkdir, writeFile } from "node:fs/promises";
+import { lstat, mkdir, stat, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { ToolContext } from "../../agents/tool-server/tool-contract.ts";
 import { nullIfGone } from "../../platform/files/read-files.ts";
@@ -10,7 +10,8 @@ export async function exportFolder(
   projectFolder: (projectId: string) => Promise<string | null>,
 ): Promise<string | null> {
   const project = await projectFolder(projectId).catch(() => null);
-  if (project) return join(project, "docs");
+  // Made anew while its disk is away, the folder would say that all its films were deleted.
+  if (project && (await stat(project).catch(nullIfGone))) return join(project, "docs");
   return workspace ? join(workspace, "exports") : null;
 }
 

@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
-import { mkdir, mkdtempDisposable, readFile, symlink, writeFile } from "node:fs/promises";
+import { existsSync } from "node:fs";
+import { mkdir, mkdtempDisposable, readFile, rename, symlink, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import test from "node:test";
@@ -41,7 +42,7 @@ async function tools() {
     projectFolder: async () => at("project"),
   });
   const ctx = toolContext({ agentId: "codex", workspace: at("work") });
-  await mkdir(at("work"));
+  for (const folder of ["work", "project"]) await mkdir(at(folder));
   const signal = new AbortController().signal;
   async function use(name: string, args: object, choose?: string) {
     const tool = made.find((one) => one.name === name);
@@ -92,6 +93,10 @@ test("an agent brings in a skill as the creator decides, and finds it at once", 
   const exported = await use("export_local_skill", { id });
   assert.equal(exported.savedPath, at("project/docs/grain.skill"));
   assert.equal((await readFile(exported.savedPath)).length, exported.bytes);
+  await rename(at("project"), at("away")); // with its disk
+  const { savedPath } = await use("export_local_skill", { id });
+  assert.equal(savedPath, at("work/exports/grain.skill"));
+  assert.equal(existsSync(at("project")), false);
 
   assert.equal((await manage("remove")).removed, true);
   await assert.rejects(readFile(at("work", workspacePath)), /ENOENT/);
