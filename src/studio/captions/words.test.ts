@@ -23,6 +23,15 @@ for (const [text, tokens] of texts) {
   test(`'${text}' in pieces`, () => assert.deepEqual(segmentTokens(text), tokens));
 }
 
+for (const text of [
+  "¿Qué hora es? Mañana, el 1 de mayo, “será” otro",
+  "오늘은 iPhone을 3개월 써 봤습니다",
+  "Где 5 км? پنج می‌خواهم पाँच गलतियाँ",
+  "In the 1990s, at 10:30, 4K & C# – so good 🔥 #travel with @anna 👍🏽 #1",
+]) {
+  test(`'${text}' keeps its spaces`, () => assert.equal(joinWords(segmentTokens(text)), text));
+}
+
 test("without a segmenter, characters stand two by two and none is cut in half", async () => {
   const { Segmenter } = Intl;
   Reflect.deleteProperty(Intl, "Segmenter");

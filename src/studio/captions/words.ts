@@ -12,14 +12,26 @@ export type CaptionWord = {
   decoration?: { highlight?: string; color?: string; animation?: string };
 };
 
-const LATIN_WORD = /[A-Za-z][A-Za-z0-9]*(?:[-_.+'’][A-Za-z0-9]+)*/;
-const UNIT = /[万亿千百]?(?:元|块|美元|人民币|人|个|倍|次|年|月|天|秒|分钟|小时|公斤|公里)/;
-const NUMBER = new RegExp(`[￥¥$€£]?[+-]?[0-9]+(?:[.,][0-9]+)*(?:[%％]|${UNIT.source}|[万亿])?`);
-/** What the segmenter would take apart: words such as "e-mail", and numbers with their unit. */
-const PROTECTED_SEGMENT_TEXT = new RegExp(`${LATIN_WORD.source}|${NUMBER.source}`, "g");
+/** Of a script that parts its words by spaces, as Chinese, Japanese and Thai don't. */
+const LETTER = String.raw`(?:(?!${["Han", "Hira", "Kana", "Thai", "Lao", "Khmr", "Mymr"]
+  .map((script) => String.raw`\p{scx=${script}}`)
+  .join("|")})[\p{L}\p{M}])`;
+const WORD_REST = `(?:${LETTER}|[0-9])*(?:[-_.+'’\u200c\u200d](?:${LETTER}|[0-9])+)*`;
+const UNIT = "[万亿千百]?(?:元|块|美元|人民币|人|个|倍|次|年|月|天|秒|分钟|小时|公斤|公里)";
+const NUMBER = `[￥¥$€£]?[+-]?[0-9]+(?:[.,:][0-9]+)*(?:[%％]|${UNIT}|[万亿]|${LETTER}${WORD_REST})?`;
+const EMOJI = String.raw`[\p{ExtPict}\p{EMod}\p{RI}\u200d\u20e3\ufe0f]`;
+const SIGN = "[-–—&+=]";
+/**
+ * What the segmenter would take apart: words such as "e-mail" and "#été", numbers with their unit, and
+ * emoji and signs that stand alone.
+ */
+const PROTECTED_SEGMENT_TEXT = new RegExp(
+  `(?:(?<!\\S)[#@])?(?:${LETTER}${WORD_REST}|${NUMBER})|(?<!\\S)(?:${EMOJI}+|${SIGN}(?!\\S))`,
+  "gu",
+);
 
-const TRAILING_OPENER = /[（(「『“‘《]$/;
-const ONLY_OPENERS = /^[（(「『“‘《]+$/;
+const TRAILING_OPENER = /[（(「『“‘《¿¡]$/;
+const ONLY_OPENERS = /^[（(「『“‘《¿¡]+$/;
 const EAST_ASIAN = /[\u4e00-\u9fff\u3040-\u30ff\uac00-\ud7af]/;
 
 const SEGMENT_CACHE_MAX = 1024;
@@ -143,10 +155,15 @@ export function lexicalWordGroups(words: readonly CaptionWord[]): CaptionWord[][
 
 export const alnumCount = (text: string) => text.match(/[\p{L}\p{N}]/gu)?.length ?? 0;
 
+const BEFORE_SPACE = new RegExp(`(?:[0-9.,!?;:'")\\]%#+]|${LETTER}[”’…]*|${EMOJI}|^${SIGN})$`, "u");
+const AFTER_SPACE = new RegExp(
+  `^(?:[0-9('"[$]|[“‘¿¡#@]*(?:${LETTER}|[0-9])|${EMOJI}|${SIGN}$)`,
+  "u",
+);
+
 /** Whether a space stands between a word and the next one. */
-export function latinJoin(left: string, right: string): boolean {
-  return /[A-Za-z0-9.,!?;:'")\]%]$/.test(left) && /^[A-Za-z0-9('"[$]/.test(right);
-}
+export const latinJoin = (left: string, right: string): boolean =>
+  BEFORE_SPACE.test(left) && AFTER_SPACE.test(right);
 
 export function joinWords(texts: readonly string[]): string {
   return texts
