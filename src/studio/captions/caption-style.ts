@@ -4,11 +4,14 @@ import type { CaptionLook } from "./caption-animations.ts";
 import { captionFontCss } from "./caption-fonts.ts";
 import { captionStackScale, cycled, rowColor } from "./caption-lines.ts";
 import type { SettledCaption, SettledSub } from "./settled-caption.ts";
+import { alnumCount, type CaptionWord } from "./words.ts";
 
 /** Without a plate, text needs a shadow to stand out from any picture. */
 const DEFAULT_SHADOW = "0 2px 12px rgba(0,0,0,0.85),0 0 3px rgba(0,0,0,0.8)";
 
 const LINE = "display:flex;flex-wrap:nowrap;align-items:center;justify-content:center";
+/** Hebrew, Arabic and their relatives. */
+const RIGHT_TO_LEFT = /[\u0590-\u08ff]/g;
 const WORD = "position:relative;top:-0.04em;flex:none;white-space:nowrap";
 
 type Rule = Parameters<typeof scopedStyle>[1][number];
@@ -28,6 +31,13 @@ export function captionStyle(caption: SettledCaption): string {
 
 const em = (fontPx: number, ems: number) => `${Math.round(fontPx * ems)}px`;
 
+/** The words of a line stand in the order in which its language is read. */
+function lineOf(words: readonly CaptionWord[]): string {
+  const text = words.map((word) => word.text).join("");
+  const isLeftward = (text.match(RIGHT_TO_LEFT)?.length ?? 0) > alnumCount(text) / 2;
+  return isLeftward ? `${LINE};direction:rtl` : LINE;
+}
+
 /** What stands behind the lines of a caption. */
 function plate(look: CaptionLook, fontPx: number, upEm: number, asideEm: number): string | false {
   if (!look.bg) return false;
@@ -36,7 +46,7 @@ function plate(look: CaptionLook, fontPx: number, upEm: number, asideEm: number)
   return `font-size:${fontPx}px;background:${look.bg};padding:${em(fontPx, upEm)} ${em(fontPx, asideEm)};border-radius:${radius}${border}`;
 }
 
-function lineRules({ look, place, fontPx, isCue }: SettledCaption): Rule[] {
+function lineRules({ look, place, fontPx, isCue, words }: SettledCaption): Rule[] {
   const { xPct, yPct, wPct, hPct } = place;
   const tilt = look.tiltDeg ? `rotate(${n(look.tiltDeg)}deg)` : "";
   const placed = [
@@ -49,7 +59,7 @@ function lineRules({ look, place, fontPx, isCue }: SettledCaption): Rule[] {
     // A margin centres it: a tween of the line would take a shift by its own width for its place.
     const centred = `width:${n(wPct)}%;margin-left:${n(-wPct / 2)}%`;
     const tilted = tilt && `transform:${tilt};transform-origin:center bottom`;
-    return [[".cap-line", LINE, ...placed, centred, tilted]];
+    return [[".cap-line", lineOf(words), ...placed, centred, tilted]];
   }
   const align = look.stack?.align === "start" ? "flex-start" : "center";
   return [
@@ -60,7 +70,7 @@ function lineRules({ look, place, fontPx, isCue }: SettledCaption): Rule[] {
       `width:max-content;max-width:${n(wPct)}%;display:flex;flex-direction:column`,
       `align-items:${align};justify-content:center;row-gap:${em(fontPx, 0.12)}`,
     ],
-    [".cap-line", LINE, "position:relative;max-width:100%;pointer-events:auto"],
+    [".cap-line", lineOf(words), "position:relative;max-width:100%;pointer-events:auto"],
   ];
 }
 
@@ -139,7 +149,7 @@ function textRules({ fontPx, place, overrides }: SettledCaption): Rule[] {
       "position:relative;display:inline-block;z-index:1",
       strokePx && outline(`${n(strokePx * place.scale)}px`, strokeColor),
     ],
-    [".w.sp", `margin-right:${em(fontPx, 0.3)}`],
+    [".w.sp", `margin-inline-end:${em(fontPx, 0.3)}`],
     [".w.word-color .t", "color:var(--word-highlight)"],
     [
       ".w.word-underline .t",
@@ -148,7 +158,10 @@ function textRules({ fontPx, place, overrides }: SettledCaption): Rule[] {
   ];
 }
 
-function subRules({ look, place, font, fontPx, weight }: SettledSub, main: SettledCaption): Rule[] {
+function subRules(
+  { look, place, font, fontPx, weight, lines }: SettledSub,
+  main: SettledCaption,
+): Rule[] {
   const { xPct = main.place.xPct, yPct, wPct, hPct } = place;
   const below = `top:calc(${n(main.place.yPct)}% + ${em(main.fontPx, 0.2)})`;
   return [
@@ -162,11 +175,11 @@ function subRules({ look, place, font, fontPx, weight }: SettledSub, main: Settl
       hPct && `min-height:${n(hPct)}%`,
       plate(look, fontPx, 0.18, 0.5),
     ],
-    [".cap-sub-line .sp", `margin-right:${em(fontPx, 0.3)}`],
+    [".cap-sub-line .sp", `margin-inline-end:${em(fontPx, 0.3)}`],
     [".cap-sub-line span", WORD],
     [
       ".cap-sub-line",
-      LINE,
+      lineOf(lines.flat()),
       `max-width:100%;text-align:center;color:${look.text}`,
       `font-family:${captionFontCss(look, font)};font-size:${fontPx}px;font-weight:${weight}`,
       "line-height:1.35",

@@ -87,6 +87,14 @@ const captions: [what: string, slots: Slots, holds: string[], lacks?: string[]][
     ["autoAlpha"],
   ],
   [
+    "Arabic from the right, with its English translation from the left",
+    { words: [{ text: "مرحبا" }, { text: "iPhone" }, { text: "بالعالم" }], sub: "Hello all" },
+    [
+      "#c .cap-line{display:flex;flex-wrap:nowrap;align-items:center;justify-content:center;direction:rtl",
+    ],
+    ["text-align:center;direction", "center;direction:rtl;max-width"],
+  ],
+  [
     "one word at a time",
     { words, preset: "ln-black", effect: "kinetic-slam" },
     ["150px"],
