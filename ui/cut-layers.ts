@@ -23,9 +23,11 @@ export async function openLayer(
   const track = await input.getPrimaryVideoTrack().catch(() => null);
   if (!track) {
     input.dispose();
-    const image = await createImageBitmap(await (await fetch(address)).blob());
+    const file = await (await fetch(address)).blob();
+    const image = await createImageBitmap(file).catch(() => notShown(clip));
     return { next: async () => image, close: () => image.close() };
   }
+  if (!(await track.canDecode())) notShown(clip);
   const [from] = clip.source;
   const shown = times.map((t) => from + t * clip.speed);
   const pictures = new CanvasSink(track, { alpha: true }).canvasesAtTimestamps(shown);
@@ -36,6 +38,12 @@ export async function openLayer(
       input.dispose();
     },
   };
+}
+
+function notShown({ label }: Clip): never {
+  throw new Error(
+    `“${label}” can't be shown here: take it off the timeline, or add it as an MP4 with H.264`,
+  );
 }
 
 /** Where a clip's medium is had from. */

@@ -57,4 +57,14 @@ test("a creator puts media on the timeline, plays it and exports it", async () =
   const { seconds, hertz } = await toneOf(path);
   assert.equal(Math.round(seconds), 6);
   assert.equal(Math.round((hertz * seconds) / 10), 88); // only the first second sounds
+
+  const phone = ["-f", "lavfi", "-i", "color=red:s=64x36:d=1", "-c:v", "libx265"];
+  studio.choose(await media.make("phone.mov", ...phone, "-x265-params", "log-level=error"));
+  await click("[name=add]");
+  await click('li[title="media/phone.mov"] button');
+  await click("[name=place]");
+  await shows(".tracks", "phone.mov");
+  studio.choose(path);
+  await press("Export the project");
+  await says("output", "“phone.mov” can't be shown here");
 });
