@@ -29,7 +29,9 @@ export async function openLayer(
   }
   if (!(await track.canDecode())) notShown(clip);
   const [from] = clip.source;
-  const shown = times.map((t) => from + t * clip.speed);
+  // A picture that begins later than the sound stands from the start on: else there would be a black flash.
+  const first = await track.getFirstTimestamp();
+  const shown = times.map((t) => Math.max(first, from + t * clip.speed));
   const pictures = new CanvasSink(track, { alpha: true }).canvasesAtTimestamps(shown);
   return {
     next: async () => (await pictures.next()).value?.canvas ?? null,

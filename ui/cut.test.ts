@@ -10,8 +10,10 @@ import { Studio } from "../tests/studio.ts";
 
 test("a creator puts media on the timeline, plays it and exports it", async () => {
   await using media = await mediaFolder();
-  const red = ["-f", "lavfi", "-i", "color=red:s=64x36:d=1", "-f", "lavfi", "-i", "sine=880:d=1"];
-  const film = await media.make("red.mp4", ...red);
+  // Its picture begins later than its sound.
+  const red = ["-itsoffset", "0.6", "-f", "lavfi", "-i", "color=red:s=64x36:d=0.4"];
+  const beep = ["-f", "lavfi", "-i", "sine=880:d=1", "-c:a", "flac"];
+  const film = await media.make("red.mkv", ...red, ...beep);
   const photo = await media.make(
     "blue.png",
     "-f",
@@ -30,7 +32,7 @@ test("a creator puts media on the timeline, plays it and exports it", async () =
 
   studio.choose(film, photo);
   await click("[name=add]");
-  for (const name of ["red.mp4", "blue.png"]) {
+  for (const name of ["red.mkv", "blue.png"]) {
     await click(`li[title="media/${name}"] button`);
     await click("[name=place]");
     await shows(".tracks", name);
