@@ -21,6 +21,7 @@ const SWITCHES = [
   "--mute-audio",
   "--enable-unsafe-swiftshader",
   "--disable-features=Translate",
+  "--enable-blink-features=CSSImageAnimation", // for pictures that stand still
 ];
 
 export type PaintProgram = {

@@ -48,6 +48,19 @@ test("every picture is the frame just drawn, see-through where nothing is", asyn
   await page.close();
 });
 
+test("a GIF that moves holds up no picture", { timeout: 60_000 }, async () => {
+  const frame = (pixel: string) => `21f90400040000002c000000000100010000 0202${pixel}0100`;
+  const loop = `21ff0b${Buffer.from("NETSCAPE2.0").toString("hex")}0301000000`;
+  const hex = `474946383961 01000100800000 ff00000000ff ${loop}${frame("44")}${frame("4c")}3b`;
+  const gif = Buffer.from(hex.replaceAll(" ", ""), "hex").toString("base64");
+  const page = await openPage(`<img width="320" src="data:image/gif;base64,${gif}">`);
+  for (let i = 0; i < 60; i++) {
+    await page.run(`document.body.style.paddingTop = "${i}px"`);
+    assert.deepEqual(pixel(await page.capture(), 100, 100), [0, 0, 255, 255], `picture ${i}`);
+  }
+  await page.close();
+});
+
 test("its picture is to be had as a file, see-through or small", async () => {
   const page = await openPage(
     "<style>i { position: absolute; inset: 0 50% 0 0; background: red }</style><i>",

@@ -24,6 +24,14 @@ type Events = {
   gone: [];
 };
 
+/** A GIF that moves on just as its page is pictured would hold that up for good. So GIFs stand still. */
+const BEFORE_ITS_SCRIPTS = `{
+  window.open = () => null;
+  const still = new CSSStyleSheet();
+  still.replaceSync(":root { image-animation: stopped !important }");
+  document.adoptedStyleSheets.push(still);
+}`;
+
 /**
  * A page that nobody sees, drawn frame by frame and only when asked. It has a browser process of its
  * own: two pages of one may not be drawn at the same time.
@@ -170,7 +178,7 @@ export class PaintedPage extends EventEmitter<Events> {
       page.call("Runtime.enable"),
       page.call("Log.enable"),
       page.call("Inspector.enable"),
-      page.call("Page.addScriptToEvaluateOnNewDocument", { source: "window.open = () => null;" }),
+      page.call("Page.addScriptToEvaluateOnNewDocument", { source: BEFORE_ITS_SCRIPTS }),
       page.call("Emulation.setDefaultBackgroundColorOverride", { color }),
     ]);
   }
