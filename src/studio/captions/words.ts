@@ -12,10 +12,9 @@ export type CaptionWord = {
   decoration?: { highlight?: string; color?: string; animation?: string };
 };
 
-/** Of a script that parts its words by spaces, as Chinese, Japanese and Thai don't. */
-const LETTER = String.raw`(?:(?!${["Han", "Hira", "Kana", "Thai", "Lao", "Khmr", "Mymr"]
-  .map((script) => String.raw`\p{scx=${script}}`)
-  .join("|")})[\p{L}\p{M}])`;
+/** Scripts that put no spaces between words: Chinese, Japanese, Thai and their neighbours. */
+const UNSPACED = String.raw`\p{scx=Han}|\p{scx=Hira}|\p{scx=Kana}|\p{scx=Thai}|\p{scx=Lao}|\p{scx=Khmr}|\p{scx=Mymr}`;
+const LETTER = String.raw`(?:(?!${UNSPACED})[\p{L}\p{M}])`;
 const WORD_REST = `(?:${LETTER}|[0-9])*(?:[-_.+'’\u200c\u200d](?:${LETTER}|[0-9])+)*`;
 const UNIT = "[万亿千百]?(?:元|块|美元|人民币|人|个|倍|次|年|月|天|秒|分钟|小时|公斤|公里)";
 const NUMBER = `[￥¥$€£]?[+-]?[0-9]+(?:[.,:][0-9]+)*(?:[%％]|${UNIT}|[万亿]|${LETTER}${WORD_REST})?`;
@@ -26,7 +25,7 @@ const SIGN = "[-–—&+=]";
  * emoji and signs that stand alone.
  */
 const PROTECTED_SEGMENT_TEXT = new RegExp(
-  `(?:(?<!\\S)[#@])?(?:${LETTER}${WORD_REST}|${NUMBER})|(?<!\\S)(?:${EMOJI}+|${SIGN}(?!\\S))`,
+  `(?:(?<!\\S)["'#@]+)?(?:${LETTER}${WORD_REST}|${NUMBER})|(?<!\\S)(?:${EMOJI}+|${SIGN}(?!\\S))`,
   "gu",
 );
 
