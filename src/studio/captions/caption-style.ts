@@ -1,17 +1,15 @@
 import { FILLING, scopedStyle } from "../templates/scoped-style.ts";
-import { n } from "../templates/text-conversions.ts";
+import { n, readingOrder } from "../templates/text-conversions.ts";
 import type { CaptionLook } from "./caption-animations.ts";
 import { captionFontCss } from "./caption-fonts.ts";
 import { captionStackScale, cycled, rowColor } from "./caption-lines.ts";
 import type { SettledCaption, SettledSub } from "./settled-caption.ts";
-import { alnumCount, type CaptionWord } from "./words.ts";
+import type { CaptionWord } from "./words.ts";
 
 /** Without a plate, text needs a shadow to stand out from any picture. */
 const DEFAULT_SHADOW = "0 2px 12px rgba(0,0,0,0.85),0 0 3px rgba(0,0,0,0.8)";
 
 const LINE = "display:flex;flex-wrap:nowrap;align-items:center;justify-content:center";
-/** Hebrew, Arabic and their relatives. */
-const RIGHT_TO_LEFT = /[\u0590-\u08ff]/g;
 const WORD = "position:relative;top:-0.04em;flex:none;white-space:nowrap";
 
 type Rule = Parameters<typeof scopedStyle>[1][number];
@@ -31,12 +29,8 @@ export function captionStyle(caption: SettledCaption): string {
 
 const em = (fontPx: number, ems: number) => `${Math.round(fontPx * ems)}px`;
 
-/** The words of a line stand in the order in which its language is read. */
-function lineOf(words: readonly CaptionWord[]): string {
-  const text = words.map((word) => word.text).join("");
-  const isLeftward = (text.match(RIGHT_TO_LEFT)?.length ?? 0) > alnumCount(text) / 2;
-  return isLeftward ? `${LINE};direction:rtl` : LINE;
-}
+const orderOf = (words: readonly CaptionWord[]) =>
+  readingOrder(words.map(({ text }) => text).join(""));
 
 /** What stands behind the lines of a caption. */
 function plate(look: CaptionLook, fontPx: number, upEm: number, asideEm: number): string | false {
@@ -59,7 +53,7 @@ function lineRules({ look, place, fontPx, isCue, words }: SettledCaption): Rule[
     // A margin centres it: a tween of the line would take a shift by its own width for its place.
     const centred = `width:${n(wPct)}%;margin-left:${n(-wPct / 2)}%`;
     const tilted = tilt && `transform:${tilt};transform-origin:center bottom`;
-    return [[".cap-line", lineOf(words), ...placed, centred, tilted]];
+    return [[".cap-line", LINE, orderOf(words), ...placed, centred, tilted]];
   }
   const align = look.stack?.align === "start" ? "flex-start" : "center";
   return [
@@ -70,7 +64,7 @@ function lineRules({ look, place, fontPx, isCue, words }: SettledCaption): Rule[
       `width:max-content;max-width:${n(wPct)}%;display:flex;flex-direction:column`,
       `align-items:${align};justify-content:center;row-gap:${em(fontPx, 0.12)}`,
     ],
-    [".cap-line", lineOf(words), "position:relative;max-width:100%;pointer-events:auto"],
+    [".cap-line", LINE, orderOf(words), "position:relative;max-width:100%;pointer-events:auto"],
   ];
 }
 
@@ -179,7 +173,8 @@ function subRules(
     [".cap-sub-line span", WORD],
     [
       ".cap-sub-line",
-      lineOf(lines.flat()),
+      LINE,
+      orderOf(lines.flat()),
       `max-width:100%;text-align:center;color:${look.text}`,
       `font-family:${captionFontCss(look, font)};font-size:${fontPx}px;font-weight:${weight}`,
       "line-height:1.35",

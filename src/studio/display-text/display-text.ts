@@ -29,9 +29,12 @@ export const displayTextLook = (preset: string) => LOOKS.get(preset) ?? CLEAN;
 
 const graphemes = new Intl.Segmenter();
 
+/** Arabic letters are joined. */
+const BY_WORDS = /[\s\u0600-\u08ff]/;
+
 /** A text in pieces that can move one by one: its words, or its characters where it has no spaces. */
 export function displayTextUnits(text: string): string {
-  const pieces = /\s/.test(text)
+  const pieces = BY_WORDS.test(text)
     ? text.split(/(\s+)/)
     : Array.from(graphemes.segment(text), ({ segment }) => segment);
   return pieces

@@ -1,6 +1,6 @@
 import { FILLING, scopedStyle } from "./scoped-style.ts";
 import type { RenderedGraphic, Slots } from "./template-registry.ts";
-import { escapeHtml, str, strArr } from "./text-conversions.ts";
+import { escapeHtml, readingOrder, str, strArr } from "./text-conversions.ts";
 import { from } from "./timeline.ts";
 
 export function renderList(slots: Slots, id: string): RenderedGraphic {
@@ -16,6 +16,7 @@ export function renderList(slots: Slots, id: string): RenderedGraphic {
       ".list-root",
       FILLING,
       "display:flex;flex-direction:column;justify-content:center;padding:0 9%",
+      readingOrder([title, ...items].join("")),
     ],
     [
       ".list-title",

@@ -54,6 +54,12 @@ const graphics: [
   ["title", { text: "x", preset: "clean" }, ['"duration":0.65'], undefined, 10],
   ["title", { sub: "b", animation: "none" }, [/<\/style>$/]],
   [
+    "title",
+    { text: "مرحبا", animation: "typewriter" },
+    ['<span class="t-unit">مرحبا</span>', "direction:rtl"],
+  ],
+  ["list", { title: "iPhone", items: ["الأول", "الثاني"] }, ["direction:rtl"]],
+  [
     "list",
     { items: ["a", "b", "c"] },
     ['"#g-li2"', "0.39);", '"#g .list-title"'],

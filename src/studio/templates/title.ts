@@ -11,7 +11,7 @@ import {
 import { displayTextFontCss } from "../fonts/font-families.ts";
 import { CENTRED_COLUMN, FILLING, scopedStyle } from "./scoped-style.ts";
 import type { RenderedGraphic, Slots } from "./template-registry.ts";
-import { escapeHtml, round3, str } from "./text-conversions.ts";
+import { escapeHtml, readingOrder, round3, str } from "./text-conversions.ts";
 import { from, type Values } from "./timeline.ts";
 
 const FLEX_ALIGN = new Map([
@@ -104,6 +104,7 @@ function displayTextStyle(slots: Slots, id: string, preset: string): string {
     [
       "h1",
       `margin:0;max-width:100%;color:var(--display-fg);font-size:${fontPx}px`,
+      readingOrder(str(slots.text)),
       displayTextLook(preset),
       family && `font-family:${family}`,
       hasWeight && `font-weight:${within(300, 950, finite(slots.fontWeight, 0), 50)}`,
