@@ -28,7 +28,7 @@ type Events = {
 const BEFORE_ITS_SCRIPTS = `{
   window.open = () => null;
   const still = new CSSStyleSheet();
-  still.replaceSync(":root { image-animation: stopped !important }");
+  still.replaceSync("* { image-animation: stopped !important }");
   document.adoptedStyleSheets.push(still);
 }`;
 
