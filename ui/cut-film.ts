@@ -52,10 +52,16 @@ export async function filmOf(
   return new Blob([output.target.buffer as ArrayBuffer]);
 }
 
-export async function soundOf(clips: Clip[], seconds: number): Promise<AudioBuffer | null> {
-  const sounding = clips.filter(({ kind, mute, audio }) =>
-    kind === "audio" ? !mute : audio && !audio.mute,
-  );
+export const isHeard = ({ kind, mute, audio }: Clip) =>
+  kind === "audio" ? !mute : audio !== undefined && !audio.mute;
+
+export function gainOf(clip: Clip): number {
+  const { volumeDb = 0 } = (clip.audio ?? clip) as { volumeDb?: number };
+  return 10 ** (volumeDb / 20);
+}
+
+async function soundOf(clips: Clip[], seconds: number): Promise<AudioBuffer | null> {
+  const sounding = clips.filter(isHeard);
   if (sounding.length === 0) return null;
   const mix = new OfflineAudioContext(2, Math.ceil(seconds * SAMPLE_RATE), SAMPLE_RATE);
   for (const clip of sounding) {
@@ -64,8 +70,7 @@ export async function soundOf(clips: Clip[], seconds: number): Promise<AudioBuff
     source.buffer = await mix.decodeAudioData(file);
     source.playbackRate.value = clip.speed;
     const volume = mix.createGain();
-    const { volumeDb = 0 } = (clip.audio ?? clip) as { volumeDb?: number };
-    volume.gain.value = 10 ** (volumeDb / 20);
+    volume.gain.value = gainOf(clip);
     source.connect(volume).connect(mix.destination);
     const [from, to] = clip.source;
     source.start(clip.startFrame / CANVAS.fps, from, to - from);

@@ -48,11 +48,15 @@ function notShown({ label }: Clip): never {
   );
 }
 
+/** By what a clip's medium is known. */
+export const contentOf = ({ locator }: Clip) =>
+  (Object(locator) as { localSig?: string }).localSig ?? "";
+
 /** Where a clip's medium is had from. */
-export async function addressOf({ label, locator }: Clip): Promise<string> {
-  const { localSig = "" } = Object(locator) as { localSig?: string };
-  const { [localSig]: medium } = await resolveLocalMediaBySig([localSig]);
-  if (!medium) throw new Error(`the file of “${label}” is not on this computer`);
+export async function addressOf(clip: Clip): Promise<string> {
+  const sig = contentOf(clip);
+  const { [sig]: medium } = await resolveLocalMediaBySig([sig]);
+  if (!medium) throw new Error(`the file of “${clip.label}” is not on this computer`);
   return mediaAddress(medium);
 }
 

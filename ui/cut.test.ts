@@ -60,6 +60,14 @@ test("a creator puts media on the timeline, plays it and exports it", async () =
   assert.equal(Math.round(seconds), 6);
   assert.equal(Math.round((hertz * seconds) / 10), 88); // only the first second sounds
 
+  const sound = join(home, "cut.wav");
+  studio.choose(sound);
+  await type("format", "wav");
+  await press("Export the project");
+  await says("output", `${sound} is there`);
+  assert.equal(Math.round((await toneOf(sound)).seconds), 6);
+  await type("format", "h264");
+
   const phone = ["-f", "lavfi", "-i", "color=red:s=64x36:d=1", "-c:v", "libx265"];
   studio.choose(await media.make("phone.mov", ...phone, "-x265-params", "log-level=error"));
   await click("[name=add]");

@@ -1,9 +1,11 @@
 import { ALL_FORMATS, Input, UrlSource } from "mediabunny";
 import type { PublicMediaEntry } from "../src/core/answers/media.ts";
-import { filmOf, soundOf } from "./cut-film.ts";
+import { type ExportFormat, isAudioFormat } from "../src/render/exports/formats.ts";
+import { filmOf, gainOf, isHeard } from "./cut-film.ts";
+import { contentOf } from "./cut-layers.ts";
 import { drawCut } from "./cut-picture.ts";
 import { mediaAddress } from "./media-address.ts";
-import { type Asset, CANVAS, endOf, readTimeline } from "./timeline.ts";
+import { type Asset, CANVAS, type Clip, endOf, readTimeline } from "./timeline.ts";
 
 const { nativeExport } = window.tavrenDesktop;
 
@@ -92,18 +94,13 @@ const film = async (projectId: string, drawn: (share: number) => void) =>
 async function send(
   projectId: string,
   exportId: string,
-  size: { width: number; height: number },
+  { format, ...size }: { format: ExportFormat; width: number; height: number },
   drawn: (share: number) => void,
 ) {
   const clips = await clipsOf(projectId);
   const length = Math.max(...clips.map(endOf));
-  const sound = await soundOf(clips, length / CANVAS.fps);
-  for (let at = 0; sound && at < sound.length; at += sound.sampleRate) {
-    const second = new Float32Array(2 * Math.min(sound.sampleRate, sound.length - at));
-    const [left, right] = [sound.getChannelData(0), sound.getChannelData(1)];
-    for (let i = 0; i < second.length; i++) second[i] = (i % 2 ? right : left)[at + (i >> 1)] ?? 0;
-    await nativeExport.audio(exportId, new Uint8Array(second.buffer), sound.sampleRate, 2);
-  }
+  await mixSound(exportId, clips.filter(isHeard), length / CANVAS.fps);
+  if (isAudioFormat(format)) return;
   const canvas = new OffscreenCanvas(size.width, size.height);
   const brush = canvas.getContext("2d", {
     willReadFrequently: true,
@@ -114,6 +111,22 @@ async function send(
     await nativeExport.frame(exportId, new Uint8Array(data.buffer));
     drawn((frame + 1) / length);
   });
+}
+
+/** Has the studio mix the sound: that of an hour would be too much for a page. */
+async function mixSound(exportId: string, clips: Clip[], totalSec: number) {
+  if (clips.length === 0) return;
+  const segs = clips.map((clip) => {
+    const [srcStart, srcEnd] = clip.source;
+    const timelineStart = clip.startFrame / CANVAS.fps;
+    const timelineEnd = timelineStart + (srcEnd - srcStart) / clip.speed;
+    return { key: clip.id, srcStart, srcEnd, timelineStart, timelineEnd, gain: gainOf(clip) };
+  });
+  const sources = Object.fromEntries(clips.map((clip) => [clip.id, contentOf(clip)]));
+  const plan = { totalSec, segs, sources, clips: [], tones: [] };
+  if (!(await nativeExport.mix(exportId, plan))) {
+    throw new Error("a sound on the timeline is no longer on this computer");
+  }
 }
 
 export const cut = { render, inspect, factsOf, film, send };

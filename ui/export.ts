@@ -1,3 +1,4 @@
+import { type ExportFormat, isAudioFormat } from "../src/render/exports/formats.ts";
 import { corner, onSubmit } from "./corner.ts";
 import { SAMPLE_RATE, tone } from "./counting-film.ts";
 import { drawPart } from "./export-part.ts";
@@ -11,8 +12,13 @@ const RANGES_PER_WINDOW = 2;
 const CANCELLED = "Cancelled.";
 const SOUND_CHUNK_BYTES = 2 ** 20;
 
-type Format = "prores" | "hevc" | "h264" | "wav" | "m4a" | "mp3";
-type Film = { format: Format; width: number; height: number; seconds: number; drawnBy: string };
+type Film = {
+  format: ExportFormat;
+  width: number;
+  height: number;
+  seconds: number;
+  drawnBy: string;
+};
 
 const token = new URLSearchParams(location.search).get("exportPart");
 if (token) void drawPart(token);
@@ -111,7 +117,7 @@ async function exportFilm(
     const chunk = sound.subarray(at, at + SOUND_CHUNK_BYTES);
     await nativeExport.audio(exportId, chunk, SAMPLE_RATE, 1);
   }
-  if (format === "wav" || format === "m4a" || format === "mp3") return;
+  if (isAudioFormat(format)) return;
 
   const frames = seconds * FPS;
   if (drawnBy === "windows") {
