@@ -27,6 +27,7 @@ for (const text of [
   "¿Qué hora es? Mañana, el 1 de mayo, “será” otro",
   "오늘은 iPhone을 3개월 써 봤습니다",
   "Где 5 км? پنج می‌خواهم पाँच गलतियाँ",
+  "Er rief „Halt!“ und „Nein“, он сказал: «да!» и «нет» ещё раз",
   `"Fine", she said, 'at "50%" off'`,
   "In the 1990s, at 10:30, 4K & C# – so good 🔥 #travel with @anna 👍🏽 #1",
 ]) {

@@ -19,13 +19,18 @@ const WORD_REST = `(?:${LETTER}|[0-9])*(?:[-_.+'’\u200c\u200d](?:${LETTER}|[0-
 const UNIT = "[万亿千百]?(?:元|块|美元|人民币|人|个|倍|次|年|月|天|秒|分钟|小时|公斤|公里)";
 const NUMBER = `[￥¥$€£]?[+-]?[0-9]+(?:[.,:][0-9]+)*(?:[%％]|${UNIT}|[万亿]|${LETTER}${WORD_REST})?`;
 const EMOJI = String.raw`[\p{ExtPict}\p{EMod}\p{RI}\u200d\u20e3\ufe0f]`;
+/** What opens quotations elsewhere closes those that begin as in German. */
+const GERMAN_END = "(?:[.,!?…]*“(?<=„[^“]*“))?";
 const SIGN = "[-–—&+=]";
 /**
  * What the segmenter would take apart: words such as "e-mail" and "#été", numbers with their unit, and
  * emoji and signs that stand alone.
  */
 const PROTECTED_SEGMENT_TEXT = new RegExp(
-  `(?:(?<!\\S)["'#@]+)?(?:${LETTER}${WORD_REST}|${NUMBER})|(?<!\\S)(?:${EMOJI}+|${SIGN}(?!\\S))`,
+  [
+    `(?:(?<!\\S)["'«„#@]+)?(?:${LETTER}${WORD_REST}|${NUMBER})${GERMAN_END}`,
+    `(?<!\\S)(?:${EMOJI}+|${SIGN}(?!\\S))`,
+  ].join("|"),
   "gu",
 );
 
@@ -154,9 +159,12 @@ export function lexicalWordGroups(words: readonly CaptionWord[]): CaptionWord[][
 
 export const alnumCount = (text: string) => text.match(/[\p{L}\p{N}]/gu)?.length ?? 0;
 
-const BEFORE_SPACE = new RegExp(`(?:[0-9.,!?;:'")\\]%#+]|${LETTER}[”’…]*|${EMOJI}|^${SIGN})$`, "u");
+const BEFORE_SPACE = new RegExp(
+  `(?:(?:[0-9.,!?;:'")\\]%#+]|${LETTER})[”’“…»]*|${EMOJI}|^${SIGN})$`,
+  "u",
+);
 const AFTER_SPACE = new RegExp(
-  `^(?:[0-9('"[$]|[“‘¿¡#@]*(?:${LETTER}|[0-9])|${EMOJI}|${SIGN}$)`,
+  `^(?:[0-9('"[$]|[“‘«„¿¡#@]*(?:${LETTER}|[0-9])|${EMOJI}|${SIGN}$)`,
   "u",
 );
 
