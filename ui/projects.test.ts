@@ -44,6 +44,7 @@ test("a project is made once, saves itself, and goes only when that is meant", a
 
   await press("Move to trash");
   await press("Cancel");
+  await studio.until(`!document.querySelector("dialog")`);
   assert.ok(existsSync(join(projects, "Harbour")));
   await studio.run(`${section("Open project")}.querySelector("[value=trash]").click()`);
   await studio.run(`document.querySelector("dialog [value=yes]").click()`);

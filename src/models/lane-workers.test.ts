@@ -94,17 +94,17 @@ test("an answer that can't be sent fails its own request alone", async () => {
   assert.match(await job, /^stopped/);
 });
 
-test("requests that come as the worker leaves idle are answered by the next one", async () => {
-  process.env.LANE_IDLE_MS = "1";
+test("requests that come as the worker leaves idle are answered by the next one", async (t) => {
+  process.env.LANE_IDLE_MS = "50";
+  t.after(() => delete process.env.LANE_IDLE_MS);
   await using temp = await mkdtempDisposable(join(tmpdir(), "tavren-idle-"));
   await using lane = startWorkers("idle");
   await lane.ask("leaveOnce", { mark: join(temp.path, "asked") });
   for (let at = 0; at < 3; at++) {
     assert.equal((await lane.ask("large", { bytes: 2_000_000 })).length, 2_000_000);
-    await wait(at * 5);
+    await wait(at * 30);
   }
   assert.ok(lane.exits.length > 0 && lane.exits.every((how) => how === "idle"));
-  delete process.env.LANE_IDLE_MS;
 });
 
 test("what ends every worker as if it were idle is asked only once more", async () => {
