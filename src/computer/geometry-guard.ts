@@ -9,6 +9,14 @@ const PNG_SIGNATURE = Buffer.from([137, 80, 78, 71, 13, 10, 26, 10]);
 export type Bounds = { x: number; y: number; width: number; height: number };
 export type Point = { x: number; y: number };
 
+export const centreOf = ({ x, y, width, height }: Bounds): Point => ({
+  x: x + width / 2,
+  y: y + height / 2,
+});
+
+export const contains = ({ x, y, width, height }: Bounds, point: Point): boolean =>
+  point.x >= x && point.x <= x + width && point.y >= y && point.y <= y + height;
+
 /** A window as it stands now, in points of the screen. */
 export type LiveWindow = {
   id: string;
@@ -158,17 +166,11 @@ export class GeometryGuard {
     const end = to && mapped(record, origin, to);
 
     const windowId = liveWindow?.id ?? record.windowId;
-    const assertFree = async (point: Point, which: string) => {
-      const occludingApp = await findOccludingBlockedApp?.(point, windowId);
-      if (!occludingApp) return;
-      throw new GeometryGuardError(
-        "OCCLUDED_BY_BLOCKED_WINDOW",
-        `${which} (${point.x}, ${point.y}) is currently covered by protected window "${occludingApp}". No input was sent.`,
-        { occludingApp, point },
-      );
-    };
-    await assertFree({ x: from.absX, y: from.absY }, "Target point");
-    if (end) await assertFree({ x: end.absX, y: end.absY }, "Drag destination");
+    if (findOccludingBlockedApp) {
+      const find = (point: Point) => findOccludingBlockedApp(point, windowId);
+      await assertNotCovered({ x: from.absX, y: from.absY }, find);
+      if (end) await assertNotCovered({ x: end.absX, y: end.absY }, find, "Drag destination");
+    }
     return {
       record,
       ...(liveWindow && { liveWindow }),
@@ -188,6 +190,21 @@ export class GeometryGuard {
       if (this.#now() - createdAt > TTL_MS) this.#records.delete(id);
     }
   }
+}
+
+/** Refuses to press where a protected window lies. */
+export async function assertNotCovered(
+  point: Point,
+  findOccluding: (point: Point) => Promise<string | null>,
+  which = "Target point",
+) {
+  const occludingApp = await findOccluding(point);
+  if (!occludingApp) return;
+  throw new GeometryGuardError(
+    "OCCLUDED_BY_BLOCKED_WINDOW",
+    `${which} (${point.x}, ${point.y}) is currently covered by protected window "${occludingApp}". No input was sent.`,
+    { occludingApp, point },
+  );
 }
 
 function assertPointWithinImage(record: ScreenshotRecord, { x, y }: Point, label: string) {

@@ -299,6 +299,44 @@ test("a step with the real pointer isn't taken for the creator's hand", async ()
   await click();
 });
 
+test("a press with the real pointer reaches no wallet, and not the studio's own card", async () => {
+  await using at = await desk();
+  const call = at.chat("s1");
+  const click = { action: "click", ref: "@s1:e1" };
+  const focus = { action: "focus", ref: "@s1:e3", headed: true };
+  const refusal = (app: string) => new RegExp(`^OCCLUDED_BY_BLOCKED_WINDOW.*"${app}"`);
+  const covers = { x: 50, y: 100, width: 200, height: 100 };
+  await call("computer_observe", { action: "snapshot", ...NOTEBOOK });
+  at.desktop.change(({ windows }) => {
+    const [notebook, wallet] = windows;
+    if (notebook && wallet) windows.splice(0, 2, { ...wallet, bounds: covers }, notebook);
+  });
+  at.cards.length = 0;
+  const pressed = await call("computer_act", { ...click, headed: true });
+  assert.match(String(pressed.refused), refusal("Exodus"));
+  assert.deepEqual(at.cards, []); // nobody is asked for what can't be
+  assert.equal((await call("computer_act", click)).ok, true);
+
+  // Of an application with more windows, what lies before the element's own one counts.
+  at.desktop.change(({ windows }) => {
+    const [, notebook] = windows;
+    if (!notebook) return;
+    const other = { ...notebook, id: "w-3", bounds: { ...covers, y: 400 }, elements: [] };
+    windows.unshift(other);
+  });
+  const ofApp = await at.chat("s2")("computer_act", { ...focus, ...NOTEBOOK });
+  assert.match(String(ofApp.refused), refusal("Exodus"));
+
+  at.desktop.change(({ windows }) => void windows.splice(0, 2));
+  at.pill.opens = async () =>
+    at.desktop.change(({ windows }) => {
+      const about = { app_name: "Chromium", pid: 900_003, title: "", elements: [] };
+      windows.unshift({ ...about, id: "w-9", bounds: { ...covers, width: 300 } });
+    });
+  assert.match(String((await call("computer_act", focus)).refused), refusal("Chromium"));
+  assert.equal(at.desktop.element("@s1:e3")?.clicks, undefined);
+});
+
 test("the creator takes over while a step runs, and is asked again for the next", async () => {
   await using at = await desk();
   const call = at.chat("s1");

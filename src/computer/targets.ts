@@ -10,7 +10,7 @@ import {
   type RefMeta,
 } from "./element-refs.ts";
 import { CodedError } from "./fault.ts";
-import type { Bounds, LiveWindow, Point } from "./geometry-guard.ts";
+import { type Bounds, contains, type LiveWindow, type Point } from "./geometry-guard.ts";
 import type { ComputerPermissionsManager } from "./permissions.ts";
 import type { RecorderHelper, RecorderWindow } from "./recording/recorder-helper.ts";
 import type { ElementFacts } from "./trust/element-risk.ts";
@@ -97,12 +97,18 @@ export function createTargets(needs: Needs) {
     return filter ? live.filter((window) => isOf(window, filter)) : live;
   }
 
+  /** The window of an application that lies at a point. */
+  async function windowAt(point: Point, app: string, signal: AbortSignal) {
+    const windows = await queryLiveWindows(app, signal);
+    return windows.find(({ bounds }) => contains(bounds, point))?.id;
+  }
+
   /**
    * The protected application whose window a press at a point would reach. On a picture of a whole display,
    * which has no window, that is the front-most one there.
    */
   async function findOccludingBlockedApp(
-    { x, y }: Point,
+    point: Point,
     windowId: string | undefined,
   ): Promise<string | null> {
     const windows = await recordable();
@@ -110,17 +116,12 @@ export function createTargets(needs: Needs) {
       if (windowId) return null;
       throw new CodedError(
         "WINDOW_UNKNOWN",
-        `it can't be told which window lies at (${x}, ${y}), so no input was sent. Take a screenshot of the window itself (windowId) and point there.`,
+        `it can't be told which window lies at (${point.x}, ${point.y}), so no input was sent. Take a screenshot of the window itself (windowId) and point there.`,
       );
     }
     for (const { agentDesktopWindowId, appName, bundleId, pid, title, bounds } of windows) {
       if (windowId && agentDesktopWindowId === windowId) return null;
-      const isThere =
-        x >= bounds.x &&
-        x <= bounds.x + bounds.width &&
-        y >= bounds.y &&
-        y <= bounds.y + bounds.height;
-      if (!isThere) continue;
+      if (!contains(bounds, point)) continue;
       const target = { appName, ...(bundleId && { bundleId }), pid, windowTitle: title };
       const { blocked } = await trustGate.isTier1Blocked(target);
       if (blocked) return appName || bundleId || "Protected Application";
@@ -229,6 +230,7 @@ export function createTargets(needs: Needs) {
 
   return {
     queryLiveWindows,
+    windowAt,
     findOccludingBlockedApp,
     resolveWindowOrAppTarget,
     resolveRefMeta,

@@ -3,9 +3,10 @@ import { receiptContent } from "../../agents/tool-server/receipts.ts";
 import type { LocalTool, ToolContext } from "../../agents/tool-server/tool-contract.ts";
 import { QUALIFIED_REF_RE, type RefMeta } from "../element-refs.ts";
 import { CodedError } from "../fault.ts";
-import type { Bounds } from "../geometry-guard.ts";
+import { assertNotCovered, type Bounds, centreOf, type Point } from "../geometry-guard.ts";
 import type { SemanticAction } from "../recording/recorder-helper.ts";
 import { classifyElementRisk } from "../trust/element-risk.ts";
+import type { ComputerTarget } from "../trust/target.ts";
 import { actCommand, budgetMs, commandLimitMs, pauseMs, scrollTicks } from "./act-command.ts";
 import { ACT_DESCRIPTION, ACT_SCHEMA, ACT_TO_SUBCOMMAND, type ActAction } from "./act-schema.ts";
 import { type Args, refuseOption, trimmed } from "./arguments.ts";
@@ -56,6 +57,21 @@ export function actTool(needs: SharedNeeds): LocalTool {
     return meta;
   }
 
+  /** Where the real pointer would press now, if nothing protected covers the element there. */
+  async function freePlace(
+    ref: string,
+    { appName, windowId }: ComputerTarget,
+    ctx: ToolContext,
+    signal: AbortSignal,
+  ): Promise<Point | null> {
+    const bounds = await targets.placeOf(ref, ctx, signal);
+    if (!bounds) return null;
+    const point = centreOf(bounds);
+    const within = windowId ?? (await targets.windowAt(point, appName, signal));
+    await assertNotCovered(point, (at) => targets.findOccludingBlockedApp(at, within));
+    return point;
+  }
+
   async function labelCursor({ cursorLabel }: Args, sessionId: string, signal: AbortSignal) {
     const label = trimmed(cursorLabel).slice(0, MAX_CURSOR_LABEL);
     if (!label || !runner.hasActiveOverlay(sessionId)) return;
@@ -84,7 +100,9 @@ export function actTool(needs: SharedNeeds): LocalTool {
         return trustGate.buildConfirmDetail(ctx, target, scope, { action });
       }
       const { target, element } = await targets.resolveRefMeta(ctx, ref, args, signal);
-      return trustGate.buildConfirmDetail(ctx, target, scope, { element, action });
+      const detail = await trustGate.buildConfirmDetail(ctx, target, scope, { element, action });
+      if (scope === "headed" && needsRef(action)) await freePlace(ref, target, ctx, signal);
+      return detail;
     },
 
     async call(given, ctx, signal, option) {
@@ -112,8 +130,7 @@ export function actTool(needs: SharedNeeds): LocalTool {
       const isOnElement = needsRef(action);
       const isFilmed =
         !headed && isOnElement && (recorderService?.hasActiveRecording(sessionId) ?? false);
-      const place = (stop: AbortSignal) => targets.placeOf(ref, ctx, stop);
-      const bounds = seen.bounds ?? (isFilmed ? await place(signal) : null);
+      const bounds = seen.bounds ?? (isFilmed ? await targets.placeOf(ref, ctx, signal) : null);
       const step = {
         chatId: sessionId,
         target,
@@ -124,9 +141,9 @@ export function actTool(needs: SharedNeeds): LocalTool {
       };
       const isTyped = action === "type" || action === "set_value";
       const { data } = await stepIn(needs, step, async (stop) => {
-        // Its window may have moved since the look.
-        const now = headed && isOnElement ? await place(stop) : null;
-        if (now) takeover.noteSyntheticPointerTarget(centreOf(now));
+        // Its window may have moved since the look, and the pill has opened.
+        const now = headed && isOnElement ? await freePlace(ref, target, ctx, stop) : null;
+        if (now) takeover.noteSyntheticPointerTarget(now);
         return runner.exec(words, {
           sessionId,
           headed,
@@ -185,8 +202,6 @@ function checkArguments(args: Args) {
     fail("TEXT_TOO_LONG", "`set_value` accepts at most 128 KiB of UTF-8 text.");
   }
 }
-
-const centreOf = ({ x, y, width, height }: Bounds) => ({ x: x + width / 2, y: y + height / 2 });
 
 /** The step as a recording shows it. */
 function semanticAction(action: ActAction, args: Args, screenBounds: Bounds): SemanticAction {
