@@ -162,6 +162,8 @@ async function createAgentHost(needs: Needs): Promise<AgentHost> {
     log,
   });
 
+  projects.on("moved", (projectId, folder) => host.projectMoved(projectId, folder));
+
   registerAgentIpc({
     host,
     toolHosts: tools.toolHosts,

@@ -85,6 +85,8 @@ type Options = Partial<Omit<MediaSources, "probe" | "trash">> & {
 type Events = {
   /** More is known of the files in a project's folder: its media panel has them. */
   known: [id: string];
+  /** A project's folder has another name now. */
+  moved: [id: string, folder: string];
 };
 
 type Work = {
@@ -119,7 +121,11 @@ export class ProjectFolders extends EventEmitter<Events> {
     const { original = none, kept = none, register = none } = options;
     const random = (bytes: number) => randomBytes(bytes).toString("hex");
     const { newId = () => `p${now().toString(36)}${random(3)}` } = options;
-    const { newAssetId = () => `local_${random(5)}`, moved = async () => {} } = options;
+    const { newAssetId = () => `local_${random(5)}` } = options;
+    const moved = async (id: string, from: string, to: string) => {
+      this.emit("moved", id, to);
+      await options.moved?.(from, to);
+    };
     const probe = sidecars?.probe ?? none;
     this.#sources = { original, kept, register, probe, trash, newAssetId, now };
     this.#closed = [dataRoot, ...(options.appDirs ?? [])];

@@ -196,7 +196,8 @@ const orders: Record<string, (about: string, id: string, session: Session) => un
       body: JSON.stringify({ jsonrpc: "2.0", id: 1, method: "tools/call", params }),
     });
     const { result, error } = (await response.json()) as ToolAnswer;
-    const text = error?.message ?? result?.content.find((part) => part.text)?.text ?? "";
+    const texts = (result?.content ?? []).flatMap((part) => part.text ?? []);
+    const text = error?.message ?? texts.join("\n");
     const content = [{ type: "content", content: { type: "text", text } }];
     update(id, { sessionUpdate: "tool_call_update", toolCallId, status: "completed", content });
     update(id, says("agent_message_chunk", text));

@@ -98,7 +98,38 @@ test("an agent learns of the folder that a project got with its new title", asyn
     heard.push(told().filter((event) => event.startsWith("*message")));
   }
   const [done, now] = ["*message_delta done", "*message_delta The project's folder is now"];
-  assert.deepEqual(heard, [[done], [`${now} /Videos/Voyage.`, done], [done]]);
+  const old = "The old path, /Videos/Untitled, is no longer the project's";
+  assert.equal(heard[1]?.shift()?.startsWith(`${now} /Videos/Voyage. ${old}`), true);
+  assert.deepEqual(heard, [[done], [done], [done]]);
+});
+
+test("agents at work learn of the project's new folder with their next tool's answer, once", async () => {
+  await using temp = await tempFolder();
+  const hosted = () => ({ content: [{ type: "text", text: "failed" }], isError: true });
+  const projectFolder = async (id: string) => `/Videos/${id}`;
+  await using studio = await agentHost(temp.path, { projectFolder, server: { hosted } });
+  const { host, open, next, told } = studio;
+  const here = [await open({ chatId: "a" }), await open({ chatId: "b" })];
+  const elsewhere = await open({ projectId: "p2" });
+  const go = join(temp.path, "go");
+  const look = "call inspect_timeline";
+  for (const { sessionId } of [...here, elsewhere]) {
+    host.prompt(sessionId, [look, `until ${go}`, look, look].join("\n"));
+    await next("tool_finished");
+  }
+  told();
+  host.projectMoved("p1", "/Videos/Voyage");
+  host.projectMoved("p1", "/Videos/Voyage 2");
+  await writeFile(go, "");
+  await until(() => !host.listLive().some(({ sessionId }) => host.turnRunning(sessionId)));
+  const news = /failed\nThe project's folder is now (.*?)\. The old path, (.*?), is no/;
+  const heard = studio.events.flatMap((event) => {
+    const [, now, old] =
+      event.type === "tool_finished" ? (news.exec(event.tool.text ?? "") ?? []) : [];
+    return now ? [[event.sessionId, now, old]] : [];
+  });
+  const expected = here.map(({ sessionId }) => [sessionId, "/Videos/Voyage 2", "/Videos/p1"]);
+  assert.deepEqual(heard.sort(), expected.sort());
 });
 
 test("a conversation goes on in another mode, however long its agent takes to close it", async () => {

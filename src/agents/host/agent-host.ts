@@ -21,6 +21,7 @@ import type { SpendSetting } from "./generation-settings.ts";
 import { HelperRuns } from "./helper-runs.ts";
 import { type AgentModelLists, type AgentSignIns, KnownAgents } from "./known-agents.ts";
 import { notesOnPicked } from "./picked-skills.ts";
+import { ProjectPlaces } from "./project-places.ts";
 import { sessionInstructions } from "./session-instructions.ts";
 import type { AgentSessionStore } from "./session-store.ts";
 import type { SkillsService, ThemesService } from "./skill-services.ts";
@@ -34,8 +35,8 @@ const TEXT_ENUM_AGENTS = new Set<AgentId>(["gemini", "antigravity"]);
 type LiveSession = {
   info: AgentSessionInfo;
   cwd: string;
-  /** The project's folder, as the agent knows it. */
-  folder: string | null;
+  /** What the agent doesn't know yet of its project's folder. */
+  folderNews(): string | null;
   /** The page that opened it. */
   ownerId: number | null;
   /** From the creator's message until the agent has it. */
@@ -88,6 +89,7 @@ export class AgentHost {
   readonly helpers: HelperRuns;
   readonly workspaces: AgentWorkspaces;
   #needs: Needs;
+  #places = new ProjectPlaces();
   #live = new Map<string, LiveSession>();
   #kept = new Map<string, EventHistory>();
   /** Sessions whose agent may be telling an earlier conversation again. */
@@ -117,6 +119,7 @@ export class AgentHost {
       hasLiveSession: (agentId) =>
         this.listLive().some((info) => info.agentId === agentId && !ENDED.has(info.status)),
       toolContext,
+      places: this.#places,
       systemPrompt: (sessionId, about) => this.#systemPrompt(sessionId, about),
     });
   }
@@ -167,7 +170,7 @@ export class AgentHost {
       : store.sessionsFor(projectId).find((one) => one.providerSessionId && isOfThisChat(one));
 
     const sessionId = randomUUID();
-    const { info, folder } = await this.#open(sessionId, { ...options, mode }, cwd, {
+    const { info, folderNews } = await this.#open(sessionId, { ...options, mode }, cwd, {
       ...(!options.model && prefs?.agentId === agentId && { preferredModel: prefs.model }),
       ...(earlier && { resumeProviderSessionId: earlier.providerSessionId }),
     });
@@ -175,7 +178,7 @@ export class AgentHost {
     this.#live.set(sessionId, {
       info,
       cwd,
-      folder,
+      folderNews,
       ownerId,
       sending: false,
       sendSeq: 0,
@@ -217,7 +220,7 @@ export class AgentHost {
     { agentId, projectId, mode, model, effort }: AgentSessionCreate & { mode: "plan" | "edit" },
     cwd: string,
     earlier: { preferredModel?: string; resumeProviderSessionId?: string },
-  ): Promise<Pick<LiveSession, "info" | "folder">> {
+  ): Promise<Pick<LiveSession, "info" | "folderNews">> {
     const { mcp, mcpName, registry, jimengCli } = this.#needs;
     const ctx = toolContext({ sessionId, projectId, mode, agentId, workspace: cwd });
     const endpoint = mcp.register(ctx, mcpName, (call) => this.approvals.confirm(sessionId, call));
@@ -228,6 +231,8 @@ export class AgentHost {
         this.workspaces.outfit(cwd, projectId, agentId),
         this.#serverInstructions(sessionId),
       ]);
+      const folderNews = this.#places.newsFor(projectId, outfit.folder);
+      mcp.setNews(sessionId, folderNews);
       const systemPrompt = sessionInstructions({
         ...outfit,
         mcpName,
@@ -259,7 +264,7 @@ export class AgentHost {
       );
       const isNew = [this.agents.noteSignIn(agentId, true), this.agents.keepModels(agentId)];
       if (isNew.includes(true)) this.agents.notifyAgentsChanged();
-      return { info, folder: outfit.folder };
+      return { info, folderNews };
     } catch (error) {
       mcp.unregister(sessionId);
       this.#kept.delete(sessionId);
@@ -307,6 +312,12 @@ export class AgentHost {
     const live = this.listLive(projectId);
     await Promise.all(live.map(({ sessionId }) => this.closeSession(sessionId)));
     await this.workspaces.remove(projectId);
+    this.#places.leave(projectId);
+  }
+
+  /** Agents at work hear of it with their next tool's answer, all others with the next message. */
+  projectMoved(projectId: string, folder: string) {
+    this.#places.isAt(projectId, folder);
   }
 
   async dispose() {
@@ -453,11 +464,8 @@ export class AgentHost {
     const folder = await this.#needs.projectFolder(projectId).catch(() => null);
     if (!isCurrent()) return;
     session.sending = false;
-    if (folder !== null && folder !== session.folder) {
-      notes.unshift(`The project's folder is now ${folder}.`); // it goes with the project's title
-      session.folder = folder;
-    }
-    const whole = [...notes, text].filter(Boolean).join("\n\n");
+    if (folder !== null) this.#places.isAt(projectId, folder);
+    const whole = [session.folderNews(), ...notes, text].filter(Boolean).join("\n\n");
     await this.#needs.registry.get(agentId).prompt(sessionId, whole, images);
   }
 

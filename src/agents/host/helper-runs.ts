@@ -7,6 +7,7 @@ import type { ToolContext } from "../tool-server/tool-contract.ts";
 import type { AgentRegistry } from "./agent-registry.ts";
 import type { AgentWorkspaces } from "./agent-workspaces.ts";
 import type { KnownAgents } from "./known-agents.ts";
+import type { ProjectPlaces } from "./project-places.ts";
 
 const DELEGATE_MS = 20 * 60_000;
 
@@ -38,6 +39,7 @@ type Needs = {
   workspaces: AgentWorkspaces;
   mcp: LocalMcpServer;
   mcpName: string;
+  places: ProjectPlaces;
   /** The project of a live session. */
   projectOf(sessionId: string): string;
   hasLiveSession(agentId: AgentId): boolean;
@@ -109,7 +111,8 @@ export class HelperRuns {
       whyStopped(): Error;
     },
   ): Promise<HelperResult> {
-    const { registry, workspaces, mcp, mcpName, toolContext, systemPrompt, log } = this.#needs;
+    const { registry, workspaces, mcp, mcpName, places, toolContext, systemPrompt, log } =
+      this.#needs;
     const { projectId, run, stop, whyStopped } = about;
     const adapter = registry.get(agentId);
     const sessionId = randomUUID();
@@ -130,6 +133,7 @@ export class HelperRuns {
       );
       const ctx = { sessionId, projectId, mode: "edit", agentId, workspace: cwd } as const;
       const endpoint = mcp.register(toolContext({ ...ctx, helper: true }), mcpName);
+      mcp.setNews(sessionId, places.newsFor(projectId, folder));
       const instructions = { folder, dataFolder, helper: true } as const;
       const prepared = await unlessStopped(systemPrompt(sessionId, instructions));
       const folders = [folder, dataFolder].filter((one) => one !== null);

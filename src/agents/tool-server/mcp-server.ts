@@ -23,6 +23,7 @@ import {
   readBody,
 } from "./mcp-http.ts";
 import { quoteFor } from "./quotes.ts";
+import { takesText, withText } from "./receipts.ts";
 import { ServerInstructions } from "./server-instructions.ts";
 import type {
   Confirm,
@@ -50,6 +51,8 @@ export type RegisteredSession = {
   token: Buffer;
   confirm?: Confirm;
   isStopped?: boolean;
+  /** What its agent has to know before it goes on. Who asks has to tell it. */
+  news?: () => string | null;
 };
 
 type Needs = {
@@ -151,6 +154,12 @@ export class LocalMcpServer {
     if (session) session.isStopped = isStopped;
   }
 
+  /** An agent at work reads its news with the next answer of a tool. */
+  setNews(sessionId: string, news: () => string | null) {
+    const session = this.#sessions.get(sessionId);
+    if (session) session.news = news;
+  }
+
   /** Lets the commands of an outside program ask for sign-in and credits. */
   serveDreamina(gate: DreaminaGate): { url: string; token: string } {
     const url = `http://${this.#address}/`;
@@ -223,6 +232,8 @@ export class LocalMcpServer {
       }
     });
     if (response.destroyed) return;
+    // What is answered after Stop may reach nobody.
+    if (!controller.signal.aborted && !session.isStopped) addNews(answers, session);
     if (answers.length === 0) response.writeHead(202).end();
     else answerJson(response, 200, Array.isArray(message) ? answers : answers[0]);
   }
@@ -317,6 +328,12 @@ export class LocalMcpServer {
       return answer;
     }
   }
+}
+
+function addNews(answers: RpcResponse[], { news }: RegisteredSession) {
+  const at = answers.findIndex(takesText);
+  const [answer, text] = [answers[at], at < 0 ? null : news?.()];
+  if (answer && text) answers[at] = withText(answer, text);
 }
 
 const newToken = () => randomBytes(24).toString("base64url");

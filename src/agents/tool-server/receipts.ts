@@ -33,3 +33,16 @@ export function withReceipt(response: RpcResponse, receipt: ToolReceipt): RpcRes
   const text = { ...asRecord(content[at]), text: JSON.stringify(receipt) };
   return { ...response, result: { ...result, content: content.with(at, text) } };
 }
+
+/** Whether an answer is a tool's own, of which the agent reads every text. */
+export function takesText({ result }: RpcResponse): boolean {
+  const { content, structuredContent } = asRecord(result);
+  return Array.isArray(content) && structuredContent === undefined; // or it may read only that
+}
+
+/** The same answer with one more text, which is no part of its receipt. */
+export function withText(response: RpcResponse, text: string): RpcResponse {
+  const result = asRecord(response.result);
+  const content = [...asList(result.content), { type: "text", text }];
+  return { ...response, result: { ...result, content } };
+}

@@ -34,7 +34,7 @@ type Needs = {
   now: () => number;
   newId: () => string;
   /** Hears of a project's folder that has another name now. */
-  moved: (from: string, to: string) => Promise<void>;
+  moved: (id: string, from: string, to: string) => Promise<void>;
 };
 
 /** Which projects there are, each with its folder and its manifest. */
@@ -191,7 +191,7 @@ export class ProjectIndex {
         return { ...project, folder: former };
       }
     }
-    await this.#needs.moved(former, project.folder);
+    await this.#needs.moved(project.id, former, project.folder);
     await writeManifest(project.stateFolder, manifest);
     return { ...project, manifest };
   }
