@@ -1,8 +1,7 @@
 import { join, parse } from "node:path";
 import { receiptContent } from "../../agents/tool-server/receipts.ts";
 import type { ToolContext } from "../../agents/tool-server/tool-contract.ts";
-import { nameWithEnd } from "../../models/quality/made-name.ts";
-import { sliceUtf16Safe } from "../../platform/files/file-names.ts";
+import { nameWithEnd, sliceUtf16Safe } from "../../platform/files/file-names.ts";
 import type { KitNeeds } from "../kit.ts";
 import { versionOf } from "../media/file-version.ts";
 import { isStillThere, type LandedFile, landFiles } from "../media/landed-files.ts";

@@ -30,7 +30,7 @@ const names: [label: string, mode: QualityMode, settings: object, name: string][
   ["a<b>c.mp4", "frame_rate", { fps: 29.97 }, "a b c-29.97fps.mp4"],
   ["??.mp4", "denoise", {}, "video-denoised.mp4"],
   ["", "upscale", { size: 1440 }, "video-1440p.mp4"],
-  ["海".repeat(200), "denoise", {}, `${"海".repeat(75)}-denoised.mp4`],
+  ["海".repeat(200), "denoise", {}, `${"海".repeat(80)}-denoised.mp4`],
 ];
 for (const [label, mode, settings, name] of names) {
   test(`the copy of "${label.slice(0, 20)}" is called ${name.slice(-20)}`, () => {

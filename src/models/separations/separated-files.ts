@@ -1,12 +1,11 @@
 import { constants } from "node:fs";
 import { copyFile, type FileHandle, open, rm } from "node:fs/promises";
 import { join, parse } from "node:path";
-import { folderSegment, numbered } from "../../platform/files/file-names.ts";
+import { folderSegment, nameWithEnd, numbered } from "../../platform/files/file-names.ts";
 import { moveToNew } from "../../platform/files/new-files.ts";
 import { placeBeside } from "../../platform/files/unfinished.ts";
 import { queueByKey } from "../../platform/queue.ts";
 import { GENERATED_DIR, makeFolder } from "../../storage/project/project-layout.ts";
-import { nameWithEnd } from "../quality/made-name.ts";
 import type { SeparationState } from "./separations.ts";
 
 const COMPARED_BYTES = 2 ** 20;

@@ -22,6 +22,23 @@ for (const [title, folder] of titles) {
   });
 }
 
+const family = "👨‍👩‍👧";
+const longNames: [what: string, name: string, second: string][] = [
+  ["Chinese", `${"話".repeat(83)}.webm`, `${"話".repeat(82)} 2.webm`],
+  ["Hindi", `${"कि".repeat(41)}abcde.mp4`, `${"कि".repeat(41)}abc 2.mp4`],
+  ["emoji", `x${family.repeat(13)}yz.mp4`, `x${family.repeat(13)}yz 2.mp4`],
+  ["a sentence without an extension", `Mr. ${"x".repeat(251)}`, `Mr. ${"x".repeat(249)} 2`],
+];
+for (const [what, name, second] of longNames) {
+  test(`the longest name has a second, too: ${what}`, async () => {
+    await using temp = await mkdtempDisposable(join(tmpdir(), "tavren-names-"));
+    for (const expected of [name, second]) {
+      assert.equal(await freeName(temp.path, name), expected);
+      await writeFile(join(temp.path, expected), "");
+    }
+  });
+}
+
 test("a name is free when not even a dead link has it", async () => {
   await using temp = await mkdtempDisposable(join(tmpdir(), "tavren-names-"));
   await writeFile(join(temp.path, "clip.mov"), "");

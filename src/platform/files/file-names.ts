@@ -3,6 +3,12 @@ import { join } from "node:path";
 import { namesIn, nullIfGone } from "./read-files.ts";
 
 const MAX_SEGMENT_LENGTH = 80;
+/** The longest name that disks take. */
+const MAX_NAME_BYTES = 255;
+/** What is longer behind a dot is no kind of file, but part of a sentence. */
+const MAX_EXTENSION_BYTES = 100;
+
+const characters = new Intl.Segmenter(undefined, { granularity: "grapheme" });
 
 /** Files that some program is still writing. */
 export const PARTIAL = /\.(part|tmp|download|crdownload)$/i;
@@ -42,10 +48,24 @@ export function isSafeFolderName(name: string): boolean {
   return name !== "" && !name.startsWith(".") && !/[/\\\0]/.test(name);
 }
 
+/** A name whose end says what it is: its beginning gives way, by whole characters, to what disks take. */
+export function nameWithEnd(beginning: string, end: string): string {
+  let room = MAX_NAME_BYTES - Buffer.byteLength(end);
+  if (Buffer.byteLength(beginning) <= room) return beginning + end;
+  let kept = "";
+  for (const { segment } of characters.segment(beginning)) {
+    room -= Buffer.byteLength(segment);
+    if (room < 0) break;
+    kept += segment;
+  }
+  return kept.trimEnd() + end;
+}
+
 export function numbered(base: string, n: number, isFile = false): string {
-  if (n < 2) return base;
   const dot = isFile ? base.lastIndexOf(".") : -1;
-  return dot > 0 ? `${base.slice(0, dot)} ${n}${base.slice(dot)}` : `${base} ${n}`;
+  const isExtension = dot > 0 && Buffer.byteLength(base.slice(dot)) <= MAX_EXTENSION_BYTES;
+  const [stem, extension] = isExtension ? [base.slice(0, dot), base.slice(dot)] : [base, ""];
+  return nameWithEnd(stem, n < 2 ? extension : ` ${n}${extension}`);
 }
 
 /**

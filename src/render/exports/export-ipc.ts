@@ -6,6 +6,7 @@ import { whilePageAsks } from "../../core/page-asks.ts";
 import type { NativeExportMix, NativeExportOpen } from "../../core/payloads/exports.ts";
 import { workEnded, workStarted } from "../../core/running-work.ts";
 import { send } from "../../platform/browser/ipc.ts";
+import { nameWithEnd } from "../../platform/files/file-names.ts";
 import { folder } from "../../platform/identity.ts";
 import { forCreator } from "./export-faults.ts";
 import type { ExportParts } from "./export-parts.ts";
@@ -133,7 +134,12 @@ async function openExport(
   const extension = NATIVE_EXPORT_EXTENSION[spec.format];
   const bare = suggestedName.replace(/\.(mp4|mov|webm|prores|hevc|h264|wav|m4a|mp3)$/i, "");
   const filter = { name: FILTER_NAMES[spec.format], extensions: [extension] };
-  const path = await askSavePath(sender, `${bare}.${extension}`, filter, folder("videos"));
+  const path = await askSavePath(
+    sender,
+    nameWithEnd(bare, `.${extension}`),
+    filter,
+    folder("videos"),
+  );
   if (!path || signal.aborted) return null;
   const exportId = await exports.open(ownerId, { ...spec, target: path });
   if (signal.aborted) {

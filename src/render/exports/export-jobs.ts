@@ -1,13 +1,12 @@
 import { randomBytes } from "node:crypto";
 import { basename, dirname, join } from "node:path";
 import type { FfmpegRun } from "../../platform/ffmpeg-run.ts";
+import { nameWithEnd } from "../../platform/files/file-names.ts";
 import type { pace } from "../../platform/pace.ts";
 import type { EncodedPicture } from "./encoded-picture.ts";
 import type { ExportReport } from "./export-report.ts";
 import type { ExportSound } from "./export-sound.ts";
 import type { PictureSpec, ProresProfile } from "./formats.ts";
-
-const MAX_NAME_BYTES = 255;
 
 export type ExportSpec = PictureSpec & { prores?: ProresProfile | undefined };
 export type Finished = { path: string; size: number };
@@ -69,8 +68,5 @@ export const newExportId = () => randomBytes(12).toString("hex");
 
 /** Beside the target, under its name as far as the disk takes that with the ending. */
 export function partialPath(target: string, id: string): string {
-  const ending = `.${id}.part`;
-  let name = basename(target);
-  while (Buffer.byteLength(name + ending) > MAX_NAME_BYTES) name = [...name].slice(0, -1).join("");
-  return join(dirname(target), name + ending);
+  return join(dirname(target), nameWithEnd(basename(target), `.${id}.part`));
 }
