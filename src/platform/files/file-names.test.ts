@@ -22,6 +22,21 @@ for (const [title, folder] of titles) {
   });
 }
 
+const onWindows: [title: string, folder: string][] = [
+  ["Con", "Con_"],
+  ["aux.take", "aux_.take"],
+  ["Wait. ..", "Wait"],
+  ["Console 1.5", "Console 1.5"],
+  ["?.", "project"],
+];
+for (const [title, folder] of onWindows) {
+  test(`the folder of the title ${title} on Windows, and only there`, () => {
+    assert.equal(folderSegment(title, "project", "win32"), folder);
+    const elsewhere = title === "?." ? "project" : title;
+    assert.equal(folderSegment(title, "project", "linux"), elsewhere);
+  });
+}
+
 const family = "👨‍👩‍👧";
 const longNames: [what: string, name: string, second: string][] = [
   ["Chinese", `${"話".repeat(83)}.webm`, `${"話".repeat(82)} 2.webm`],

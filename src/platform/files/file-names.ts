@@ -8,6 +8,9 @@ const MAX_NAME_BYTES = 255;
 /** What is longer behind a dot is no kind of file, but part of a sentence. */
 const MAX_EXTENSION_BYTES = 100;
 
+/** Also with any extension. */
+const WINDOWS_DEVICE = /^(con|prn|aux|nul|conin\$|conout\$|(com|lpt)[\d¹²³])(?=\s*(\.|$))/i;
+
 const characters = new Intl.Segmenter(undefined, { granularity: "grapheme" });
 
 /** Files that some program is still writing. */
@@ -28,15 +31,25 @@ function stripLoneSurrogates(text: string): string {
   return text.replace(/\p{Surrogate}/gu, "");
 }
 
-/** Turns a title into one name that every file system takes. */
-export function folderSegment(title: string, fallback = "video"): string {
+/** Turns a title into one name that this computer's disks take. */
+export function folderSegment(
+  title: string,
+  fallback = "video",
+  platform: string = process.platform,
+): string {
   const plain = stripLoneSurrogates(title)
     .normalize("NFC")
     .replace(/[\\/:*?"<>|\p{Cc}]/gu, " ")
     .replace(/\s+/g, " ");
   const name = withoutLeadingDots(plain);
   const cut = sliceUtf16Safe(name, MAX_SEGMENT_LENGTH);
-  return (cut === name ? name : withoutLeadingDots(cut.trim().normalize("NFC"))) || fallback;
+  const whole = cut === name ? name : withoutLeadingDots(cut.trim().normalize("NFC"));
+  return (platform === "win32" ? forWindows(whole) : whole) || fallback;
+}
+
+/** What Windows itself makes, its Explorer can't always open: devices' names, and dots at the end. */
+function forWindows(name: string): string {
+  return name.replace(/[.\s]+$/, "").replace(WINDOWS_DEVICE, "$&_");
 }
 
 function withoutLeadingDots(name: string): string {
