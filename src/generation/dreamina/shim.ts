@@ -244,8 +244,9 @@ async function ask({ url, token }: Json, path: string, question: Json): Promise<
 async function run({ binary, stateDir }: Program, args: string[]) {
   const all = ["--profile", "tavren", "--non-interactive", ...args];
   const env = dreaminaEnv(process.env, stateDir);
-  const child = spawn(binary, all, { env, stdio: "inherit", windowsHide: true });
+  // Listened for first: who is ended while the program starts would leave it behind.
   for (const name of PASSED_SIGNALS) process.on(name, () => child.kill(name));
+  const child = spawn(binary, all, { env, stdio: "inherit", windowsHide: true });
   const [code, signal] = await endOf(child);
   if (signal) {
     for (const name of PASSED_SIGNALS) process.removeAllListeners(name);
