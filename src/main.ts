@@ -44,7 +44,7 @@ export async function main() {
   const browsing = startBrowsing({ storage });
   const updater = createUpdater(defaultSession.fetch);
   const models = await startModels({ site, storage, mayPrefetch: account.isSignedIn });
-  const projectTurns = new ProjectTurns();
+  const projectTurns = new ProjectTurns({ usePaths: (id) => storage.projects.usePaths(id) });
   answerPages({
     storage,
     models,

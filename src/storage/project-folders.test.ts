@@ -264,6 +264,53 @@ test("a folder that a film is written into gets its new name afterwards", async 
   assert.deepEqual(await readdir(root), ["Newer"]);
 });
 
+test("what somebody at work puts under a former name of the folder lies in the project", async () => {
+  await using at = await studio();
+  const { projects, root } = at;
+  const retitle = (id: string, title: string) => projects.write(id, "project", film(title));
+  await retitle("a", "Old");
+  const first = projects.usePaths("a");
+  const second = projects.usePaths("a");
+  for (const title of ["New", "Newer"]) await retitle("a", title);
+  await retitle("b", "New");
+  await mkdir(join(root, "Old", "docs"), { recursive: true });
+  for (const title of ["Old", "New", "Newer"])
+    await writeFile(join(root, title, "docs", title), "");
+  assert.deepEqual((await readdir(join(root, "Newer", "docs"))).sort(), ["New", "Newer", "Old"]);
+
+  const part = join(root, "Newer", "renders", "film.part");
+  beingWritten.add(part);
+  await retitle("a", "Old"); // its folder gets that name later, and not the link that has it
+  assert.equal(await projects.folderOf("a"), join(root, "Newer"));
+  await writeFile(join(root, "Old", "docs", "late"), "");
+  beingWritten.delete(part);
+  assert.equal(await projects.folderOf("a"), join(root, "Old"));
+  first[Symbol.dispose]();
+  assert.deepEqual((await readdir(root)).sort(), ["New", "New 2", "Newer", "Old"]);
+  second[Symbol.dispose]();
+  while ((await readdir(root)).length > 2) await sleep(5);
+  assert.equal((await readdir(join(root, "Old", "docs"))).length, 4);
+});
+
+test("killed while a project that somebody works on gets a new title, nothing is lost or left", async () => {
+  await killedAnywhere(
+    async () => {
+      const at = await studio();
+      at.projects.usePaths("a");
+      for (const title of ["Old", "New"]) await at.projects.write("a", "project", film(title));
+      await writeFile(join(at.root, "Old/media/clip.txt"), "clip");
+      return at;
+    },
+    (at) => at.projects.write("a", "project", film("Old")),
+    async (at) => {
+      await using _ = at;
+      const { title } = await opened(at.restart(), "a");
+      assert.deepEqual(await readdir(at.root), [title]);
+      await readFile(join(at.root, title, "media/clip.txt"));
+    },
+  );
+});
+
 test("a document is written also while its project gets a new title", async () => {
   await using at = await studio();
   const { projects } = at;

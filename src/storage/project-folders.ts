@@ -223,6 +223,14 @@ export class ProjectFolders extends EventEmitter<Events> {
     return (await this.#find(id))?.stateFolder ?? null;
   }
 
+  /**
+   * Somebody works by the paths of a project until this is disposed of. Its folder may get another name:
+   * then the old one leads there.
+   */
+  usePaths(id: string): Disposable {
+    return this.#index.formerNames.use(id);
+  }
+
   /** Runs a job with both folders of a project, which stay where they are meanwhile. */
   async inPlace<T>(
     id: string,

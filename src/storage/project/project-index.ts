@@ -6,6 +6,7 @@ import { folderSegment, freeFolder } from "../../platform/files/file-names.ts";
 import { makeFolders } from "../../platform/files/new-files.ts";
 import { namesIn, nullIfGone } from "../../platform/files/read-files.ts";
 import { queueByKey } from "../../platform/queue.ts";
+import { FormerNames } from "./former-names.ts";
 import { migrateLegacy } from "./legacy-projects.ts";
 import { MEDIA_DIR } from "./project-layout.ts";
 import {
@@ -39,6 +40,7 @@ type Needs = {
 
 /** Which projects there are, each with its folder and its manifest. */
 export class ProjectIndex {
+  readonly formerNames: FormerNames;
   #needs: Needs;
   #inTurn = queueByKey();
   /** Also the projects whose folder was deleted or is on a volume that is away. */
@@ -49,6 +51,7 @@ export class ProjectIndex {
 
   constructor(needs: Needs) {
     this.#needs = needs;
+    this.formerNames = new FormerNames(needs.root);
   }
 
   get ids(): string[] {
@@ -110,20 +113,31 @@ export class ProjectIndex {
   /** Gives a project's folder the name that goes with a title. */
   async retitle(project: Project, title: string): Promise<Project> {
     return this.#inTurn(NAMING, async () => {
-      const folder = await this.#freeFolder(project.id, title, project.folder);
-      const { folder: name, movedFrom = name } = project.manifest;
-      if (basename(folder) === name) return project;
-      const manifest = { ...project.manifest, folder: basename(folder), movedFrom };
-      await this.save({ ...project, folder, manifest });
+      await this.formerNames.close(project.id);
+      let titled = project;
       try {
-        const isFree = !isWrittenInto(project.folder) && (await isThere(project.folder));
-        if (isFree) await rename(project.folder, folder);
-      } catch (error) {
-        await this.save(project); // or it would keep a name that it hasn't got
-        throw error;
+        titled = await this.#retitle(project, title);
+        return titled;
+      } finally {
+        await this.formerNames.lead(titled.id, titled.folder);
       }
-      return this.#finishMove({ ...project, folder, manifest });
     });
+  }
+
+  async #retitle(project: Project, title: string): Promise<Project> {
+    const folder = await this.#freeFolder(project.id, title, project.folder);
+    const { folder: name, movedFrom = name } = project.manifest;
+    if (basename(folder) === name) return project;
+    const manifest = { ...project.manifest, folder: basename(folder), movedFrom };
+    await this.save({ ...project, folder, manifest });
+    try {
+      const isFree = !isWrittenInto(project.folder) && (await isThere(project.folder));
+      if (isFree) await rename(project.folder, folder);
+    } catch (error) {
+      await this.save(project); // or it would keep a name that it hasn't got
+      throw error;
+    }
+    return this.#finishMove({ ...project, folder, manifest });
   }
 
   /**
@@ -162,6 +176,7 @@ export class ProjectIndex {
       await rename(leaving, stateFolder);
       throw error;
     }
+    await this.formerNames.close(id);
     await this.forget(id);
     await this.#clear(leaving);
   }
@@ -182,15 +197,20 @@ export class ProjectIndex {
     if (movedFrom === undefined || !(await isThere(this.#needs.root))) return project;
     const former = join(this.#needs.root, movedFrom);
     // Without "media", what has the new name is not the project's folder.
-    const isMoved = await isThere(join(project.folder, MEDIA_DIR));
+    const isMoved =
+      (await isThere(join(project.folder, MEDIA_DIR))) &&
+      !(await this.formerNames.isLink(project.folder));
     if (!isMoved && (await isThere(former))) {
       if (isWrittenInto(former)) return { ...project, folder: former };
+      await this.formerNames.close(project.id);
       try {
         await rename(former, project.folder);
       } catch {
+        await this.formerNames.lead(project.id, former);
         return { ...project, folder: former };
       }
     }
+    await this.formerNames.lead(project.id, project.folder, movedFrom);
     await this.#needs.moved(project.id, former, project.folder);
     await writeManifest(project.stateFolder, manifest);
     return { ...project, manifest };
@@ -255,7 +275,10 @@ export class ProjectIndex {
   }
 
   async #rescan(): Promise<string[]> {
-    if (!this.#isCleared) await this.#clearLeaving();
+    if (!this.#isCleared) {
+      await this.formerNames.clear();
+      await this.#clearLeaving();
+    }
     this.#isCleared = true;
     await migrateLegacy(this.#needs).catch((error: Error) =>
       this.#needs.log(`legacy projects were not moved into app data: ${error.message}`),
