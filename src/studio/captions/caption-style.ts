@@ -1,10 +1,10 @@
 import { FILLING, scopedStyle } from "../templates/scoped-style.ts";
-import { n, readingOrder } from "../templates/text-conversions.ts";
+import { n } from "../templates/text-conversions.ts";
 import type { CaptionLook } from "./caption-animations.ts";
 import { captionFontCss } from "./caption-fonts.ts";
 import { captionStackScale, cycled, rowColor } from "./caption-lines.ts";
 import type { SettledCaption, SettledSub } from "./settled-caption.ts";
-import type { CaptionWord } from "./words.ts";
+import { orderOf } from "./word-order.ts";
 
 /** Without a plate, text needs a shadow to stand out from any picture. */
 const DEFAULT_SHADOW = "0 2px 12px rgba(0,0,0,0.85),0 0 3px rgba(0,0,0,0.8)";
@@ -23,14 +23,15 @@ export function captionStyle(caption: SettledCaption): string {
     ...(look.deco ? [decoRule(caption)] : []),
     ...stackRules(caption),
     ...textRules(caption),
+    ...caption.shrunkRows.map(({ segment, row, fontPx }): Rule => {
+      const words = look.stack ? `.r${row} .w` : ".w";
+      return [`#${id}-s${segment} ${words}`, `font-size:${fontPx}px`];
+    }),
     ...(sub ? subRules(sub, caption) : []),
   ]);
 }
 
 const em = (fontPx: number, ems: number) => `${Math.round(fontPx * ems)}px`;
-
-const orderOf = (words: readonly CaptionWord[]) =>
-  readingOrder(words.map(({ text }) => text).join(""));
 
 /** What stands behind the lines of a caption. */
 function plate(look: CaptionLook, fontPx: number, upEm: number, asideEm: number): string | false {

@@ -95,6 +95,17 @@ const captions: [what: string, slots: Slots, holds: string[], lacks?: string[]][
     ["text-align:center;direction", "center;direction:rtl;max-width"],
   ],
   [
+    "words with the spaces and the empty ones of a recogniser",
+    { words: [{ text: " So" }, { text: " " }, { text: " today\n" }, { text: " now" }] },
+    ['<span class="w sp" id="c-w0"><span class="t">So<', 'class="w sp" id="c-w2"'],
+  ],
+  [
+    "a word that is wider than the canvas",
+    { words: [...words, { text: "Veranstaltungsorganisation", start: 6 }], scale: 2 },
+    ["#c-s2 .w{font-size:74px}"],
+    ["#c-s1 .w"],
+  ],
+  [
     "one word at a time",
     { words, preset: "ln-black", effect: "kinetic-slam" },
     ["150px"],
@@ -123,3 +134,28 @@ test("a later part of a caption takes the place of the former one", () => {
   }
   assert.ok(!timelineBody.includes('tl.set("#c-s1",{"autoAlpha":0}'));
 });
+
+/** Of ten words that are said one a second, some have other times. */
+const misheard: [what: string, times: Record<number, number>][] = [
+  ["a time long past", { 4: 0 }],
+  ["a time long to come", { 0: 3600, 4: 60, 5: 61 }],
+  ["one time", { 3: 2, 4: 2, 5: 2, 6: 2, 7: 2, 8: 2, 9: 2 }],
+];
+for (const [what, times] of misheard) {
+  test(`each part of a caption has its turn, also where words were given ${what}`, () => {
+    const said = Array.from({ length: 10 }, (_, i) => {
+      const start = times[i] ?? i;
+      return { text: "pneumonoultramicroscopic", start, end: start + 1 };
+    });
+    const { timelineBody } = renderCaption({ words: said }, "c");
+    const shown = timelineBody.matchAll(/"#c-s\d",\{"autoAlpha":1\},([\d.]+)/g);
+    const starts = Array.from(shown, ([, at]) => Number(at));
+    assert.equal(starts.length, 10);
+    const gaps = starts.slice(1).map((start, i) => start - (starts[i] ?? 0));
+    assert.ok(
+      gaps.every((gap, i) => gap > 0 || (i === 0 && times[0])),
+      `${starts}`,
+    );
+    assert.ok(Math.max(...starts) < 10, `${starts}`);
+  });
+}

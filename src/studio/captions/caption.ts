@@ -4,6 +4,7 @@ import { animatedCaptionPreset, DEFAULT_CAPTION_WIDTH_PCT } from "./caption-anim
 import { getCaptionPreset } from "./caption-presets.ts";
 import { renderSlam } from "./kinetic-slam.ts";
 import { renderPresetCaption } from "./preset-caption.ts";
+import { inTurn } from "./word-times.ts";
 import type { CaptionWord } from "./words.ts";
 
 /** A value that would end its style rule, or the style element, is no colour. */
@@ -70,14 +71,18 @@ export function renderCaption(slots: Slots, id: string): RenderedGraphic {
   });
 }
 
-/** A word that lacks a time takes that of its neighbour, and keeps its place in the list. */
-function captionWordsOf(value: unknown): CaptionWord[] {
+/**
+ * A word that lacks a time takes that of its neighbour, and keeps its place in the list. Spaces around it
+ * are the recogniser's: a line has its own.
+ */
+function captionWordsOf(value: unknown): readonly CaptionWord[] {
   let lastEnd = 0;
-  return wordsOf(value).map((word: Partial<CaptionWord> | null) => {
+  const words = wordsOf(value).map((word: Partial<CaptionWord> | null): CaptionWord => {
     const start = finite(word?.start) ?? lastEnd;
     lastEnd = finite(word?.end) ?? start;
-    return { ...word, text: str(word?.text), start, end: lastEnd };
+    return { ...word, text: str(word?.text).trim(), start, end: lastEnd };
   });
+  return inTurn(words);
 }
 
 const finite = (value: unknown) => (Number.isFinite(value) ? (value as number) : undefined);

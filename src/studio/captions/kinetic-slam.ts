@@ -24,7 +24,7 @@ export function renderSlam(words: readonly CaptionWord[], id: string, scale = 1)
     [
       ".w",
       `position:absolute;color:var(--fg);font-size:${Math.max(24, Math.round(150 * scale))}px`,
-      "font-weight:800;max-width:90%;text-align:center",
+      "font-weight:800;max-width:90%;text-align:center;overflow-wrap:anywhere",
     ],
   ]);
   const timeline = words.flatMap(({ start, end }, i) => {

@@ -5,7 +5,7 @@ import {
   CAPTION_WEIGHT_REGULAR,
   type CaptionPreset,
 } from "./caption-presets.ts";
-import { type CaptionWord, latinJoin } from "./words.ts";
+import { type CaptionWord, isSpacedAt } from "./words.ts";
 
 export type LineOptions = {
   bold?: boolean;
@@ -75,8 +75,7 @@ export function lineMetrics(
   const widths = new Map(
     words.map((word, i) => {
       const text = preset.upper ? word.text.toUpperCase() : word.text;
-      const next = words[i + 1];
-      const space = next && latinJoin(word.text, next.text) ? spacePx : 0;
+      const space = isSpacedAt(words, i) ? spacePx : 0;
       const glyphs = measureText(text, cssFont) ?? estWordEm(text) * fontPx;
       return [word, glyphs + trackingPx * [...text].length + space];
     }),

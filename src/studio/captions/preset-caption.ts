@@ -10,7 +10,7 @@ import {
   type SettledSub,
   settle,
 } from "./settled-caption.ts";
-import { type CaptionWord, latinJoin } from "./words.ts";
+import { orderOf, type Shown, shownWords } from "./word-order.ts";
 
 const HEX_COLOR = /^#[0-9a-f]{6}$/i;
 
@@ -24,8 +24,14 @@ export function renderPresetCaption(caption: Caption): RenderedGraphic {
 
 function markup(caption: SettledCaption): string {
   const { id, look, isCue, sub } = caption;
+  const order = orderOf(caption.words);
   const segments = caption.segments.map((rows, s) => {
-    const spans = rows.map((row) => row.map((_, i) => wordSpan(row, i, caption)).join(""));
+    const spans = rows.map((row) => {
+      const words = row.map((placed) => ({ ...placed, text: placed.word.text }));
+      return shownWords(words, order)
+        .map((word) => wordSpan(word, caption))
+        .join("");
+    });
     const content = look.stack
       ? spans.map((row, k) => `<div class="cap-row r${k}">${row}</div>`).join("")
       : spans.join("");
@@ -35,12 +41,14 @@ function markup(caption: SettledCaption): string {
   return `<div class="cap-root">${main}${sub ? subMarkup(sub, id) : ""}</div>`;
 }
 
-function wordSpan(row: readonly PlacedWord[], i: number, caption: SettledCaption): string {
-  const { word, index } = row[i] as PlacedWord;
+function wordSpan(
+  { word, index, text, isSpaced }: Shown<PlacedWord & { text: string }>,
+  caption: SettledCaption,
+): string {
   const { look, id } = caption;
   const { highlight, color } = word.decoration ?? {};
   const classes = ["w"];
-  if (isSpaced(word, row[i + 1]?.word)) classes.push("sp");
+  if (isSpaced) classes.push("sp");
   let style = "";
   if (highlight === "underline" || highlight === "color") {
     classes.push(`word-${highlight}`);
@@ -48,8 +56,8 @@ function wordSpan(row: readonly PlacedWord[], i: number, caption: SettledCaption
     style = ` style="--word-highlight:${marked}"`;
   }
   const deco = look.mode === "emphasis" && look.deco ? '<span class="deco"></span>' : "";
-  const text = `<span class="t">${escapeHtml(word.text)}</span>`;
-  return `<span class="${classes.join(" ")}" id="${id}-w${index}"${style}>${deco}${text}</span>`;
+  const content = `${deco}<span class="t">${escapeHtml(text)}</span>`;
+  return `<span class="${classes.join(" ")}" id="${id}-w${index}"${style}>${content}</span>`;
 }
 
 /** Of marked words that bring no colour of their own. */
@@ -57,15 +65,12 @@ function highlightOf({ overrides, look }: SettledCaption): string {
   return overrides.emphasis ?? look.emphasis ?? look.decoColor ?? DEFAULT_HIGHLIGHT;
 }
 
-const isSpaced = (word: CaptionWord, next?: CaptionWord) =>
-  next !== undefined && latinJoin(word.text, next.text);
-
 function subMarkup({ lines }: SettledSub, id: string): string {
+  const order = orderOf(lines.flat());
   const content = lines.map((line) => {
-    const spans = line.map((word, i) => {
-      const spaced = isSpaced(word, line[i + 1]) ? ' class="sp"' : "";
-      return `<span${spaced}>${escapeHtml(word.text)}</span>`;
-    });
+    const spans = shownWords(line, order).map(
+      ({ text, isSpaced }) => `<span${isSpaced ? ' class="sp"' : ""}>${escapeHtml(text)}</span>`,
+    );
     return `<div class="cap-sub-line">${spans.join("")}</div>`;
   });
   return `<div class="cap-sub" id="${id}-sub">${content.join("")}</div>`;

@@ -1,12 +1,20 @@
 import { animatedCaptionPreset, type CaptionLook } from "./caption-animations.ts";
-import { captionLineSegments, captionStackRows, rowColor } from "./caption-lines.ts";
+import {
+  captionLineSegments,
+  captionStackRows,
+  captionStackScale,
+  rowColor,
+} from "./caption-lines.ts";
 import {
   BASE_CAPTION_FONT_PX,
   DEFAULT_SUB_CAPTION_PRESET,
   getCaptionPreset,
 } from "./caption-presets.ts";
-import { captionWeight } from "./line-metrics.ts";
+import { captionWeight, lineMetrics } from "./line-metrics.ts";
 import { type CaptionWord, wordsFromText } from "./words.ts";
+
+/** How much of the canvas a long word may take: letters have outlines, and some rows are tilted. */
+const CANVAS_SHARE = 0.94;
 
 /** In percent of the canvas: the bottom edge, the middle, the width and the least height. */
 type Place = { yPct: number; xPct: number; wPct: number; hPct: number; scale: number };
@@ -51,6 +59,8 @@ export type SettledCaption = Omit<Caption, "sub"> & {
   weight: number;
   /** By the parts that are shown one after another, then by their rows. */
   segments: PlacedWord[][][];
+  /** Rows with a word that is wider than the canvas, and the size at which it isn't. */
+  shrunkRows: { segment: number; row: number; fontPx: number }[];
   sub?: SettledSub;
 };
 
@@ -69,21 +79,29 @@ export function settle(caption: Caption): SettledCaption {
   const look = ownLook(caption.look, overrides);
   const { stack } = look;
   const room = [place.wPct, place.scale, canvasW, { bold, font }] as const;
+  const fontPx = Math.max(10, Math.round(BASE_CAPTION_FONT_PX * place.scale));
+  const shrunkRows: SettledCaption["shrunkRows"] = [];
 
   let index = 0;
-  const segments = captionLineSegments(words, look, ...room).map((segment) => {
+  const segments = captionLineSegments(words, look, ...room).map((segment, s) => {
     const rows = stack ? captionStackRows(segment, look, ...room) : [segment];
     return rows.map((row, k) => {
       const color = rowColor(look, k);
+      const rowPx = Math.round(fontPx * (stack ? captionStackScale(stack, k) : 1));
+      const { widthOf, availablePx } = lineMetrics(row, look, ...room);
+      const widthEm = row.reduce((sum, word) => sum + widthOf(word), 0) / fontPx;
+      const widestPx = Math.floor(Math.max(availablePx, canvasW * CANVAS_SHARE) / widthEm);
+      if (rowPx > widestPx) shrunkRows.push({ segment: s, row: k, fontPx: widestPx });
       return row.map((word) => ({ word, index: index++, color }));
     });
   });
   return {
     ...caption,
     look,
-    fontPx: Math.max(10, Math.round(BASE_CAPTION_FONT_PX * place.scale)),
+    fontPx,
     weight: captionWeight(look, bold),
     segments,
+    shrunkRows,
     sub: caption.sub && settleSub(caption.sub, caption),
   };
 }

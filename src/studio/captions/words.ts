@@ -172,8 +172,14 @@ const AFTER_SPACE = new RegExp(
 export const latinJoin = (left: string, right: string): boolean =>
   BEFORE_SPACE.test(left) && AFTER_SPACE.test(right);
 
+/** Whether a space stands between a word of a list and what comes next: some words are empty. */
+export function isSpacedAt(words: readonly Pick<CaptionWord, "text">[], place: number): boolean {
+  let next = place + 1;
+  while (words[next]?.text === "") next++;
+  return latinJoin(words[place]?.text ?? "", words[next]?.text ?? "");
+}
+
 export function joinWords(texts: readonly string[]): string {
-  return texts
-    .map((text, i) => (i && latinJoin(texts[i - 1] ?? "", text) ? ` ${text}` : text))
-    .join("");
+  const words = texts.map((text) => ({ text }));
+  return texts.map((text, i) => (isSpacedAt(words, i) ? `${text} ` : text)).join("");
 }
