@@ -31,6 +31,11 @@ const MIN_OVERLAP_SEC = 3;
 const DRIFT_OVERLAP_SEC = 180;
 const DRIFT_WINDOW_SEC = 60;
 const DRIFT_SEARCH_HOPS = 100;
+/** Clocks of cameras and recorders part by less than a second in an hour. */
+const MOST_DRIFT = 1 / 3600;
+/** In so many seconds two clocks part too little to blur a match. What is shared for long holds such a part. */
+const PART_SEC = 600;
+const EVERY_SEC = 1800;
 const [CLEAR_SCORE, CLEAR_RATIO] = [12, 1.6];
 const [WEAK_SCORE, WEAK_RATIO] = [8, 1.25];
 const MOST_RATIO = 99;
@@ -49,7 +54,7 @@ const NO_MATCH: SoundOffset = {
  * with the reference's value t + L.
  */
 export function alignEnvelopes(reference: Float32Array, other: Float32Array): SoundOffset {
-  const coarse = coarseMatch(decimate(reference, COARSE), decimate(other, COARSE));
+  const coarse = clearestMatch(decimate(reference, COARSE), decimate(other, COARSE));
   if (!coarse) return NO_MATCH;
   const { score, ratio } = coarse;
   const reach = COARSE + REFINE_HOPS;
@@ -70,8 +75,9 @@ export function alignEnvelopes(reference: Float32Array, other: Float32Array): So
   const start = Math.max(0, -lag);
   const end = start + overlap;
   const window = DRIFT_WINDOW_SEC * ENVELOPE_RATE;
+  const driftReach = Math.max(DRIFT_SEARCH_HOPS, Math.ceil(overlap * MOST_DRIFT));
   const lagIn = (from: number, to: number) =>
-    bestLag(reference, other, Math.trunc(fine.lag), DRIFT_SEARCH_HOPS, from, to).lag;
+    bestLag(reference, other, Math.trunc(fine.lag), driftReach, from, to).lag;
   const early = lagIn(start, start + window);
   const late = lagIn(end - window, end);
   return {
@@ -88,6 +94,20 @@ export function alignEnvelopes(reference: Float32Array, other: Float32Array): So
 function gradeOf(score: number, ratio: number): Match {
   if (score >= CLEAR_SCORE && ratio >= CLEAR_RATIO) return "clear";
   return score >= WEAK_SCORE && ratio >= WEAK_RATIO ? "weak" : "none";
+}
+
+/** Over hours two clocks may part so far that only stretches of a recording lie at one lag. */
+function clearestMatch(reference: Float32Array, other: Float32Array) {
+  const whole = coarseMatch(reference, other);
+  const part = PART_SEC * COARSE_RATE;
+  if (!whole || gradeOf(whole.score, whole.ratio) === "clear" || other.length <= part) return whole;
+  for (let from = 0; from < other.length; from += EVERY_SEC * COARSE_RATE) {
+    const found = coarseMatch(reference, standardize(other.subarray(from, from + part)));
+    if (found && gradeOf(found.score, found.ratio) === "clear") {
+      return { ...found, lag: found.lag - from };
+    }
+  }
+  return whole;
 }
 
 /** The best of all lags, and how many times as good it is as any that lies away from it. */

@@ -3,6 +3,8 @@ import { writeFile } from "node:fs/promises";
 import { test } from "node:test";
 import { startLane } from "../../../../tests/lanes.ts";
 import { mediaFolder } from "../../../../tests/made-media.ts";
+import { alignEnvelopes } from "./align-envelopes.ts";
+import { ENVELOPE_RATE, standardize } from "./onset-envelope.ts";
 
 const RATE = 8000;
 const TALK_SEC = 240;
@@ -76,4 +78,20 @@ test("other sounds don't match, and sounds of a moment neither", async () => {
   const [, other, moment] = await lane.syncSound(paths);
   assert.equal(other?.match, "none");
   assert.deepEqual([moment?.match, moment?.overlapSec], ["none", 0]);
+});
+
+test("recordings of an hour are lined up at both ends, also where their clocks part by a second", () => {
+  const hops = 3600 * ENVELOPE_RATE;
+  const [clock, other] = [new Float32Array(hops), new Float32Array(hops)];
+  let state = 7;
+  for (let at = 0; at < hops; at += 10 + (state % 60)) {
+    state = (state * 48271) % 2147483647;
+    clock[at] = 1;
+    other[Math.round((at - 10 * ENVELOPE_RATE) * (1 - 1 / 3800))] = 1;
+  }
+  const found = alignEnvelopes(standardize(clock), standardize(other));
+  assert.deepEqual([found.match, Math.round(found.startsAtSec * 50) / 50], ["clear", 10]);
+  const { fromSec = 0, toSec = 0, changeSec = 0 } = found.drift ?? {};
+  const change = (toSec - fromSec) / 3800;
+  assert.ok(Math.abs(changeSec - change) < 0.02, `${changeSec} instead of ${change}`);
 });
