@@ -29,7 +29,11 @@ const SEARCH_SEC = 1;
 const REFINE_HOPS = 6;
 const MIN_OVERLAP_SEC = 3;
 const DRIFT_OVERLAP_SEC = 180;
-const DRIFT_WINDOW_SEC = 60;
+const DRIFT_WINDOW = 60 * ENVELOPE_RATE;
+/** Clocks are compared at moments that lie so far apart. */
+const LEAST_DRIFT_HOPS = DRIFT_OVERLAP_SEC * ENVELOPE_RATE - DRIFT_WINDOW;
+/** Mere noise is never as alike as this over a whole window. */
+const DISTINCT = 10 / Math.sqrt(DRIFT_WINDOW);
 const DRIFT_SEARCH_HOPS = 100;
 /** Clocks of cameras and recorders part by less than a second in an hour. */
 const MOST_DRIFT = 1 / 3600;
@@ -57,8 +61,7 @@ export function alignEnvelopes(reference: Float32Array, other: Float32Array): So
   const coarse = clearestMatch(decimate(reference, COARSE), decimate(other, COARSE));
   if (!coarse) return NO_MATCH;
   const { score, ratio } = coarse;
-  const reach = COARSE + REFINE_HOPS;
-  const fine = bestLag(reference, other, coarse.lag * COARSE, reach);
+  const fine = bestLag(reference, other, coarse.lag * COARSE, COARSE + REFINE_HOPS);
   const match = gradeOf(score, ratio);
   const lag = Math.round(fine.lag);
   const overlap = overlapOf(lag, reference.length, other.length);
@@ -72,23 +75,34 @@ export function alignEnvelopes(reference: Float32Array, other: Float32Array): So
   };
   if (match === "none" || overlap < DRIFT_OVERLAP_SEC * ENVELOPE_RATE) return found;
 
-  const start = Math.max(0, -lag);
-  const end = start + overlap;
-  const window = DRIFT_WINDOW_SEC * ENVELOPE_RATE;
-  const driftReach = Math.max(DRIFT_SEARCH_HOPS, Math.ceil(overlap * MOST_DRIFT));
-  const lagIn = (from: number, to: number) =>
-    bestLag(reference, other, Math.trunc(fine.lag), driftReach, from, to).lag;
-  const early = lagIn(start, start + window);
-  const late = lagIn(end - window, end);
-  return {
-    ...found,
-    startsAtSec: rounded(early / ENVELOPE_RATE, 3),
-    drift: {
-      fromSec: rounded((start + window / 2 + lag) / ENVELOPE_RATE, 1),
-      toSec: rounded((end - window / 2 + lag) / ENVELOPE_RATE, 1),
-      changeSec: rounded((late - early) / ENVELOPE_RATE, 3),
-    },
+  return { ...found, ...driftOver(overlap, Math.trunc(fine.lag), reference, other) };
+}
+
+/** How the lag changes over what is shared, which is `overlap` long, and where that puts the start. */
+function driftOver(overlap: number, lag: number, reference: Float32Array, other: Float32Array) {
+  const first = Math.max(0, -lag);
+  const last = first + overlap - DRIFT_WINDOW;
+  const reach = Math.max(DRIFT_SEARCH_HOPS, Math.ceil(overlap * MOST_DRIFT));
+  // Many recordings begin and end with minutes in which nobody speaks yet, or any more.
+  const distinct = (start: number, step: number) => {
+    for (let from = start; from >= first && from <= last; from += step) {
+      const best = bestLag(reference, other, lag, reach, from, from + DRIFT_WINDOW);
+      if (best.correlation >= DISTINCT) return { from, lag: best.lag };
+    }
+    return null;
   };
+  const early = distinct(first, DRIFT_WINDOW);
+  if (!early) return {};
+  const startsAtSec = rounded(early.lag / ENVELOPE_RATE, 3);
+  const late = distinct(last, -DRIFT_WINDOW);
+  if (!late || late.from - early.from < LEAST_DRIFT_HOPS) return { startsAtSec };
+  const clockAt = (from: number) => rounded((from + DRIFT_WINDOW / 2 + lag) / ENVELOPE_RATE, 1);
+  const drift: SoundDrift = {
+    fromSec: clockAt(early.from),
+    toSec: clockAt(late.from),
+    changeSec: rounded((late.lag - early.lag) / ENVELOPE_RATE, 3),
+  };
+  return { startsAtSec, drift };
 }
 
 function gradeOf(score: number, ratio: number): Match {

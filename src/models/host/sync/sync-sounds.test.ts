@@ -80,17 +80,22 @@ test("other sounds don't match, and sounds of a moment neither", async () => {
   assert.deepEqual([moment?.match, moment?.overlapSec], ["none", 0]);
 });
 
-test("recordings of an hour are lined up at both ends, also where their clocks part by a second", () => {
+test("an hour's talk is lined up where it begins, though silence comes first and the clocks part by a second", () => {
   const hops = 3600 * ENVELOPE_RATE;
-  const [clock, other] = [new Float32Array(hops), new Float32Array(hops)];
   let state = 7;
-  for (let at = 0; at < hops; at += 10 + (state % 60)) {
+  const random = () => {
     state = (state * 48271) % 2147483647;
-    clock[at] = 1;
+    return state / 2147483647;
+  };
+  const room = () => Float32Array.from({ length: hops }, () => 0.2 * random());
+  const [clock, other] = [room(), room()];
+  for (let at = 100 * ENVELOPE_RATE; at < hops - 100 * ENVELOPE_RATE; at += 10 + random() * 60) {
+    clock[Math.round(at)] = 1;
     other[Math.round((at - 10 * ENVELOPE_RATE) * (1 - 1 / 3800))] = 1;
   }
   const found = alignEnvelopes(standardize(clock), standardize(other));
-  assert.deepEqual([found.match, Math.round(found.startsAtSec * 50) / 50], ["clear", 10]);
+  assert.equal(found.match, "clear");
+  assert.ok(Math.abs(found.startsAtSec - 10) < 0.05, `${found.startsAtSec}`);
   const { fromSec = 0, toSec = 0, changeSec = 0 } = found.drift ?? {};
   const change = (toSec - fromSec) / 3800;
   assert.ok(Math.abs(changeSec - change) < 0.02, `${changeSec} instead of ${change}`);
