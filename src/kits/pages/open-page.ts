@@ -1,6 +1,7 @@
 import { messageOf } from "../../platform/because.ts";
 import { BrowserGone } from "../../platform/browser/debugger-pipe.ts";
 import type { PictureFile } from "../../platform/painting/frame-clock.ts";
+import { LastingPage } from "../../platform/painting/lasting-page.ts";
 import { type Complaints, DrawnPage } from "../../render/stage/drawn-page.ts";
 
 const WINDOW = { width: 1080, height: 1920 };
@@ -43,42 +44,46 @@ export async function openPage(
   url: string,
   { transparent = false, signal }: Options = {},
 ): Promise<OpenedPage> {
-  const page = await DrawnPage.open(url, {
+  const options = {
     session: "tavren-agent-render",
     complaints: COMPLAINTS,
     ...WINDOW,
     ...(!transparent && { background: WHITE }),
     ...(signal && { signal }),
+  };
+  let size = { width: 0, height: 0 };
+  const page = await LastingPage.open(async () => {
+    await using opening = new AsyncDisposableStack();
+    const drawn = await DrawnPage.open(url, options);
+    opening.defer(() => drawn.close());
+    const stage = await drawn.measure();
+    if (!stage) throw new Error("the page has no #stage with a size");
+    const { x, y, width, height } = stage;
+    size = { width, height };
+    const layout = { width: Math.max(0, x) + width, height: Math.max(0, y) + height };
+    await drawn.fill(stage, { layout, picture: size });
+    opening.move();
+    return drawn;
   }).catch((error) => {
     throw plainly(error);
   });
-  const { painted } = page;
-  const close = () => painted.close();
-  try {
-    const stage = await page.measure();
-    if (!stage) throw new Error("the page has no #stage with a size");
-    const { x, y, width, height } = stage;
-    const layout = { width: Math.max(0, x) + width, height: Math.max(0, y) + height };
-    await page.fill(stage, { layout, picture: { width, height } });
-    return {
-      width,
-      height,
-      close,
-      async capture(t, as = "png") {
-        try {
-          if (painted.isGone) throw new Error(CLOSED);
-          await page.draw(t, 2);
-          return await page.picture(() => painted.picture(as));
-        } catch (error) {
-          const message = messageOf(plainly(error));
-          await close();
-          const when = `frameAt(${t}s)`;
-          throw message.startsWith(when) ? error : new Error(`${when} failed: ${message}`);
-        }
-      },
-    };
-  } catch (error) {
-    await close();
-    throw error;
-  }
+  const close = () => page.close();
+  return {
+    ...size,
+    close,
+    async capture(t, as = "png") {
+      try {
+        return await page.ask(async (drawn) => {
+          if (drawn.painted.isGone) throw new Error(CLOSED);
+          await drawn.draw(t, 2);
+          return drawn.picture((painted) => painted.picture(as));
+        });
+      } catch (error) {
+        const message = messageOf(plainly(error));
+        await close();
+        const when = `frameAt(${t}s)`;
+        throw message.startsWith(when) ? error : new Error(`${when} failed: ${message}`);
+      }
+    },
+  };
 }

@@ -1,25 +1,45 @@
 import { setTimeout as wait } from "node:timers/promises";
 import type { Protocol } from "devtools-protocol";
-import type { DebuggerConnection } from "../browser/debugger-pipe.ts";
+import { type DebuggerConnection, noteGone } from "../browser/debugger-pipe.ts";
+import type { PaintProgram } from "./paint-program.ts";
 
 /** What is quick gets its frames at once; who waits longer, for the network say, as on a screen. */
 const EAGER_FRAMES = 20;
 const FRAME_MS = 16;
+
+/** How often is looked what the browser does that owes a frame, and how often it may do nothing. */
+const LOOK_MS = 1500;
+const MOST_IDLE_LOOKS = 3;
+/** Of a processor's time. A slow page gets more of it, also on a busy computer. */
+const IDLE_SHARE = 0.15;
 
 /** How a picture is written: as a PNG, or as a JPEG of this quality, which takes half the time. */
 export type PictureFile = "png" | { jpeg: number };
 
 type Screenshot = Protocol.HeadlessExperimental.ScreenshotParams;
 
+/** The browser would never have drawn the page any further, and was ended. */
+export class PageStuck extends Error {
+  constructor() {
+    super(
+      "the browser got stuck as it drew this page: leave out what moves by itself, such as videos and frames with other pages",
+    );
+  }
+}
+
 /** A page's time stands still but for the frames that it is given here, never two at once. */
 export class FrameClock {
   #page: DebuggerConnection;
+  #program: Pick<PaintProgram, "workedSeconds" | "close">;
+  /** Whether its browser was ended because it had stopped for good. */
+  isStuck = false;
   #last: Promise<unknown> = Promise.resolve();
   #waiting = 0;
   #isRunning = false;
 
-  constructor(page: DebuggerConnection) {
+  constructor(page: DebuggerConnection, program: Pick<PaintProgram, "workedSeconds" | "close">) {
     this.#page = page;
+    this.#program = program;
   }
 
   /** Lets the page live until the work is done. */
@@ -28,6 +48,8 @@ export class FrameClock {
     if (!this.#isRunning) this.#run();
     try {
       return await work;
+    } catch (error) {
+      throw this.isStuck ? new PageStuck() : error;
     } finally {
       this.#waiting--;
     }
@@ -47,9 +69,37 @@ export class FrameClock {
   }
 
   #frame(how: { screenshot?: Screenshot }) {
-    const frame = this.#last.then(() => this.#page.call("HeadlessExperimental.beginFrame", how));
+    const frame = this.#last.then(async () => {
+      const answered = new AbortController();
+      const tooLong = setTimeout(() => this.#look(answered.signal).catch(noteGone), LOOK_MS);
+      try {
+        return await this.#page.call("HeadlessExperimental.beginFrame", how);
+      } catch (error) {
+        throw this.isStuck ? new PageStuck() : error;
+      } finally {
+        clearTimeout(tooLong);
+        answered.abort();
+      }
+    });
     this.#last = frame.catch(() => {});
     return frame;
+  }
+
+  /** Some pages keep their browser from ever answering. Then it does nothing, though the page is awake. */
+  async #look(answered: AbortSignal) {
+    let before = await this.#program.workedSeconds();
+    for (let idle = 0; idle < MOST_IDLE_LOOKS; ) {
+      await wait(LOOK_MS);
+      const awake = this.#page.call("Runtime.evaluate", { expression: "1" });
+      const isAwake = await Promise.race([awake.then(() => true), wait(LOOK_MS, false)]);
+      const now = await this.#program.workedSeconds();
+      if (answered.aborted) return;
+      const isIdle = isAwake && now - before < (IDLE_SHARE * LOOK_MS) / 1000;
+      idle = isIdle ? idle + 1 : 0;
+      before = now;
+    }
+    this.isStuck = true;
+    await this.#program.close();
   }
 
   async #run() {

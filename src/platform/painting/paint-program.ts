@@ -21,12 +21,15 @@ const SWITCHES = [
   "--mute-audio",
   "--enable-unsafe-swiftshader",
   "--disable-features=Translate",
-  "--enable-blink-features=CSSImageAnimation", // for pictures that stand still
+  // One that moves on just as its page is pictured would hold that up for good: GIFs and the like stand still.
+  "--blink-settings=imageAnimationPolicy=2",
 ];
 
 export type PaintProgram = {
   root: DebuggerConnection;
   connection(id: string): DebuggerConnection;
+  /** How long its processors have worked for it so far. */
+  workedSeconds(): Promise<number>;
   ended: Promise<void>;
   close(): Promise<void>;
 };
@@ -79,6 +82,10 @@ export async function startPaintProgram(switches: string[]): Promise<PaintProgra
   return {
     root: pipe.root,
     connection: (id) => pipe.connection(id),
+    async workedSeconds() {
+      const { processInfo } = await pipe.root.call("SystemInfo.getProcessInfo");
+      return processInfo.reduce((sum, { cpuTime }) => sum + cpuTime, 0);
+    },
     ended,
     async close() {
       kill();

@@ -48,12 +48,15 @@ test("every picture is the frame just drawn, see-through where nothing is", asyn
   await page.close();
 });
 
-test("a GIF that moves holds up no picture", { timeout: 60_000 }, async () => {
+test("a GIF that moves holds up no picture, wherever it is", { timeout: 60_000 }, async () => {
   const frame = (pixel: string) => `21f90400040000002c000000000100010000 0202${pixel}0100`;
   const loop = `21ff0b${Buffer.from("NETSCAPE2.0").toString("hex")}0301000000`;
   const hex = `474946383961 01000100800000 ff00000000ff ${loop}${frame("44")}${frame("4c")}3b`;
   const gif = Buffer.from(hex.replaceAll(" ", ""), "hex").toString("base64");
-  const page = await openPage(`<img width="320" src="data:image/gif;base64,${gif}">`);
+  const url = `data:image/gif;base64,${gif}`;
+  const page =
+    await openPage(`<style>p::before { content: url(${url}) }</style><img width="320" src="${url}">
+    <div style="border: 20px solid; border-image: url(${url}) 1"></div><svg><image href="${url}"/></svg><p>`);
   for (let i = 0; i < 60; i++) {
     await page.run(`document.body.style.paddingTop = "${i}px"`);
     assert.deepEqual(pixel(await page.capture(), 100, 100), [0, 0, 255, 255], `picture ${i}`);
@@ -91,6 +94,8 @@ test("it keeps its size when told, stays where it is, and no question stops it",
   assert.equal(await page.run("window.stays"), true);
 
   const script = `(async () => {
+    await Promise.all([document.body.requestFullscreen(), document.body.requestPointerLock()]);
+    document.body.appendChild(document.createElement("select")).showPicker();
     const asked = [alert("1"), confirm("2"), window.open("drawn://page/other") === null];
     location.href = "drawn://page/away";
     document.body.append(Object.assign(document.createElement("a"), { href: "/", target: "_blank" }));

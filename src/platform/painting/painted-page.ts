@@ -21,15 +21,17 @@ type Events = {
   "dom-ready": [];
   /** An error that the page or the browser wrote to its console. */
   "console-error": [text: string];
+  /** It has ended. Of one that got stuck, only those hear who wait for it. */
   gone: [];
 };
 
-/** A GIF that moves on just as its page is pictured would hold that up for good. So GIFs stand still. */
+/** What shows outside the page's own picture has no place in it, and some of it would hold that up. */
 const BEFORE_ITS_SCRIPTS = `{
   window.open = () => null;
-  const still = new CSSStyleSheet();
-  still.replaceSync("* { image-animation: stopped !important }");
-  document.adoptedStyleSheets.push(still);
+  const nothing = async () => {};
+  Element.prototype.requestFullscreen = Element.prototype.webkitRequestFullscreen = nothing;
+  Element.prototype.requestPointerLock = nothing;
+  HTMLInputElement.prototype.showPicker = HTMLSelectElement.prototype.showPicker = () => {};
 }`;
 
 /**
@@ -58,7 +60,7 @@ export class PaintedPage extends EventEmitter<Events> {
     this.#proxy = proxy;
     this.#page = page;
     this.#targetId = targetId;
-    this.#clock = new FrameClock(page);
+    this.#clock = new FrameClock(page, program);
   }
 
   /**
@@ -155,7 +157,7 @@ export class PaintedPage extends EventEmitter<Events> {
   #gone() {
     if (this.#isGone) return;
     this.#isGone = true;
-    this.emit("gone");
+    if (!this.#clock.isStuck) this.emit("gone");
   }
 
   async #prepare(first: string, background?: Protocol.DOM.RGBA) {

@@ -7,6 +7,7 @@ import { WORK_SCHEME } from "../../core/schemes.ts";
 import { bundle } from "../../platform/bundle.ts";
 import { deadline } from "../../platform/deadline.ts";
 import { scratchFolder } from "../../platform/files/scratch-folder.ts";
+import { LastingPage } from "../../platform/painting/lasting-page.ts";
 import { PaintedPage } from "../../platform/painting/painted-page.ts";
 import { queueByKey } from "../../platform/queue.ts";
 import type { WorkFolders } from "../work-folders/work-folders.ts";
@@ -24,7 +25,7 @@ const ERRORS_KEPT = 10;
 const ERRORS_TOLD = 3;
 
 type Overlay = {
-  page: PaintedPage;
+  page: LastingPage<PaintedPage>;
   size: { width: number; height: number };
   drawn: boolean;
   /** What the page shows, as far as that is known. */
@@ -77,7 +78,7 @@ export class OverlayRenderer {
 
   async #open(ownerId: number, spec: OverlayCaptureOpen, { id, steps, signal }: Making) {
     const { outputWidth = spec.width, outputHeight = spec.height } = spec;
-    const { workFolders, loadAnimationLibrary } = this.#deps;
+    const { workFolders } = this.#deps;
     const scratch = steps.use(await scratchFolder("tavren-overlay", "page"));
     const document = prepareOverlayHtml({ ...spec, outputWidth, outputHeight });
     await writeFile(join(scratch.path, "index.html"), document);
@@ -86,12 +87,29 @@ export class OverlayRenderer {
     steps.defer(() => workFolders.close(folderKey));
 
     const size = { width: outputWidth, height: outputHeight };
-    const page = await PaintedPage.open(overlaySession(loadAnimationLibrary), { ...size, signal });
+    const address = `${WORK_SCHEME}://${token}/index.html`;
+    const page = await LastingPage.open(async () => {
+      const opened = await this.#openPage(address, { ...size, signal });
+      opened.on("gone", () => {
+        if (signal.aborted) return;
+        log.warn(`overlay capture window ${id} render process gone`);
+        void this.close(ownerId, id);
+      });
+      return opened;
+    });
+    steps.defer(() => page.close());
+    return { page, size, drawn: false };
+  }
+
+  async #openPage(address: string, options: Parameters<typeof PaintedPage.open>[1]) {
+    await using steps = new AsyncDisposableStack();
+    const session = overlaySession(this.#deps.loadAnimationLibrary);
+    const page = await PaintedPage.open(session, options);
     steps.defer(() => page.close());
     const errors: string[] = [];
     page.on("console-error", (text) => errors.length < ERRORS_KEPT && errors.push(text));
     await deadline(
-      page.load(`${WORK_SCHEME}://${token}/index.html`),
+      page.load(address),
       PAGE_LOAD_MS,
       "overlay capture page did not finish loading in time",
     );
@@ -105,28 +123,23 @@ export class OverlayRenderer {
       const told = errors.length ? `: ${errors.slice(0, ERRORS_TOLD).join("; ")}` : "";
       throw new Error(`overlay capture document missing #root or preview runtime${told}`);
     }
-    page.on("gone", () => {
-      if (signal.aborted) return;
-      log.warn(`overlay capture window ${id} render process gone`);
-      void this.close(ownerId, id);
-    });
-    return { page, size, drawn: false };
+    steps.move();
+    return page;
   }
 
   async #renderFrame(overlay: Overlay, t: number, blockIds?: string[]): Promise<Uint8Array> {
-    const { page, size, drawn, lastRgba } = overlay;
+    const { size, drawn, lastRgba } = overlay;
     const pose: OverlayPose = { t, blocks: blockIds ?? null, mayStay: lastRgba !== undefined };
     overlay.lastRgba = undefined; // should this fail, the page may show anything
-    const step = page.run(`__hfOverlayStep(${JSON.stringify(pose)})`);
     const tooLate = `overlay ${drawn ? "" : "initial "}frame draw timed out`;
-    const hasChanged = await deadline(step, STEP_MS, tooLate);
-    overlay.drawn = true;
-    if (!hasChanged && lastRgba) {
-      overlay.lastRgba = lastRgba;
-      return lastRgba;
-    }
-    const image = await deadline(page.capture(), CAPTURE_MS, "overlay frame capture timed out");
-    overlay.lastRgba = await normalizeBitmapToRgba(image, size.width, size.height);
+    overlay.lastRgba = await overlay.page.ask(async (page) => {
+      const step = page.run(`__hfOverlayStep(${JSON.stringify(pose)})`);
+      const hasChanged = await deadline(step, STEP_MS, tooLate);
+      overlay.drawn = true;
+      if (!hasChanged && lastRgba) return lastRgba;
+      const image = await deadline(page.capture(), CAPTURE_MS, "overlay frame capture timed out");
+      return normalizeBitmapToRgba(image, size.width, size.height);
+    });
     return overlay.lastRgba;
   }
 }

@@ -1,6 +1,8 @@
 import { isDeepStrictEqual } from "node:util";
 import { scoped } from "../../core/log.ts";
 import type { CodeStageCaptureOpen } from "../../core/payloads/stages.ts";
+import { LastingPage } from "../../platform/painting/lasting-page.ts";
+import type { CapturedImage } from "../../platform/painting/picture.ts";
 import { queueByKey } from "../../platform/queue.ts";
 import { type Making, OwnedSessions } from "../capture/owned-sessions.ts";
 import { normalizeCodeStageBitmapToRgba } from "../capture/pixels.ts";
@@ -14,7 +16,7 @@ const BLACK = { r: 0, g: 0, b: 0, a: 1 };
 type Size = { width: number; height: number };
 type Stage = {
   id: string;
-  page: DrawnPage;
+  page: LastingPage<DrawnPage>;
   output: Size;
   frameCount: number;
 };
@@ -89,44 +91,54 @@ export class CodeStageRenderer {
     const { url } = await host.resolveCaptureTarget(folderKey, projectId, entry, query);
 
     const size = { width: spec.width, height: spec.height };
-    const background = transparent ? {} : { background: BLACK };
-    const page = await DrawnPage.open(url, {
+    const { outputWidth = size.width, outputHeight = size.height } = spec;
+    const output = { width: outputWidth, height: outputHeight };
+    const options = {
       session: "tavren-code-stage-render",
       complaints: COMPLAINTS,
       setUp: { context: { ...size, playing: false, ...spec.context }, isTransparent: transparent },
       ...size,
-      ...background,
+      ...(!transparent && { background: BLACK }),
       signal,
-    });
-    steps.defer(() => page.painted.close());
-
-    const { outputWidth = size.width, outputHeight = size.height } = spec;
-    const output = { width: outputWidth, height: outputHeight };
-    await fit(page, size, output);
-    page.painted.on("gone", () => {
-      if (signal.aborted) return;
-      log.warn(`code stage capture window ${id} render process gone`);
-      void this.close(ownerId, id);
-    });
+    };
+    const openPage = async () => {
+      await using opening = new AsyncDisposableStack();
+      const page = await DrawnPage.open(url, options);
+      opening.defer(() => page.close());
+      await fit(page, size, output);
+      page.painted.on("gone", () => {
+        if (signal.aborted) return;
+        log.warn(`code stage capture window ${id} render process gone`);
+        void this.close(ownerId, id);
+      });
+      opening.move();
+      return page;
+    };
+    const page = await LastingPage.open(openPage);
+    steps.defer(() => page.close());
     return { id, page, output, frameCount: 0 };
   }
 
   async #renderFrame(stage: Stage, t: number): Promise<Uint8Array> {
-    const { page, output } = stage;
-    page.consoleErrors.splice(0);
-    const errors = await page.draw(t);
-    if (errors.length) throw new Error(`code stage frame error at t=${t}: ${errors.join("; ")}`);
-    if (page.consoleErrors.length) {
-      const texts = page.consoleErrors.slice(0, 3).join("; ");
-      log.warn(`code stage console error at t=${t}: ${texts}`);
-    }
-    const image = await page.picture((painted) => painted.capture());
+    const { output } = stage;
+    const image = await stage.page.ask((page) => draw(page, t));
     const rgba = await normalizeCodeStageBitmapToRgba(image, output.width, output.height);
     stage.frameCount++;
     if (stage.frameCount % CACHE_CLEAR_INTERVAL_FRAMES === 0)
-      page.painted.clearCache().catch(() => {});
+      stage.page.ask(({ painted }) => painted.clearCache()).catch(() => {});
     return rgba;
   }
+}
+
+async function draw(page: DrawnPage, t: number): Promise<CapturedImage> {
+  page.consoleErrors.splice(0);
+  const errors = await page.draw(t);
+  if (errors.length) throw new Error(`code stage frame error at t=${t}: ${errors.join("; ")}`);
+  if (page.consoleErrors.length) {
+    const texts = page.consoleErrors.slice(0, 3).join("; ");
+    log.warn(`code stage console error at t=${t}: ${texts}`);
+  }
+  return page.picture((painted) => painted.capture());
 }
 
 /** Makes the page's stage fill the frames. */

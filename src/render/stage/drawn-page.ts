@@ -69,6 +69,10 @@ export class DrawnPage {
     return page;
   }
 
+  close(): Promise<void> {
+    return this.painted.close();
+  }
+
   /** Where it has its stage, if it has one with a size. */
   async measure(): Promise<Rect | null> {
     return (await this.#ask("__tavrenCodeStage.measure()")) as Rect | null;
