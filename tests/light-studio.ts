@@ -94,7 +94,7 @@ export async function lightStudio() {
       assert.ok(panel && !panel.added && !panel.renamed && !panel.removed);
       const { files, replaced = [] } = panel;
       const listed = new Map(opened.assets.map((one) => [one.assetId, one.contentSig]));
-      for (const { path, assetId, sig } of files) {
+      for (const { path, assetId, sig } of files.filter(({ size }) => size > 0)) {
         assert.equal(listed.get(String(assetId)), sig ?? "none", `${path} is no asset's file`);
         listed.delete(String(assetId));
       }

@@ -68,6 +68,20 @@ test("a creator puts a project's media in order, and the folder on disk agrees",
   await shows("output", "Found.");
   assert.equal(readlinkSync(join(media, "Lake.webm")), moved);
 
+  const isPlaced = `(async () => {
+    const [{ id }] = await tavrenDesktop.projects.list();
+    const { comp, context } = JSON.parse(await tavrenDesktop.projects.read(id, "project"));
+    const [clip] = comp.clips ?? [];
+    return context.localAssets.some(({ assetId }) => assetId === clip?.assetId);
+  })()`;
+  await click("[name=place]");
+  await studio.until(isPlaced);
+  renameSync(join(media, "Lake.webm"), join(home, "Lake.webm"));
+  await studio.until(`!document.querySelector('.media-panel ${tile("Lake.webm")}')`);
+  renameSync(join(home, "Lake.webm"), join(media, "Lake.webm"));
+  await click(tile("Lake.webm"));
+  await studio.until(isPlaced);
+
   await studio.run(`(async () => {
     const [{ id }] = await tavrenDesktop.projects.list();
     const { files } = await tavrenDesktop.projects.panel(id);

@@ -6,7 +6,7 @@ import { cutDrawer } from "./load.ts";
 import { showFilm } from "./media.ts";
 import { mediaTiles } from "./media-tiles.ts";
 import { refresh as refreshProject } from "./projects.ts";
-import { type Asset, changeTimeline, readTimeline } from "./timeline.ts";
+import { type Asset, type Clip, changeTimeline, readTimeline } from "./timeline.ts";
 
 const studio = window.tavrenDesktop;
 const { projects } = studio;
@@ -249,7 +249,11 @@ async function list(id: string, media: PublicMediaEntry[], to: string): Promise<
   return again.length ? `In the project already: ${again.join(", ")}.` : "";
 }
 
-type News = { added?: Asset[]; renamed?: Record<string, string> };
+type News = {
+  added?: Asset[];
+  renamed?: Record<string, string>;
+  replaced?: { from: string; to: string }[];
+};
 
 /** Agents cut by how long a medium is, how large, and whether it has sound. */
 async function learn(asset: Asset) {
@@ -258,8 +262,15 @@ async function learn(asset: Asset) {
   if (medium) Object.assign(asset, await (await cutDrawer()).factsOf(medium));
 }
 
-/** Makes the timeline list what the folder holds. */
-async function takeOver(id: string, { added = [], renamed = {} }: News) {
+/** Makes the timeline list what the folder holds, and its clips go on with what took the place of theirs. */
+async function takeOver(id: string, { added = [], renamed = {}, replaced = [] }: News) {
+  const next = new Map(replaced.map(({ from, to }) => [from, to]));
+  const led = <T extends { assetId: string }>(one: T): T => {
+    return { ...one, assetId: next.get(one.assetId) ?? one.assetId };
+  };
+  const ledClip = (clip: Clip): Clip => {
+    return { ...led(clip), ...(clip.follow && { follow: led(clip.follow) }) };
+  };
   for (let at = 0; at < added.length; at += AT_ONCE) {
     await Promise.all(added.slice(at, at + AT_ONCE).map(learn));
   }
@@ -268,7 +279,13 @@ async function takeOver(id: string, { added = [], renamed = {} }: News) {
     const known = new Set(listed.map(({ assetId }) => assetId));
     const localAssets = [...added.filter(({ assetId }) => !known.has(assetId)), ...listed];
     for (const asset of localAssets) asset.label = renamed[asset.assetId] ?? asset.label;
-    return { ...timeline, context: { ...timeline.context, localAssets } };
+    const { clips, earlierClips } = timeline.comp;
+    const comp = {
+      ...timeline.comp,
+      ...(clips && { clips: clips.map(ledClip) }),
+      ...(earlierClips && { earlierClips: earlierClips.map((earlier) => earlier.map(ledClip)) }),
+    };
+    return { ...timeline, comp, context: { ...timeline.context, localAssets } };
   });
 }
 
@@ -278,7 +295,7 @@ async function refresh(): Promise<string> {
   if (!id) return "";
   try {
     const now = await projects.panel(id);
-    if (now?.added || now?.renamed) await takeOver(id, now);
+    if (now?.added || now?.renamed || now?.replaced) await takeOver(id, now);
     if (!now || id !== projectId) return "";
     const known = new Set(view.files.filter(({ isBroken }) => isBroken).map(({ sig }) => sig));
     const broken = now.files.filter(({ isBroken }) => isBroken);

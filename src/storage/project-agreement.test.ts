@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
-import { mkdirSync, readFileSync } from "node:fs";
-import { join } from "node:path";
+import { mkdirSync, readFileSync, renameSync, rmSync } from "node:fs";
+import { basename, join } from "node:path";
 import { test } from "node:test";
 import { setTimeout as sleep } from "node:timers/promises";
 import { killedAnywhere } from "../../tests/killed-at.ts";
@@ -126,6 +126,52 @@ test("a film that was copied to its new place keeps its clips also when the edit
   const { replaced, files } = await at.openWhole();
   const sea = files.find(({ name }) => name === "sea.mp4");
   assert.deepEqual(replaced, [{ from: lake?.assetId, to: sea?.assetId }]);
+});
+
+/** What other programs do with a film, such as one that keeps a folder alike on two computers. */
+const absences: [string, (at: Studio, film: string) => void, name: string][] = [
+  ["in the trash", (at, film) => at.bin(film), "lake.mp4"],
+  ["deleted before it came under its new name", (at, film) => at.bin(film), "Night/Lake.MP4"],
+  ["there in part", (at, film) => at.film(film, "fi"), "lake.mp4"],
+];
+for (const [where, leave, name] of absences) {
+  test(`a film that was ${where} for a while has its clips again`, async () => {
+    const { at, assets } = await withFilms();
+    await using _ = at;
+    const lake = assets.find(({ label }) => label === "lake.mp4");
+    const film = join(at.media, "lake.mp4");
+    const text = readFileSync(film, "utf8");
+    await at.save(assets, [String(lake?.assetId)]);
+    leave(at, film);
+    await at.panel.panel("trip");
+    const opened = await at.open();
+    await at.save(opened.assets, opened.clips);
+    mkdirSync(join(at.media, "Night"));
+    at.film(join(at.media, name), text);
+    const { replaced, files } = await at.openWhole();
+    const back = files.find(({ path }) => path === `media/${name}`);
+    assert.equal(back?.sig, lake?.contentSig);
+    assert.deepEqual(replaced, [{ from: lake?.assetId, to: back?.assetId }]);
+  });
+}
+
+test("a project's folder that was away for a moment brings each film back once", async () => {
+  const { at, assets } = await withFilms();
+  await using _ = at;
+  const folder = join(at.media, "..");
+  renameSync(folder, `${folder} away`);
+  await at.panel.panel("trip");
+  rmSync(folder, { recursive: true });
+  renameSync(`${folder} away`, folder);
+  const added = (await at.panel.panel("trip"))?.added ?? [];
+  await at.save([...added, ...assets]);
+  assert.deepEqual(
+    at
+      .files()
+      .map((file) => basename(file))
+      .sort(),
+    ["lake.mp4", "new.mp4", "red.mp4"],
+  );
 });
 
 test("two assets of one content have a file each", async () => {

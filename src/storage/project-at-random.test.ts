@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
-import { existsSync, mkdirSync, readFileSync, renameSync } from "node:fs";
-import { basename, join } from "node:path";
+import { existsSync, lstatSync, mkdirSync, readFileSync, renameSync } from "node:fs";
+import { basename, dirname, join } from "node:path";
 import { test } from "node:test";
 import { killedAt } from "../../tests/killed-at.ts";
 import { type Listed, lightStudio } from "../../tests/light-studio.ts";
@@ -19,6 +19,9 @@ function numbers(seed: number) {
   };
 }
 
+/** A link whose original has gone, or what another program has only begun. */
+const isEmpty = (file: string) => !existsSync(file) || readFileSync(file).length === 0;
+
 /** A creator does odd things in the project, in its folder and in its editor, which now and then saves. */
 async function sequence(seed: number, done: string[]) {
   await using at = await lightStudio();
@@ -26,13 +29,18 @@ async function sequence(seed: number, done: string[]) {
   const pick = <T>(items: T[]) => items[upTo(items.length || 1)];
   let count = 0;
   let listed: Listed[] = [];
-  let earlier = listed;
   let clips: string[] = [];
+  let earlier = { listed, clips };
+  /** The content that each clip was cut from, by its asset. */
+  const shown = new Map<string, string>();
+  /** What another computer has taken away and will bring again. */
+  const away: { file: string; text: string }[] = [];
   /** The content that the creator took out of the project: it may be hidden. */
   const dismissed = new Set<string>();
   const list = (next: Listed[]) => {
     for (const one of listed) if (!next.includes(one)) dismissed.add(one.contentSig);
     listed = next;
+    clips = clips.filter((id) => next.some(({ assetId }) => assetId === id));
   };
   const panelPath = (file: string) => `media${file.slice(at.media.length)}`;
   const withFile = (job: (file: string) => unknown) => () => {
@@ -41,15 +49,19 @@ async function sequence(seed: number, done: string[]) {
   };
   const open = async () => {
     ({ assets: listed, clips } = await at.open());
+    clips = clips.filter((id) => !dismissed.has(shown.get(id) ?? ""));
   };
 
   const steps: Record<string, () => unknown> = {
     open,
     save: async () => {
       await at.save(listed, clips);
-      earlier = listed;
+      earlier = { listed, clips };
     },
-    undo: () => list(earlier),
+    undo() {
+      list(earlier.listed);
+      clips = earlier.clips;
+    },
     import: async () => list([...listed, await at.original(`film ${++count}.mp4`)]),
     "import again": withFile(async (file) => {
       const contentSig = await at.sigOf(file).catch(() => "");
@@ -66,14 +78,27 @@ async function sequence(seed: number, done: string[]) {
       listed = listed.map((one) => (one === chosen ? { ...one, label } : one));
     },
     use: () => {
-      clips = [...clips, ...listed.slice(0, 1).map(({ assetId }) => assetId)];
+      const chosen = pick(listed);
+      if (!chosen) return;
+      clips = [...clips, chosen.assetId];
+      shown.set(chosen.assetId, chosen.contentSig);
     },
     async look() {
-      const { added = [], removed = [], renamed = {} } = (await at.panel.panel("trip")) ?? {};
+      const {
+        added = [],
+        removed = [],
+        renamed = {},
+        replaced = [],
+      } = (await at.panel.panel("trip")) ?? {};
       const known = listed.filter(({ assetId }) => !removed.includes(assetId));
       const isNew = ({ assetId }: Listed) => !known.some((one) => one.assetId === assetId);
       const named = known.map((one) => ({ ...one, label: renamed[one.assetId] ?? one.label }));
       listed = [...added.filter(isNew), ...named];
+      for (const { from, to } of replaced) {
+        const contentSig = listed.find(({ assetId }) => assetId === to)?.contentSig;
+        if (clips.includes(from)) shown.set(to, contentSig ?? "");
+        clips = clips.map((id) => (id === from ? to : id));
+      }
     },
     "panel: rename": withFile((file) =>
       at.panel.renameFile("trip", panelPath(file), `name ${++count}`),
@@ -82,11 +107,11 @@ async function sequence(seed: number, done: string[]) {
     "panel: remove": withFile(async (file) => {
       dismissed.add(await at.sigOf(file).catch(() => ""));
       const { removed } = await at.panel.removeFiles("trip", [panelPath(file)], []);
-      listed = listed.filter(({ assetId }) => !removed.includes(assetId));
+      list(listed.filter(({ assetId }) => !removed.includes(assetId)));
     }),
     "folder: new film": () => at.film(join(at.media, `new ${++count}.mp4`)),
     "folder: copy": withFile((file) => {
-      if (!existsSync(file)) return; // a link whose original has gone
+      if (isEmpty(file)) return;
       at.film(join(at.media, `copy ${++count}.mp4`), readFileSync(file, "utf8"));
     }),
     "folder: other content": withFile((file) => {
@@ -99,6 +124,30 @@ async function sequence(seed: number, done: string[]) {
       mkdirSync(join(at.media, "Day"), { recursive: true });
       renameSync(file, join(at.media, "Day", `${++count} ${basename(file)}`));
     }),
+    "elsewhere: delete": withFile((file) => {
+      if (isEmpty(file)) return;
+      const next = join(at.media, `${++count} ${basename(file)}`);
+      away.push({ file: upTo(2) ? file : next, text: readFileSync(file, "utf8") });
+      at.bin(file);
+    }),
+    "elsewhere: add": () => {
+      const film = away.pop();
+      if (!film) return;
+      if (existsSync(film.file)) at.bin(film.file);
+      mkdirSync(dirname(film.file), { recursive: true });
+      at.film(film.file, film.text);
+    },
+    "elsewhere: a piece": withFile((file) => {
+      if (isEmpty(file) || lstatSync(file).isSymbolicLink()) return;
+      const text = readFileSync(file, "utf8");
+      away.push({ file, text });
+      at.bin(file);
+      at.film(file, text.slice(0, upTo(text.length)));
+    }),
+    "elsewhere: rename a group": () => {
+      const day = join(at.media, "Day");
+      if (existsSync(day)) renameSync(day, join(at.media, `Day ${++count}`));
+    },
     "a minute passes": () => {
       at.clock.laterMs += 61_000;
     },
@@ -132,13 +181,22 @@ async function sequence(seed: number, done: string[]) {
     if (upTo(4)) continue;
 
     done.push("CHECK");
+    while (away.length) await steps["elsewhere: add"]?.();
     await steps.look?.();
     await steps.save?.();
+    const there = new Set<string>();
+    for (const file of at.files()) there.add(await at.sigOf(file).catch(() => ""));
+    for (const id of clips) {
+      const content = shown.get(id) ?? "";
+      const isListed = listed.some(({ assetId }) => assetId === id);
+      const hasLost = there.has(content) && !dismissed.has(content) && !isListed;
+      assert.ok(!hasLost, `the clip of ${id} lost its film`);
+    }
     const { assets, files } = await at.openWhole();
     listed = assets;
-    const shown = files.map(({ path }) => path);
-    for (const file of at.files()) {
-      const mayBeHidden = shown.includes(panelPath(file)) || dismissed.has(await at.sigOf(file));
+    const paths = files.map(({ path }) => path);
+    for (const file of at.files().filter((one) => !isEmpty(one))) {
+      const mayBeHidden = paths.includes(panelPath(file)) || dismissed.has(await at.sigOf(file));
       assert.ok(mayBeHidden, `${basename(file)} is hidden`);
     }
   }

@@ -60,7 +60,7 @@ import { removeMade } from "./project-media/media-links.ts";
 import { MediaLooks, PutOff } from "./project-media/media-looks.ts";
 import { copiesIn, mediaUsedBy, originalsIn } from "./project-media/media-lookups.ts";
 import { NoteKeeper } from "./project-media/note-keeper.ts";
-import { leaveUnlisted, takeUp, tidy } from "./project-media/tidy-project.ts";
+import { leaveUnlisted, takeUp, tidy, withoutFile } from "./project-media/tidy-project.ts";
 import { panelEntries, wantedOf } from "./project-media/wanted-media.ts";
 
 export const PROJECT_PARTS = ProjectPartRef.shape.part.options;
@@ -371,7 +371,8 @@ export class ProjectFolders extends EventEmitter<Events> {
       if (!project) return null;
       const job = async (deps: MediaDeps) => {
         const { seen } = await follow(deps); // a renamed file is no new one
-        return findDrops(seen, deps);
+        const waiting = async () => withoutFile(deps.book, (await storedTimeline(project)) ?? {});
+        return findDrops(seen, deps, { waiting });
       };
       const added = await this.#work(project, job, { mayPutOff });
       const groups = await view({ folder: project.folder, book: project.manifest });

@@ -116,12 +116,14 @@ test("files that come, go and change are assets that come, go and change", async
   const [back] = await at.open();
   assert.equal(back?.label, "lake.mp4");
   assert.notEqual(back?.assetId, lake?.assetId);
+  const isBack = { from: lake?.assetId, to: back?.assetId };
+  assert.deepEqual(at.manifest().replaced, [isBack]);
 
   drop("take 2.mp4", "yellow");
   at.shell("mv 'take 2.mp4' red.mp4");
   const [next] = await at.open();
   assert.equal(next?.label, "red.mp4");
-  assert.deepEqual(at.manifest().replaced, [{ from: "red", to: next?.assetId }]);
+  assert.deepEqual(at.manifest().replaced, [isBack, { from: "red", to: next?.assetId }]);
   await at.save(await at.open(), { clips: [{ assetId: next?.assetId }] });
   assert.equal(at.manifest().replaced, undefined);
 });

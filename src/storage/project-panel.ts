@@ -10,7 +10,7 @@ import { noSuchProject, type ProjectFolders } from "./project-folders.ts";
 import { namesFromFinder } from "./project-media/media-book.ts";
 import type { MediaDeps } from "./project-media/media-deps.ts";
 import { follow } from "./project-media/media-follow.ts";
-import { takeNewContent } from "./project-media/tidy-project.ts";
+import { takeNewContent, withoutFile } from "./project-media/tidy-project.ts";
 import { mediaShownBy } from "./project-media/wanted-media.ts";
 
 /** The media panel: what lies in a project's folder, and what the creator does with it there. */
@@ -37,11 +37,12 @@ export function createPanel(projects: ProjectFolders) {
   return {
     /** The panel, with what the creator did in the folder meanwhile. Null for no such project. */
     panel(id: string): Promise<(PanelView & PanelNews) | null> {
-      return projects.workOnMedia(id, async (deps) => {
+      return projects.workOnMedia(id, async (deps, project) => {
         const { book } = deps;
         const look = await follow(deps, deps.looks.areDone);
         const renamed = namesFromFinder(book);
-        const content = await takeNewContent(look, deps);
+        const waiting = async () => withoutFile(book, (await storedTimeline(project)) ?? {});
+        const content = await takeNewContent(look, deps, { waiting });
         const removed = [...new Set([...look.removed, ...content.removed, ...deps.unheard])];
         return {
           ...(await panelView(deps, look.seen)),

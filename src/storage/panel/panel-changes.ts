@@ -17,6 +17,7 @@ import {
   RENDERS_DIR,
 } from "../project/project-layout.ts";
 import type { MediaBook, MediaEntry } from "../project/project-manifest.ts";
+import { noteGone } from "../project-media/asset-swaps.ts";
 import { giveLabel, isMade, tombstone } from "../project-media/media-book.ts";
 import type { MediaDeps, ProjectMedia } from "../project-media/media-deps.ts";
 import { letGo, moveEntry } from "../project-media/media-links.ts";
@@ -156,6 +157,7 @@ async function trashPageOf(path: string, place: string, trash: MediaDeps["trash"
 
 function drop(book: MediaBook, entry: MediaEntry) {
   book.media = book.media.filter((one) => one !== entry);
+  noteGone(book, [entry]);
   if (entry.kind !== "link") tombstone(book, [`sig:${entry.sig}`]);
 }
 

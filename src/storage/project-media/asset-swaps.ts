@@ -1,9 +1,10 @@
-import type { ProjectManifest } from "../project/project-manifest.ts";
+import type { MediaBook, MediaEntry, ProjectManifest } from "../project/project-manifest.ts";
 import type { Timeline } from "../project/project-parts.ts";
 import type { Replaced } from "./media-follow.ts";
 import { assetsOnTimelines } from "./wanted-media.ts";
 
 const MAX_SWAPS = 100;
+const MAX_GONE = 1000;
 
 /**
  * Notes which assets took the place of those that went, so that the editor can carry its timelines
@@ -27,19 +28,39 @@ export function noteSwaps(manifest: ProjectManifest, replaced: Replaced[]) {
     }
     if (next !== undefined && next !== assetId) swap(assetId, next);
   }
-  keep(manifest, Array.from(swaps, ([from, to]) => ({ from, to })).slice(-MAX_SWAPS));
+  const latest = Array.from(swaps, ([from, to]) => ({ from, to })).slice(-MAX_SWAPS);
+  manifest.replaced = unlessNone(latest);
 }
 
-/** Drops the swaps that no timeline waits for any more. */
+/** Notes assets that went with their files. */
+export function noteGone(book: MediaBook, entries: MediaEntry[]) {
+  const latest = entries.flatMap(({ assetId, sig }) => (sig ? { assetId, sig } : []));
+  if (latest.length) book.gone = [...(book.gone ?? []), ...latest].slice(-MAX_GONE);
+}
+
+/**
+ * The assets that went and whose content is there again, from the trash or because another program had
+ * only put it elsewhere, each with the path of a file that has it now. What is too much for the list of
+ * swaps comes the next time.
+ */
+export function takeReturned(manifest: ProjectManifest): Replaced[] {
+  const { gone, media, replaced = [] } = manifest;
+  if (!gone) return [];
+  const paths = new Map(media.flatMap(({ inIndex, sig, path }) => (inIndex ? [[sig, path]] : [])));
+  const back = gone.filter(({ sig }) => paths.has(sig)).slice(0, MAX_SWAPS - replaced.length);
+  manifest.gone = unlessNone(gone.filter((one) => !back.includes(one)));
+  return back.map(({ assetId, sig }) => ({ assetId, path: paths.get(sig) ?? "" }));
+}
+
+/** Drops the swaps, and the assets that went, that no timeline waits for any more. */
 export function settleSwaps(manifest: ProjectManifest, timeline: Timeline) {
-  if (!manifest.replaced) return;
+  const { replaced = [], gone = [] } = manifest;
+  if (replaced.length + gone.length === 0) return;
   const shown = assetsOnTimelines(timeline);
-  keep(
-    manifest,
-    manifest.replaced.filter(({ from }) => shown.has(from)),
-  );
+  manifest.gone = unlessNone(gone.filter(({ assetId }) => shown.has(assetId)));
+  manifest.replaced = unlessNone(replaced.filter(({ from }) => shown.has(from)));
 }
 
-function keep(manifest: ProjectManifest, swaps: { from: string; to: string }[]) {
-  manifest.replaced = swaps.length ? swaps : undefined;
+function unlessNone<T>(list: T[]): T[] | undefined {
+  return list.length ? list : undefined;
 }

@@ -21,7 +21,7 @@ export type Claims = {
    * Those that lack a file: a process killed after it made a link leaves such a file, and so does a
    * creator who brings back what was missing.
    */
-  waiting?: WantedMedia[];
+  waiting?: () => WantedMedia[] | Promise<WantedMedia[]>;
   /** Those that a page has heard of and may be about to list. */
   untaken?: MediaEntry[];
   /** Those whose files are missing: a file of the same content may be theirs, which isn't decided yet. */
@@ -35,12 +35,13 @@ export type Claims = {
 export async function findDrops(
   seen: Map<MediaEntry, Seen>,
   deps: MediaDeps,
-  { waiting = [], untaken = [], lost = [] }: Claims = {},
+  { waiting = () => [], untaken = [], lost = [] }: Claims = {},
 ): Promise<ListedAsset[]> {
   const { folder, book } = deps;
   const found = await discover(folder, book, deps.now());
   const places = new Map(Array.from(seen, ([{ entryIno }, { place }]) => [entryIno, place]));
-  const waitingBySig = new Map(waiting.map((asset) => [asset.sig, asset]));
+  const lacking = found.length ? await waiting() : [];
+  const waitingBySig = new Map(lacking.map((asset) => [asset.sig, asset]));
   const untakenByPath = new Map(untaken.map((entry) => [entry.path, entry]));
   const lostSigs = new Set(lost.map(({ sig }) => sig));
   const take = async (item: WalkItem) => {

@@ -11,6 +11,7 @@ import {
   placeOf,
   under,
 } from "../project/project-layout.ts";
+import { noteGone } from "./asset-swaps.ts";
 import { tombstone } from "./media-book.ts";
 import type { MediaDeps, ProjectMedia } from "./media-deps.ts";
 import { isInPlace, moveEntry } from "./media-links.ts";
@@ -99,8 +100,10 @@ export async function removeGroup(
   const group = await groupNamed(text, folder);
   const target = await placeOf(folder, mediaPath(group, ""));
   if (await lstat(target).catch(nullIfGone)) await trash(target);
-  const removed = book.media.filter(({ path }) => under(path, group)).map(({ assetId }) => assetId);
+  const leaving = book.media.filter(({ path }) => under(path, group));
+  const removed = leaving.map(({ assetId }) => assetId);
   book.media = book.media.filter(({ path }) => !under(path, group));
+  noteGone(book, leaving);
   tombstone(book, removed);
   return removed;
 }

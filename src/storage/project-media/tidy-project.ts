@@ -2,7 +2,7 @@ import type { ListedAsset } from "../../core/answers/panel.ts";
 import { isRecord } from "../../core/payloads/fields.ts";
 import type { MediaBook, MediaEntry, ProjectManifest } from "../project/project-manifest.ts";
 import type { Timeline } from "../project/project-parts.ts";
-import { noteSwaps, settleSwaps } from "./asset-swaps.ts";
+import { noteGone, noteSwaps, settleSwaps, takeReturned } from "./asset-swaps.ts";
 import { dropOldTombstones, keepsFile, namesFromFinder } from "./media-book.ts";
 import type { MediaDeps } from "./media-deps.ts";
 import { type Claims, findDrops } from "./media-drops.ts";
@@ -101,7 +101,7 @@ async function takeNews(timeline: Timeline, look: Look, deps: MediaDeps): Promis
     found && !hidden && !listed.has(assetId);
   const untaken = book.media.filter(isUntaken);
   book.media = book.media.filter((entry) => !isUntaken(entry));
-  const claims = { waiting: withoutFile(book, timeline), untaken };
+  const claims = { waiting: () => withoutFile(book, timeline), untaken };
   const { added } = await takeNewContent(look, deps, claims);
   return { added, renamed };
 }
@@ -112,17 +112,16 @@ export async function takeNewContent(look: Look, deps: MediaDeps, claims?: Claim
   showAgain(look, book);
   const changed = await rewritten(look, deps);
   const added = await findDrops(look.seen, deps, { ...claims, lost: look.lost });
-  // A file copied to its new place has another inode, but the same content.
-  const copied = look.vanished.flatMap(({ assetId, sig }) => {
-    const next = book.media.find((entry) => entry.found && entry.sig === sig);
-    return next ? { assetId, path: next.path } : [];
-  });
-  noteSwaps(book, [...look.replaced, ...changed, ...copied]);
+  noteGone(book, look.vanished);
+  noteSwaps(book, [...look.replaced, ...changed, ...takeReturned(book)]);
   return { added, removed: changed.map(({ assetId }) => assetId) };
 }
 
 /** The assets that the editor lists and that have no file in the project yet. */
-function withoutFile({ media, removed }: ProjectManifest, timeline: Timeline): WantedMedia[] {
+export function withoutFile(
+  { media, removed }: ProjectManifest,
+  timeline: Timeline,
+): WantedMedia[] {
   const known = new Set([...removed, ...media.map(({ assetId }) => assetId)]);
   return panelEntries(timeline).filter(({ assetId }) => !known.has(assetId));
 }

@@ -60,6 +60,10 @@ function listOf<T>(item: z.ZodType<T>) {
     .transform((items) => items.flatMap((one) => item.safeParse(one).data ?? []));
 }
 
+function unlessEmpty<T>(list: z.ZodType<T[]>) {
+  return list.transform((items) => (items.length ? items : undefined)).optional();
+}
+
 const Manifest = z.looseObject({
   format: z.literal("tavren-project"),
   version: z.literal(1).catch(1),
@@ -77,14 +81,14 @@ const Manifest = z.looseObject({
   /** What must not come back: asset ids, and "sig:" with a signature; oldest first. */
   removed: listOf(z.string()),
   /** Assets whose file got new content, and the assets that took their place. */
-  replaced: listOf(Swap)
-    .transform((swaps) => (swaps.length ? swaps : undefined))
-    .optional(),
+  replaced: unlessEmpty(listOf(Swap)),
+  /** Assets that went with their files. Clips that show them go on when the same content is there again. */
+  gone: unlessEmpty(listOf(z.object({ assetId: z.string().min(1), sig: z.string().min(1) }))),
 });
 
 export type MediaEntry = z.infer<typeof MediaEntry>;
 export type ProjectManifest = z.infer<typeof Manifest>;
-export type MediaBook = Pick<ProjectManifest, "media" | "removed">;
+export type MediaBook = Pick<ProjectManifest, "media" | "removed" | "gone">;
 
 export type Project = {
   id: string;
