@@ -264,6 +264,25 @@ test("a folder that a film is written into gets its new name afterwards", async 
   assert.deepEqual(await readdir(root), ["Newer"]);
 });
 
+test("a folder that another program holds gets its new name when it is free", async (t) => {
+  await using at = await studio();
+  const { projects, root } = at;
+  await projects.write("a", "project", film("Old"));
+  const held = join(root, "Old");
+  try {
+    execFileSync("mount", ["--bind", held, held], { stdio: "ignore" });
+  } catch {
+    return t.skip("nothing can be mounted here");
+  }
+  for (const title of ["New", "Newer"]) {
+    await projects.write("a", "project", film(title));
+    assert.deepEqual([await readdir(root), await titles(projects)], [["Old"], [`a: ${title}`]]);
+  }
+  execFileSync("umount", [held]);
+  assert.equal((await opened(projects, "a")).title, "Newer");
+  assert.deepEqual(await readdir(root), ["Newer"]);
+});
+
 test("what somebody at work puts under a former name of the folder lies in the project", async () => {
   await using at = await studio();
   const { projects, root } = at;

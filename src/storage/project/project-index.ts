@@ -134,8 +134,10 @@ export class ProjectIndex {
       const isFree = !isWrittenInto(project.folder) && (await isThere(project.folder));
       if (isFree) await rename(project.folder, folder);
     } catch (error) {
-      await this.save(project); // or it would keep a name that it hasn't got
-      throw error;
+      if (!isInUse(error)) {
+        await this.save(project); // or it would keep a name that it hasn't got
+        throw error;
+      }
     }
     return this.#finishMove({ ...project, folder, manifest });
   }
@@ -205,9 +207,9 @@ export class ProjectIndex {
       await this.formerNames.close(project.id);
       try {
         await rename(former, project.folder);
-      } catch {
+      } catch (error) {
         await this.formerNames.lead(project.id, former);
-        return { ...project, folder: former };
+        return { ...project, folder: former, isHeld: isInUse(error) };
       }
     }
     await this.formerNames.lead(project.id, project.folder, movedFrom);
@@ -299,6 +301,12 @@ export class ProjectIndex {
     this.#scannedAt = performance.now();
     return unreadable;
   }
+}
+
+/** Windows says of a folder in which a program has a file open that it allows no access. */
+function isInUse(error: unknown): boolean {
+  const { code = "" } = error as NodeJS.ErrnoException;
+  return code === "EBUSY" || (process.platform === "win32" && ["EPERM", "EACCES"].includes(code));
 }
 
 export function isId(id: string): boolean {

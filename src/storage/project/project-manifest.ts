@@ -94,14 +94,16 @@ export type Project = {
   id: string;
   /** The creator's folder. It may be missing. */
   folder: string;
+  /** Another program has something open in there: the folder gets its new name later. */
+  isHeld?: boolean;
   /** Where the system keeps what it knows about the project. */
   stateFolder: string;
   manifest: ProjectManifest;
 };
 
-/** The name of the project's folder, or the one that it gets when what is written into it is there. */
-export function titleOf({ folder, manifest }: Project): string {
-  return (isWrittenInto(folder) && manifest.folder) || basename(folder);
+/** The name of the project's folder, or the one that it gets when nobody needs it where it is. */
+export function titleOf({ folder, isHeld, manifest }: Project): string {
+  return ((isHeld || isWrittenInto(folder)) && manifest.folder) || basename(folder);
 }
 
 function isMediaPath(path: string): boolean {
