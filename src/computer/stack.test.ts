@@ -245,6 +245,19 @@ test("a control that couldn't be read at first isn't harmless for ever", async (
   });
   await assert.rejects(async () => act?.call(late, ctx, signal), /CONFIRMATION_REQUIRED/);
   assert.equal(at.desktop.element("@s9:e2")?.clicks, undefined);
+
+  at.desktop.change(({ windows: [notebook] }) => {
+    notebook?.elements.push({
+      ref: "@s9:e3",
+      role: "button",
+      name: "Buy now",
+      bounds,
+      isBusy: true,
+    });
+  });
+  const busy = { action: "click", ref: "@s9:e3", ...NOTEBOOK };
+  assert.match(String((await call("computer_act", busy)).refused), /^TIMEOUT/);
+  assert.equal(at.desktop.element("@s9:e3")?.clicks, undefined);
 });
 
 test("what lies below a ref belongs to the ref's application, whichever else is named", async () => {

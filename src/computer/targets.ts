@@ -23,6 +23,8 @@ export const UNKNOWN_APP = "Desktop Application";
 const LIST_MS = 6000;
 const LAST_LIST_MS = 7000;
 const PROPERTY_MS = 4000;
+/** What tells how grave a step on a control is. */
+const TELLING = new Set(["role", "text"]);
 
 type Needs = {
   runner: AgentDesktopRunner;
@@ -180,13 +182,18 @@ export function createTargets(needs: Needs) {
     return checked({ appName, ...(bundleId && { bundleId }), pid, ...given });
   }
 
-  /** Reads properties of an element; undefined for what can't be read. */
+  /**
+   * Reads properties of an element; undefined for what can't be read. What a busy computer doesn't say in
+   * time may still be "Pay now", and isn't taken for harmless.
+   */
   function reader(ref: string, sessionId: string, signal: AbortSignal) {
     const options = { sessionId, timeoutMs: PROPERTY_MS, signal };
     return (property: string): Promise<unknown> =>
       runner.exec(["get", ref, "--property", property], options).then(
         ({ data }) => data,
-        () => undefined,
+        (error) => {
+          if (error.code === "TIMEOUT" && TELLING.has(property)) throw error;
+        },
       );
   }
 

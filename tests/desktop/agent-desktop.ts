@@ -155,7 +155,8 @@ const COMMANDS: Record<string, Command> = {
     takes: ["property"],
     words: 1,
     run(desktop, { property }, [ref]) {
-      const { role, name, states = [], bounds } = elementAt(desktop, ref);
+      const { role, name, states = [], bounds, isBusy } = elementAt(desktop, ref);
+      if (isBusy) Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0);
       return { value: { role, text: name, states, bounds }[String(property)] };
     },
   },

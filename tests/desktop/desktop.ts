@@ -7,6 +7,8 @@ export type DesktopElement = {
   states?: string[];
   bounds: Box;
   clicks?: number;
+  /** Its application is busy, and says nothing of it. */
+  isBusy?: true;
 };
 export type DesktopWindow = {
   id: string;
