@@ -39,7 +39,7 @@ export async function filmOf(
   try {
     if (sound && heard) await sound.add(heard);
     const frames = Array.from({ length }, (_, frame) => frame);
-    await drawCut(projectId, clips, frames, canvas, async (frame) => {
+    await drawCut(projectId, clips, frames, { canvas, signal }, async (frame) => {
       signal.throwIfAborted();
       await picture.add(frame / CANVAS.fps, 1 / CANVAS.fps);
       drawn((frame + 1) / length);

@@ -2,7 +2,7 @@ import { ALL_FORMATS, CanvasSink, Input, UrlSource } from "mediabunny";
 import { mediaAddress } from "./media-address.ts";
 import { CANVAS, type Clip } from "./timeline.ts";
 
-const { codeStage, overlayCapture, resolveLocalMediaBySig } = window.tavrenDesktop;
+const { cancelScan, codeStage, overlayCapture, resolveLocalMediaBySig } = window.tavrenDesktop;
 
 type Size = { width: number; height: number };
 type Picture = (ImageBitmap | HTMLCanvasElement | OffscreenCanvas) & Size;
@@ -15,8 +15,9 @@ export async function openLayer(
   clip: Clip,
   times: number[],
   size: Size,
+  signal: AbortSignal,
 ): Promise<Layer> {
-  if (clip.kind === "codeStage") return stageLayer(projectId, clip, times, size);
+  if (clip.kind === "codeStage") return stageLayer(projectId, clip, times, size, signal);
   if (clip.kind === "graphic") return graphicLayer(clip, times, size);
   const address = await addressOf(clip);
   const input = new Input({ source: new UrlSource(address), formats: ALL_FORMATS });
@@ -60,9 +61,18 @@ export async function addressOf(clip: Clip): Promise<string> {
   return mediaAddress(medium);
 }
 
-async function stageLayer(projectId: string, clip: Clip, times: number[], size: Size) {
+async function stageLayer(
+  projectId: string,
+  clip: Clip,
+  times: number[],
+  size: Size,
+  signal: AbortSignal,
+) {
   const { entry, query, opaque } = clip as { entry?: string; query?: string; opaque?: boolean };
-  const session = await codeStage.openCapture({
+  const ticket = crypto.randomUUID();
+  signal.addEventListener("abort", () => cancelScan(ticket));
+  const opening = codeStage.openCapture({
+    ticket,
     projectId,
     entry: entry ?? "",
     ...(query && { query }),
@@ -70,6 +80,9 @@ async function stageLayer(projectId: string, clip: Clip, times: number[], size: 
     outputWidth: size.width,
     outputHeight: size.height,
     transparent: !opaque,
+  });
+  const session = await opening.catch(({ message }) => {
+    throw new Error(`“${clip.label}” can't be drawn: ${message}`);
   });
   return {
     next: drawnBy((t) => codeStage.captureFrame(session, t), times, size),

@@ -10,7 +10,7 @@ export async function drawCut(
   projectId: string,
   clips: Clip[],
   frames: number[],
-  canvas: OffscreenCanvas,
+  { canvas, signal }: { canvas: OffscreenCanvas; signal: AbortSignal },
   take: (frame: number) => Promise<unknown>,
 ) {
   const brush = canvas.getContext("2d") as OffscreenCanvasRenderingContext2D;
@@ -27,7 +27,7 @@ export async function drawCut(
     if (known) return known;
     const own = frames.filter((frame) => isIn(frame, clip));
     const times = own.map((frame) => (frame - clip.startFrame + 0.5) / CANVAS.fps);
-    const layer = openLayer(projectId, clip, times, canvas);
+    const layer = openLayer(projectId, clip, times, canvas, signal);
     layers.set(clip, layer);
     return layer;
   };
@@ -36,7 +36,8 @@ export async function drawCut(
       brush.fillStyle = "black";
       brush.fillRect(0, 0, canvas.width, canvas.height);
       for (const clip of seen.filter((one) => isIn(frame, one))) {
-        const picture = await (await layerOf(clip)).next();
+        const layer = await whileWanted(layerOf(clip), signal);
+        const picture = await whileWanted(layer.next(), signal);
         if (!picture) continue;
         const { x, y, w, h } = { ...WHOLE, ...(clip.kind !== "graphic" && (clip.box as Box)) };
         const room = { width: w * canvas.width, height: h * canvas.height };
@@ -49,7 +50,20 @@ export async function drawCut(
       await take(frame);
     }
   } finally {
-    const opened = await Promise.allSettled(layers.values());
-    for (const one of opened) if (one.status === "fulfilled") await one.value.close();
+    // What is still being opened may take long.
+    for (const layer of layers.values()) layer.then((one) => one.close()).catch(() => {});
+  }
+}
+
+/** Fails as soon as nobody waits for the film any more, whatever a page still does. */
+async function whileWanted<T>(work: Promise<T>, signal: AbortSignal): Promise<T> {
+  const given = Promise.withResolvers<never>();
+  const giveUp = () => given.reject(signal.reason);
+  if (signal.aborted) giveUp();
+  signal.addEventListener("abort", giveUp);
+  try {
+    return await Promise.race([work, given.promise]);
+  } finally {
+    signal.removeEventListener("abort", giveUp);
   }
 }

@@ -49,7 +49,8 @@ async function inspect(projectId: string, { frames = [0] }: { frames?: number[] 
   const canvas = new OffscreenCanvas(PICTURE.width, PICTURE.height);
   const images: string[] = [];
   const inOrder = frames.toSorted((a, b) => a - b);
-  await drawCut(projectId, await clipsOf(projectId), inOrder, canvas, async () => {
+  const wanted = { canvas, signal: new AbortController().signal };
+  await drawCut(projectId, await clipsOf(projectId), inOrder, wanted, async () => {
     const jpeg = await canvas.convertToBlob({ type: "image/jpeg", quality: 0.9 });
     images.push(await base64Of(jpeg));
   });
@@ -90,11 +91,13 @@ async function factsOf(medium: PublicMediaEntry): Promise<Partial<Asset>> {
 const film = async (projectId: string, drawn: (share: number) => void) =>
   filmOf(projectId, await clipsOf(projectId), new AbortController().signal, drawn);
 
+type Export = { format: ExportFormat; width: number; height: number; signal: AbortSignal };
+
 /** Sends the whole timeline to an export: first its sound, then frame by frame. */
 async function send(
   projectId: string,
   exportId: string,
-  { format, ...size }: { format: ExportFormat; width: number; height: number },
+  { format, signal, ...size }: Export,
   drawn: (share: number) => void,
 ) {
   const clips = await clipsOf(projectId);
@@ -106,7 +109,7 @@ async function send(
     willReadFrequently: true,
   }) as OffscreenCanvasRenderingContext2D;
   const frames = Array.from({ length }, (_, frame) => frame);
-  await drawCut(projectId, clips, frames, canvas, async (frame) => {
+  await drawCut(projectId, clips, frames, { canvas, signal }, async (frame) => {
     const { data } = brush.getImageData(0, 0, size.width, size.height);
     await nativeExport.frame(exportId, new Uint8Array(data.buffer));
     drawn((frame + 1) / length);

@@ -53,12 +53,12 @@ function showCorner() {
   const form = section.querySelector("form") as HTMLFormElement;
   const bar = section.querySelector("progress") as HTMLProgressElement;
   let running = "";
-  let isCancelled = false;
+  let stop = new AbortController();
 
   onSubmit(section, async (_text, button) => {
     if (button === "cancel") {
       if (!running) return "Nothing is being exported.";
-      isCancelled = true;
+      stop.abort();
       await nativeExport.abort(running);
       return CANCELLED;
     }
@@ -78,11 +78,12 @@ function showCorner() {
     const opened = await nativeExport.open({ suggestedName: "Film", ...spec });
     if (opened.canceled) return "No file was chosen.";
     running = opened.exportId;
-    isCancelled = false;
+    stop = new AbortController();
     bar.hidden = false;
     try {
       if (button === "project") {
-        await (await cutDrawer()).send(projectId, running, film, (share) => {
+        const wanted = { ...film, signal: stop.signal };
+        await (await cutDrawer()).send(projectId, running, wanted, (share) => {
           bar.value = share;
         });
       } else {
@@ -93,7 +94,7 @@ function showCorner() {
       const { path, size } = await nativeExport.finish(running);
       return `${path} is there: ${(size / 1e6).toFixed(1)} MB`;
     } catch (error) {
-      if (isCancelled) return CANCELLED;
+      if (stop.signal.aborted) return CANCELLED;
       throw error;
     } finally {
       await nativeExport.abort(running);

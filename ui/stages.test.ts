@@ -13,6 +13,10 @@ const studio = new Studio(home);
 after(() => studio[Symbol.asyncDispose]());
 const { type, press, shows } = hands(studio, ".stages");
 
+const workspaces = new ProjectWorkspaces({
+  root: join(home, "Tavren", "agents", "workspaces"),
+  account: async () => null,
+});
 const painters = () => programsFor(join(home, "Tavren", "painters"));
 
 /** A page that is all of one colour, and says which it was given to draw. */
@@ -39,10 +43,6 @@ test("a creator sees titles and live pages in the picture, and the page again wh
   assert.deepEqual(await pixel(70, 485), [0, 0, 0, 128]);
   assert.deepEqual(await pixel(900, 50), [0, 0, 0, 0]);
 
-  const workspaces = new ProjectWorkspaces({
-    root: join(home, "Tavren", "agents", "workspaces"),
-    account: async () => null,
-  });
   const edit = join(await workspaces.dirFor(id), "edit");
   mkdirSync(edit, { recursive: true });
   writeFileSync(join(edit, "page.html"), page("lime"));
@@ -61,6 +61,35 @@ test("a creator sees titles and live pages in the picture, and the page again wh
   await until(() => painters().length > 0);
   await studio.run("void setTimeout(() => location.reload())");
   await until(() => painters().length === 0);
+});
+
+test("a film that waits for a page which never gets ready stops at once", async () => {
+  const [{ id }] = (await studio.run("window.tavrenDesktop.projects.list()")) as [{ id: string }];
+  writeFileSync(join(await workspaces.dirFor(id), "edit", "never.html"), "<p>");
+  const times = { startFrame: 0, durationFrames: 9, source: [0, 0], speed: 1 };
+  const clip = { id: "c", kind: "codeStage", label: "Sea", entry: "edit/never.html", ...times };
+  const timeline = JSON.stringify({ title: "Sea", comp: { clips: [clip] } });
+  await studio.run(
+    `window.tavrenDesktop.projects.write("${id}", "project", ${JSON.stringify(timeline)})`,
+  );
+  await press("Sea");
+  await studio.until("document.body.dataset.project");
+  const exporting = hands(studio, ".export");
+  studio.choose(join(home, "sea.mp4"));
+  await exporting.press("Export the project");
+  await until(() => painters().length > 0);
+  await exporting.press("Cancel");
+  await until(() => painters().length === 0);
+  await exporting.shows("output", "Cancelled.");
+
+  const render = (action: string) =>
+    studio.run(`window.cut.render("${id}", { action: "${action}" }).then((is) => is.status)`);
+  for (let watched = 0; watched < 2; watched++) {
+    assert.equal(await render("start"), "running");
+    await until(() => painters().length > 0);
+    await render("cancel");
+    await until(() => painters().length === 0);
+  }
 });
 
 test("a killed studio leaves nobody drawing", async () => {

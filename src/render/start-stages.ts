@@ -3,6 +3,7 @@ import { dirname, join } from "node:path";
 import { handle } from "../core/handle.ts";
 import { IPC } from "../core/ipc-table.ts";
 import { scoped } from "../core/log.ts";
+import { whilePageAsks } from "../core/page-asks.ts";
 import { onShutdown } from "../core/shutdown.ts";
 import { send } from "../platform/browser/ipc.ts";
 import { closeNamedSessions } from "../platform/browser/named-session.ts";
@@ -11,7 +12,7 @@ import { folder } from "../platform/identity.ts";
 import { OverlayRenderer } from "./capture/overlay-renderer.ts";
 import { ANIMATION_LIBRARY, type LoadAnimationLibrary } from "./capture/overlay-session.ts";
 import { CodeStageHost } from "./stage/code-stage-host.ts";
-import { CodeStageRenderer } from "./stage/code-stage-renderer.ts";
+import { CAPTURE_CLOSED, CodeStageRenderer } from "./stage/code-stage-renderer.ts";
 import type { WorkFolders } from "./work-folders/work-folders.ts";
 
 type Needs = {
@@ -52,7 +53,12 @@ export function startStages({ workFolders, workspaceOf, uiDir }: Needs) {
     host.watch(ownerId, projectId, sender),
   );
   handle(IPC.codeStageUnwatch, ({ ownerId }, { projectId }) => host.unwatch(ownerId, projectId));
-  handle(IPC.codeStageCaptureOpen, ({ ownerId }, spec) => renderer.open(ownerId, spec));
+  handle(IPC.codeStageCaptureOpen, async ({ ownerId, sender }, { ticket, ...spec }) => {
+    const open = (signal: AbortSignal) => renderer.open(ownerId, spec, signal);
+    const sessionId = await whilePageAsks(sender, ticket, open);
+    if (sessionId === null) throw new Error(CAPTURE_CLOSED);
+    return sessionId;
+  });
   handle(IPC.codeStageCaptureFrame, ({ ownerId }, { sessionId, t }) =>
     renderer.frame(ownerId, sessionId, t),
   );

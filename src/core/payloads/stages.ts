@@ -6,6 +6,7 @@ import {
   pictureSide,
   shortHexId as sessionId,
   text,
+  ticket,
 } from "./fields.ts";
 
 /** The page of a code stage as a path inside its workspace, or null when it is no such path. */
@@ -54,6 +55,8 @@ export const CodeStageCaptureOpen = z.strictObject({
   ...outputSize,
   transparent: z.boolean().optional(),
   context: anyRecord.optional(),
+  /** Under which a page that takes long to get ready can be given up. */
+  ticket: ticket.optional(),
 });
 export type CodeStageCaptureOpen = z.infer<typeof CodeStageCaptureOpen>;
 

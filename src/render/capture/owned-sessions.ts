@@ -26,14 +26,20 @@ export class OwnedSessions<Session> {
     return this.#entries.size;
   }
 
-  /** Gives the new session's id. */
-  async open(ownerId: number, make: (making: Making) => Promise<Session>): Promise<string> {
+  /** Gives the new session's id. One that is given up before it stands is closed. */
+  async open(
+    ownerId: number,
+    make: (making: Making) => Promise<Session>,
+    givenUp?: AbortSignal,
+  ): Promise<string> {
     const id = randomBytes(12).toString("hex");
     const closing = new AbortController();
     const steps = new AsyncDisposableStack();
     const made = make({ id, steps, signal: closing.signal });
     const entry: Entry<Session> = { ownerId, steps, closing, made };
     this.#entries.set(id, entry);
+    const giveUp = () => void this.#end(id);
+    givenUp?.addEventListener("abort", giveUp);
     try {
       const session = await made;
       this.#throwIfClosed(entry);
@@ -44,6 +50,8 @@ export class OwnedSessions<Session> {
       this.#entries.delete(id);
       await steps.disposeAsync();
       throw error;
+    } finally {
+      givenUp?.removeEventListener("abort", giveUp);
     }
   }
 

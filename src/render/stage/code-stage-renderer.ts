@@ -13,6 +13,8 @@ const DEFAULT_MAX_SESSIONS = 16;
 const CACHE_CLEAR_INTERVAL_FRAMES = 600;
 const BLACK = { r: 0, g: 0, b: 0, a: 1 };
 
+export const CAPTURE_CLOSED = "code stage capture session was closed";
+
 type Size = { width: number; height: number };
 type Stage = {
   id: string;
@@ -45,20 +47,20 @@ const COMPLAINTS: Complaints = {
 /** Draws the pages that agents write for a film, frame by frame. */
 export class CodeStageRenderer {
   #deps: Deps;
-  #sessions = new OwnedSessions<Stage>("code stage capture session was closed");
+  #sessions = new OwnedSessions<Stage>(CAPTURE_CLOSED);
   #inTurn = queueByKey();
 
   constructor(deps: Deps) {
     this.#deps = deps;
   }
 
-  /** Gives the id of a session that draws this page. */
-  async open(ownerId: number, spec: CodeStageCaptureOpen): Promise<string> {
+  /** Gives the id of a session that draws this page, unless it is given up meanwhile. */
+  async open(ownerId: number, spec: CodeStageCaptureOpen, givenUp?: AbortSignal): Promise<string> {
     const { maxSessions = DEFAULT_MAX_SESSIONS } = this.#deps;
     if (this.#sessions.count >= maxSessions) {
       throw new Error(`too many concurrent code stage capture sessions (limit ${maxSessions})`);
     }
-    return this.#sessions.open(ownerId, (making) => this.#open(ownerId, spec, making));
+    return this.#sessions.open(ownerId, (making) => this.#open(ownerId, spec, making), givenUp);
   }
 
   /** The page at a time, as straight RGBA. */
