@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { mkdir, mkdtempDisposable, rename } from "node:fs/promises";
+import { mkdir, mkdtempDisposable, rename, stat } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
@@ -86,6 +86,24 @@ test("only what a project shows is told", async (t) => {
     assert.equal(at.after(250).length, isTold ? 1 : 0, path);
     at.after(60_000);
   }
+});
+
+test("a project whose disk was away is watched on when it is back", async (t) => {
+  const at = watchFor(t);
+  await using temp = await mkdtempDisposable(join(tmpdir(), "tavren-watch-"));
+  const folder = join(temp.path, "Trip");
+  await mkdir(folder);
+  at.place.folder = folder;
+  await at.watch.add(FILM, PAGE);
+  await rename(folder, `${folder} away`);
+  at.change("media"); // the last that is heard of a disk
+  at.after(250);
+  // Each pass gives the watch the time for a look at the folder.
+  for (let pass = 0; pass < 100; pass++) await stat(temp.path);
+  await rename(`${folder} away`, folder);
+  at.after(11_000);
+  for (let pass = 0; pass < 100; pass++) await stat(temp.path);
+  assert.deepEqual(at.told.slice(-3), ["stopped", "started", [PAGE]]);
 });
 
 test("a project is watched for as long as a page wants it, wherever its folder moves", async (t) => {

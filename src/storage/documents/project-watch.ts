@@ -21,6 +21,8 @@ const WATCHED = [MEDIA_DIR, DOCS_DIR, GENERATED_DIR, LIBRARY_DIR, RENDERS_DIR, L
 const NOTICES_MS = [250, 2300, 10_300];
 /** How long changed documents are gathered from the first one on. */
 const DOCUMENTS_MS = 150;
+/** How often a look is taken whether a folder is there again. */
+const RETURN_MS = 2000;
 
 type Needs = {
   folderOf: (id: string) => Promise<string | null>;
@@ -38,12 +40,15 @@ type Watched = {
   folder: string;
   /** By this the folder is told from one that was made anew in its place. */
   ino: number | undefined;
+  /** Its disk was pulled out, or it was deleted: what comes back in its place has to be watched anew. */
+  isAway: boolean;
   /** How often each owner has asked for the watch. */
   owners: Map<number, number>;
   watcher: { close(): void };
   notices: NodeJS.Timeout[];
   documents: Set<string>;
   batch?: NodeJS.Timeout;
+  returning?: NodeJS.Timeout;
 };
 
 /** Watches the folders of projects for as long as a page wants that. */
@@ -70,7 +75,8 @@ export class ProjectWatch {
         const owners = this.#watched.get(id)?.owners ?? new Map<number, number>();
         owners.set(owner, (owners.get(owner) ?? 0) + 1);
         this.#watch(id, { folder, ino }, owners);
-        return this.#watched.has(id);
+        const watched = this.#watched.get(id);
+        return watched !== undefined && !watched.isAway;
       });
     } finally {
       this.#requests.delete(request);
@@ -126,22 +132,48 @@ export class ProjectWatch {
   #watch(id: string, place: Pick<Watched, "folder" | "ino">, owners: Map<number, number>) {
     const { folder, ino } = place;
     const former = this.#watched.get(id);
-    if (former?.folder === folder && (ino === undefined || ino === former.ino)) return;
+    const isSame = ino === undefined || (ino === former?.ino && !former.isAway);
+    if (former?.folder === folder && isSame) return;
     this.#stop(id);
+    const watched = { ...place, owners, isAway: false, notices: [], documents: new Set<string>() };
     try {
       const { watch = watchFolder } = this.#needs;
       const watcher = watch(folder, (path) => this.#hear(id, path));
-      this.#watched.set(id, { folder, ino, owners, watcher, notices: [], documents: new Set() });
+      this.#watched.set(id, { ...watched, watcher });
       this.#needs.started(id);
     } catch (error) {
       this.#needs.log(`the folder of ${id} cannot be watched: ${(error as Error).message}`);
+      if (ino !== undefined) return;
+      this.#watched.set(id, { ...watched, watcher: { close() {} }, isAway: true });
+      void this.#lookAfter(id);
     }
+  }
+
+  /** Once its folder is there again, a project is watched on and its owners hear of it. */
+  async #lookAfter(id: string) {
+    const watched = this.#watched.get(id);
+    if (!watched || watched.returning) return;
+    const { folder, owners } = watched;
+    const ino = await inodeOf(folder);
+    if (this.#watched.get(id) !== watched || watched.returning) return;
+    watched.isAway ||= ino === undefined;
+    if (!watched.isAway) return;
+    if (ino !== undefined) {
+      this.#watch(id, { folder, ino }, owners);
+      this.tell(id);
+      return;
+    }
+    watched.returning = setTimeout(() => {
+      watched.returning = undefined;
+      void this.#lookAfter(id);
+    }, RETURN_MS).unref();
   }
 
   #stop(id: string) {
     const watched = this.#watched.get(id);
     if (!watched) return;
-    for (const timer of [...watched.notices, watched.batch]) clearTimeout(timer);
+    const { notices, batch, returning } = watched;
+    for (const timer of [...notices, batch, returning]) clearTimeout(timer);
     watched.watcher.close();
     this.#watched.delete(id);
     this.#needs.stopped(id);
@@ -158,7 +190,11 @@ export class ProjectWatch {
 
   #changed(id: string, watched: Watched) {
     for (const notice of watched.notices) clearTimeout(notice);
-    watched.notices = NOTICES_MS.map((ms) => setTimeout(() => this.tell(id), ms).unref());
+    const tell = () => {
+      this.tell(id);
+      void this.#lookAfter(id);
+    };
+    watched.notices = NOTICES_MS.map((ms) => setTimeout(tell, ms).unref());
   }
 
   /** The time isn't extended: who writes all the time is heard all the time. */
