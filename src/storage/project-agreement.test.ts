@@ -1,5 +1,13 @@
 import assert from "node:assert/strict";
-import { mkdirSync, readFileSync, renameSync, rmSync } from "node:fs";
+import {
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  utimesSync,
+} from "node:fs";
 import { basename, join } from "node:path";
 import { test } from "node:test";
 import { setTimeout as sleep } from "node:timers/promises";
@@ -159,10 +167,11 @@ test("a project's folder that was away for a moment brings each film back once",
   const { at, assets } = await withFilms();
   await using _ = at;
   const folder = join(at.media, "..");
-  renameSync(folder, `${folder} away`);
+  const away = join(folder, "../../away");
+  renameSync(folder, away);
   await at.panel.panel("trip");
   rmSync(folder, { recursive: true });
-  renameSync(`${folder} away`, folder);
+  renameSync(away, folder);
   const added = (await at.panel.panel("trip"))?.added ?? [];
   await at.save([...added, ...assets]);
   assert.deepEqual(
@@ -172,6 +181,26 @@ test("a project's folder that was away for a moment brings each film back once",
       .sort(),
     ["lake.mp4", "new.mp4", "red.mp4"],
   );
+});
+
+test("a project whose folder got another name elsewhere goes on in it", async () => {
+  const { at, assets } = await withFilms();
+  await using _ = at;
+  const root = join(at.media, "../..");
+  renameSync(join(root, "Trip"), join(root, "Trip 2026"));
+  for (const name of ["lake.mp4", "new.mp4"]) {
+    const film = join(root, "Trip 2026/media", name);
+    const seconds = Math.floor(statSync(film).mtimeMs / 1000); // all that some programs keep of it
+    utimesSync(film, seconds, seconds);
+  }
+  const opened = await at.open();
+  assert.deepEqual(opened.assets.map(({ label }) => label).sort(), [
+    "lake.mp4",
+    "new.mp4",
+    "red.mp4",
+  ]);
+  await at.save(assets);
+  assert.deepEqual(readdirSync(root), ["Trip 2026"]);
 });
 
 test("two assets of one content have a file each", async () => {

@@ -1,5 +1,5 @@
 import { stat } from "node:fs/promises";
-import { sep } from "node:path";
+import { basename, sep } from "node:path";
 import { PARTIAL } from "../../platform/files/file-names.ts";
 import { watchFolder } from "../../platform/files/watch-folder.ts";
 import { queueByKey } from "../../platform/queue.ts";
@@ -153,13 +153,17 @@ export class ProjectWatch {
   async #lookAfter(id: string) {
     const watched = this.#watched.get(id);
     if (!watched || watched.returning) return;
-    const { folder, owners } = watched;
-    const ino = await inodeOf(folder);
+    let { folder } = watched;
+    let ino = await inodeOf(folder);
+    if (ino === undefined) {
+      folder = (await this.#needs.folderOf(id)) ?? folder; // it may only have got another name
+      ino = await inodeOf(folder);
+    }
     if (this.#watched.get(id) !== watched || watched.returning) return;
     watched.isAway ||= ino === undefined;
-    if (!watched.isAway) return;
+    if (!watched.isAway && folder === watched.folder) return;
     if (ino !== undefined) {
-      this.#watch(id, { folder, ino }, owners);
+      this.#watch(id, { folder, ino }, watched.owners);
       this.tell(id);
       return;
     }
@@ -183,6 +187,7 @@ export class ProjectWatch {
     const watched = this.#watched.get(id);
     if (!watched) return;
     const path = file?.split(sep).join("/");
+    if (path === basename(watched.folder)) void this.#lookAfter(id); // it has gone, or moved
     if (path === undefined || isWatched(path)) this.#changed(id, watched);
     const document = path && documentPath(path);
     if (document) this.#documentChanged(id, watched, document);

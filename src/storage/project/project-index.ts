@@ -17,6 +17,7 @@ import {
   type ProjectManifest,
   writeManifest,
 } from "./project-manifest.ts";
+import { renamedFolder } from "./renamed-folder.ts";
 
 /** The queue of folder names. */
 const NAMING = "folder names";
@@ -266,7 +267,23 @@ export class ProjectIndex {
 
   async #open(id: string): Promise<Project | null> {
     const project = await this.#projectAt(id);
-    return project && this.#finishMove(project);
+    return project && this.#followFolder(await this.#finishMove(project));
+  }
+
+  /** Somebody may have given the folder another name, here or on a computer that shares it. */
+  async #followFolder(project: Project): Promise<Project> {
+    const { id, folder, manifest } = project;
+    if (manifest.media.length === 0 || (await isThere(folder))) return project;
+    const others = [...this.#projects.values()].filter((one) => one.id !== id);
+    const isTaken = (path: string) => others.some((other) => other.folder === path);
+    const renamed = await renamedFolder(this.#needs.root, manifest.media, isTaken);
+    if (renamed === null) return project;
+    const name = basename(renamed);
+    const followed = { ...project, folder: renamed, manifest: { ...manifest, folder: name } };
+    await this.formerNames.lead(id, renamed, basename(folder));
+    await this.#needs.moved(id, folder, renamed);
+    await this.save(followed);
+    return followed;
   }
 
   async #projectAt(id: string): Promise<Project | null> {

@@ -1,0 +1,40 @@
+import { lstat, readdir, readlink } from "node:fs/promises";
+import { join } from "node:path";
+import { isSafeFolderName } from "../../platform/files/file-names.ts";
+import { inFolder } from "./project-layout.ts";
+import type { MediaEntry } from "./project-manifest.ts";
+
+/** So many of a project's files tell whether a folder is its own. */
+const MOST_LOOKED_AT = 50;
+/** Disks and programs that copy files keep the time of a change, but not to the millisecond. */
+const SAME_TIME_MS = 2000;
+
+/**
+ * The folder beside a project's former one that has its files: it got another name here or on another
+ * computer. Null when none has any.
+ */
+export async function renamedFolder(
+  root: string,
+  media: MediaEntry[],
+  isTaken: (folder: string) => boolean,
+): Promise<string | null> {
+  const known = media.slice(-MOST_LOOKED_AT);
+  let best = { folder: "", files: 0 };
+  for (const item of await readdir(root, { withFileTypes: true }).catch(() => [])) {
+    const folder = join(root, item.name);
+    if (!item.isDirectory() || !isSafeFolderName(item.name) || isTaken(folder)) continue;
+    const files = (await Promise.all(known.map((entry) => isFileOf(folder, entry)))).filter(
+      Boolean,
+    );
+    if (files.length > best.files) best = { folder, files: files.length };
+  }
+  return best.folder || null;
+}
+
+async function isFileOf(folder: string, entry: MediaEntry): Promise<boolean> {
+  const place = inFolder(folder, entry.path);
+  if (entry.kind === "link") return (await readlink(place).catch(() => null)) === entry.original;
+  const file = await lstat(place).catch(() => null);
+  if (!file?.isFile() || file.size !== entry.size) return false;
+  return Math.abs(file.mtimeMs - entry.mtimeMs) < SAME_TIME_MS;
+}
