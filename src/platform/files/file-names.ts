@@ -101,12 +101,20 @@ export async function freeName(folder: string, name: string): Promise<string> {
 
 /**
  * The first free folder of a name. `own` is the folder that is to get the name: it doesn't stand in
- * its own way, also where the file system takes "trip" and "Trip" for one.
+ * its own way, also where the file system takes "trip" and "Trip" for one. Nor does what else `isOwn`.
  */
 export async function freeFolder(
   root: string,
   name: string,
-  { own, isTaken }: { own?: string; isTaken: (folder: string) => boolean },
+  {
+    own,
+    isTaken,
+    isOwn = async () => false,
+  }: {
+    own?: string;
+    isTaken: (folder: string) => boolean;
+    isOwn?: (path: string) => Promise<boolean>;
+  },
 ): Promise<string> {
   const look = (path: string) => lstat(path, { bigint: true }).catch(nullIfGone);
   const ownEntry = own === undefined ? null : await look(own);
@@ -115,7 +123,7 @@ export async function freeFolder(
     if (candidate === own) return own;
     if (isTaken(candidate)) continue;
     const entry = await look(candidate);
-    if (!entry) return candidate;
+    if (!entry || (await isOwn(candidate))) return candidate;
     if (own !== undefined && entry.ino === ownEntry?.ino && entry.dev === ownEntry.dev) {
       return candidate.normalize("NFC") === own.normalize("NFC") ? own : candidate;
     }

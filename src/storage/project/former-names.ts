@@ -1,6 +1,8 @@
-import { readlink, rm, symlink } from "node:fs/promises";
+import { renameSync, symlinkSync, unlinkSync } from "node:fs";
+import { readlink, rename, rm, symlink } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { namesIn } from "../../platform/files/read-files.ts";
+import { buildFile } from "../../platform/files/write-file.ts";
 
 /** How these links end. Nobody writes a link of their own so. */
 const END = "/./.";
@@ -34,22 +36,26 @@ export class FormerNames {
     };
   }
 
-  /** Before a project's folder moves: it may get back a name that it had. */
-  async close(id: string) {
-    await this.#remove(this.#uses.get(id)?.names ?? []);
-  }
-
-  /** Once it has moved, or stays where it is. */
-  async lead(id: string, folder: string, former?: string) {
+  /** Moves a project's folder, perhaps back to a name that it had. */
+  async move(id: string, from: string, to: string) {
     const names = this.#uses.get(id)?.names;
-    if (!names) return;
-    if (former !== undefined) names.add(former);
-    await this.#remove(names);
-    const name = basename(folder);
-    for (const one of names) {
-      if (one === name) continue;
-      await symlink(name + END, join(this.#root, one)).catch(() => {}); // not all disks know links
+    if (!names) return rename(from, to);
+    const isBack = await this.isLink(to);
+    // At once: who makes a folder of a former name between two of these steps has it for good.
+    if (isBack) unlinkSync(to);
+    try {
+      renameSync(from, to);
+    } catch (error) {
+      if (isBack) symlinkSync(basename(from) + END, to);
+      throw error;
     }
+    names.add(basename(from));
+    try {
+      symlinkSync(basename(to) + END, from);
+    } catch {
+      return; // not all disks know links
+    }
+    await this.#lead(names, to);
   }
 
   /** Whether a path is one of these links, and no folder of its own. */
@@ -57,9 +63,28 @@ export class FormerNames {
     return (await readlink(path).catch(() => "")).endsWith(END);
   }
 
-  /** Removes all of them, also what a killed process has left. */
+  /** Whether a name still leads to this very project. */
+  async leadsTo(id: string, path: string): Promise<boolean> {
+    const hasHad = this.#uses.get(id)?.names.has(basename(path)) ?? false;
+    return hasHad && (await this.isLink(path));
+  }
+
+  /** Removes the links of a project that goes. */
+  async close(id: string) {
+    await this.#remove(this.#uses.get(id)?.names ?? []);
+  }
+
+  /** Removes all links that a killed process has left. */
   async clear() {
     await this.#remove(await namesIn(this.#root).catch(() => []));
+  }
+
+  /** All former names lead to a folder from now on, unless something else has them. */
+  async #lead(names: Set<string>, folder: string) {
+    for (const path of Array.from(names, (name) => join(this.#root, name))) {
+      if (path === folder || !(await this.isLink(path))) continue;
+      await buildFile(path, (part) => symlink(basename(folder) + END, part)).catch(() => {});
+    }
   }
 
   async #remove(names: Iterable<string>) {

@@ -114,33 +114,22 @@ export class ProjectIndex {
   /** Gives a project's folder the name that goes with a title. */
   async retitle(project: Project, title: string): Promise<Project> {
     return this.#inTurn(NAMING, async () => {
-      await this.formerNames.close(project.id);
-      let titled = project;
+      const folder = await this.#freeFolder(project.id, title, project.folder);
+      const { folder: name, movedFrom = name } = project.manifest;
+      if (basename(folder) === name) return project;
+      const manifest = { ...project.manifest, folder: basename(folder), movedFrom };
+      await this.save({ ...project, folder, manifest });
       try {
-        titled = await this.#retitle(project, title);
-        return titled;
-      } finally {
-        await this.formerNames.lead(titled.id, titled.folder);
+        const isFree = !isWrittenInto(project.folder) && (await isThere(project.folder));
+        if (isFree) await this.formerNames.move(project.id, project.folder, folder);
+      } catch (error) {
+        if (!isInUse(error)) {
+          await this.save(project); // or it would keep a name that it hasn't got
+          throw error;
+        }
       }
+      return this.#finishMove({ ...project, folder, manifest });
     });
-  }
-
-  async #retitle(project: Project, title: string): Promise<Project> {
-    const folder = await this.#freeFolder(project.id, title, project.folder);
-    const { folder: name, movedFrom = name } = project.manifest;
-    if (basename(folder) === name) return project;
-    const manifest = { ...project.manifest, folder: basename(folder), movedFrom };
-    await this.save({ ...project, folder, manifest });
-    try {
-      const isFree = !isWrittenInto(project.folder) && (await isThere(project.folder));
-      if (isFree) await rename(project.folder, folder);
-    } catch (error) {
-      if (!isInUse(error)) {
-        await this.save(project); // or it would keep a name that it hasn't got
-        throw error;
-      }
-    }
-    return this.#finishMove({ ...project, folder, manifest });
   }
 
   /**
@@ -205,15 +194,12 @@ export class ProjectIndex {
       !(await this.formerNames.isLink(project.folder));
     if (!isMoved && (await isThere(former))) {
       if (isWrittenInto(former)) return { ...project, folder: former };
-      await this.formerNames.close(project.id);
       try {
-        await rename(former, project.folder);
+        await this.formerNames.move(project.id, former, project.folder);
       } catch (error) {
-        await this.formerNames.lead(project.id, former);
         return { ...project, folder: former, isHeld: isInUse(error) };
       }
     }
-    await this.formerNames.lead(project.id, project.folder, movedFrom);
     await this.#needs.moved(project.id, former, project.folder);
     await writeManifest(project.stateFolder, manifest);
     return { ...project, manifest };
@@ -262,7 +248,8 @@ export class ProjectIndex {
     const isTaken = (path: string) =>
       // A folder that couldn't be moved yet keeps its next name, too.
       others.some(({ folder, manifest }) => path === folder || basename(path) === manifest.folder);
-    return freeFolder(this.#needs.root, name, { own, isTaken });
+    const isOwn = (path: string) => this.formerNames.leadsTo(id, path);
+    return freeFolder(this.#needs.root, name, { own, isTaken, isOwn });
   }
 
   async #open(id: string): Promise<Project | null> {
