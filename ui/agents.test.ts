@@ -77,3 +77,24 @@ test("a creator makes a film with an agent, over a reload, a crash and a new sta
   assert.deepEqual(await studio.ended, [0, null]);
   assert.deepEqual(agentsRunning(), []);
 });
+
+test("a creator hears when the agent couldn't bring their conversation back", async () => {
+  const refuses = { method: "session/load", code: -32603, message: "it was tidied up" };
+  const env = installAgent({ agentCapabilities: { loadSession: true }, refuses });
+  await using studio = new Studio(home, env);
+  const { type, click, shows } = hands(studio, ".agents");
+  await makeProject(studio, "Lighthouse");
+  await studio.until("document.querySelector('.agents [value=workbuddy]')");
+  await type("agent", "workbuddy");
+  for (const [mode, told] of [
+    ["edit", ""],
+    ["plan", "couldn't bring your conversation back"],
+  ] as const) {
+    await type("mode", mode);
+    await type("message", `say In ${mode}`);
+    await click("[value=send]");
+    await shows(".agent:last-child", `In ${mode}`);
+    const said = String(await studio.run("document.querySelector('.agents output').textContent"));
+    assert.ok(told ? said.includes(told) : said === "", said);
+  }
+});

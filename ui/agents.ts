@@ -1,4 +1,9 @@
-import type { AgentListing, AgentMode, HostEvent } from "../src/core/answers/agents.ts";
+import type {
+  AgentListing,
+  AgentMode,
+  AgentSessionInfo,
+  HostEvent,
+} from "../src/core/answers/agents.ts";
 import { answerTool } from "./agent-tools.ts";
 import { Conversation } from "./conversation.ts";
 import { corner } from "./corner.ts";
@@ -172,6 +177,13 @@ function showAgents(studio: NonNullable<typeof agents>) {
     }
   }
 
+  /** Whether an agent begins anew although there was a conversation to go on with. */
+  async function hasLost({ projectId, agentId, createdAt, meta }: AgentSessionInfo) {
+    if (meta?.resumed) return false;
+    const all = await studio.conversations(projectId);
+    return all.some((one) => one.agentId === agentId && one.createdAt < createdAt);
+  }
+
   async function openSession(): Promise<string> {
     const agent = chosen();
     if (!agent) throw new Error("choose an agent first");
@@ -182,7 +194,10 @@ function showAgents(studio: NonNullable<typeof agents>) {
     try {
       const session = await studio.createSession(about);
       if (projectId === about.projectId) {
-        said.textContent = "";
+        const isLost = await hasLost(session);
+        said.textContent = isLost
+          ? `${agent.name} couldn't bring your conversation back: tell it again what it should know.`
+          : "";
         mode.value = session.mode;
         await follow(session.sessionId);
       }
@@ -223,7 +238,8 @@ function showAgents(studio: NonNullable<typeof agents>) {
     const agent = session ?? earlier;
     if (agent) choose(agent.agentId);
     if (!session) {
-      if (earlier) said.textContent = "Write, and your conversation goes on.";
+      if (earlier)
+        said.textContent = "Write, and your conversation goes on, if the agent still has it.";
       return;
     }
     mode.value = session.mode;
