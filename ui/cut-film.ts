@@ -1,20 +1,26 @@
 import {
   AudioBufferSource,
-  BufferTarget,
   CanvasSource,
   getFirstEncodableAudioCodec,
   getFirstEncodableVideoCodec,
   Mp4OutputFormat,
   Output,
   QUALITY_HIGH,
+  StreamTarget,
 } from "mediabunny";
-import { addressOf } from "./cut-layers.ts";
 import { drawCut } from "./cut-picture.ts";
+import { isHeard, soundOf } from "./cut-sound.ts";
+import { pageFile } from "./page-file.ts";
 import { CANVAS, type Clip, endOf } from "./timeline.ts";
 
-const SAMPLE_RATE = 48_000;
 /** A preview has half the film's sides. */
 const SCALE = 0.5;
+
+/** Sound and picture take turns, or one would have to be held until the other has come. */
+const TURN_FRAMES = 10 * CANVAS.fps;
+
+/** A film that lies on disk until it is removed. */
+export type DrawnFilm = { file: File; remove(): Promise<void> };
 
 /** Makes a film of the whole timeline, with its sound. */
 export async function filmOf(
@@ -22,58 +28,41 @@ export async function filmOf(
   clips: Clip[],
   signal: AbortSignal,
   drawn: (share: number) => void = () => {},
-) {
+): Promise<DrawnFilm> {
   const size = { width: CANVAS.width * SCALE, height: CANVAS.height * SCALE };
   const canvas = new OffscreenCanvas(size.width, size.height);
   const length = Math.max(...clips.map(endOf));
   const codec = await getFirstEncodableVideoCodec(["avc", "vp9"], size);
   if (!codec) throw new Error("this page can't encode a film");
-  const output = new Output({ format: new Mp4OutputFormat(), target: new BufferTarget() });
+  const { handle, remove } = await pageFile();
+  const output = new Output({
+    format: new Mp4OutputFormat({ fastStart: false }),
+    target: new StreamTarget(await handle.createWritable(), { chunked: true, chunkSize: 2 ** 20 }),
+  });
   const picture = new CanvasSource(canvas, { codec, bitrate: QUALITY_HIGH });
   output.addVideoTrack(picture, { frameRate: CANVAS.fps });
-  const heard = await soundOf(clips, length / CANVAS.fps);
-  const soundCodec = heard && (await getFirstEncodableAudioCodec(["aac", "opus"]));
+  const heard = clips.filter(isHeard);
+  const soundCodec = heard.length > 0 && (await getFirstEncodableAudioCodec(["aac", "opus"]));
   const sound = soundCodec && new AudioBufferSource({ codec: soundCodec, bitrate: QUALITY_HIGH });
   if (sound) output.addAudioTrack(sound);
+  const mixed = soundOf(heard, length, TURN_FRAMES);
   await output.start();
   try {
-    if (sound && heard) await sound.add(heard);
     const frames = Array.from({ length }, (_, frame) => frame);
     await drawCut(projectId, clips, frames, { canvas, signal }, async (frame) => {
       signal.throwIfAborted();
+      if (sound && frame % TURN_FRAMES === 0)
+        await sound.add((await mixed.next()).value as AudioBuffer);
       await picture.add(frame / CANVAS.fps, 1 / CANVAS.fps);
       drawn((frame + 1) / length);
     });
     await output.finalize();
+    return { file: await handle.getFile(), remove };
   } catch (error) {
     await output.cancel();
+    await remove();
     throw error;
+  } finally {
+    await mixed.return();
   }
-  return new Blob([output.target.buffer as ArrayBuffer]);
-}
-
-export const isHeard = ({ kind, mute, audio }: Clip) =>
-  kind === "audio" ? !mute : audio !== undefined && !audio.mute;
-
-export function gainOf(clip: Clip): number {
-  const { volumeDb = 0 } = (clip.audio ?? clip) as { volumeDb?: number };
-  return 10 ** (volumeDb / 20);
-}
-
-async function soundOf(clips: Clip[], seconds: number): Promise<AudioBuffer | null> {
-  const sounding = clips.filter(isHeard);
-  if (sounding.length === 0) return null;
-  const mix = new OfflineAudioContext(2, Math.ceil(seconds * SAMPLE_RATE), SAMPLE_RATE);
-  for (const clip of sounding) {
-    const file = await (await fetch(await addressOf(clip))).arrayBuffer();
-    const source = mix.createBufferSource();
-    source.buffer = await mix.decodeAudioData(file);
-    source.playbackRate.value = clip.speed;
-    const volume = mix.createGain();
-    volume.gain.value = gainOf(clip);
-    source.connect(volume).connect(mix.destination);
-    const [from, to] = clip.source;
-    source.start(clip.startFrame / CANVAS.fps, from, to - from);
-  }
-  return mix.startRendering();
 }

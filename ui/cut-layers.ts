@@ -1,13 +1,13 @@
-import { ALL_FORMATS, CanvasSink, Input, UrlSource } from "mediabunny";
+import { VideoSample, VideoSampleSink } from "mediabunny";
 import { mediaAddress } from "./media-address.ts";
+import { openMedium } from "./open-medium.ts";
 import { CANVAS, type Clip } from "./timeline.ts";
 
 const { cancelScan, codeStage, overlayCapture, resolveLocalMediaBySig } = window.tavrenDesktop;
 
 type Size = { width: number; height: number };
-type Picture = (ImageBitmap | HTMLCanvasElement | OffscreenCanvas) & Size;
-/** What is seen of one clip. It is asked for its frames in their order. */
-export type Layer = { next(): Promise<Picture | null>; close(): unknown };
+/** What is seen of one clip. It is asked for its frames in their order, and who gets one closes it. */
+export type Layer = { next(): Promise<VideoSample | null>; close(): unknown };
 
 /** Opens what a clip shows at some times of its own, in seconds. */
 export async function openLayer(
@@ -20,22 +20,24 @@ export async function openLayer(
   if (clip.kind === "codeStage") return stageLayer(projectId, clip, times, size, signal);
   if (clip.kind === "graphic") return graphicLayer(clip, times, size);
   const address = await addressOf(clip);
-  const input = new Input({ source: new UrlSource(address), formats: ALL_FORMATS });
+  const input = openMedium(address);
   const track = await input.getPrimaryVideoTrack().catch(() => null);
   if (!track) {
     input.dispose();
     const file = await (await fetch(address)).blob();
     const image = await createImageBitmap(file).catch(() => notShown(clip));
-    return { next: async () => image, close: () => image.close() };
+    const photo = new VideoSample(image, { timestamp: 0 });
+    image.close();
+    return { next: async () => photo.clone(), close: () => photo.close() };
   }
   if (!(await track.canDecode())) notShown(clip);
   const [from] = clip.source;
   // A picture that begins later than the sound stands from the start on: else there would be a black flash.
   const first = await track.getFirstTimestamp();
   const shown = times.map((t) => Math.max(first, from + t * clip.speed));
-  const pictures = new CanvasSink(track, { alpha: true }).canvasesAtTimestamps(shown);
+  const pictures = new VideoSampleSink(track).samplesAtTimestamps(shown);
   return {
-    next: async () => (await pictures.next()).value?.canvas ?? null,
+    next: async () => (await pictures.next()).value ?? null,
     async close() {
       await pictures.return();
       input.dispose();
@@ -45,7 +47,7 @@ export async function openLayer(
 
 function notShown({ label }: Clip): never {
   throw new Error(
-    `“${label}” can't be shown here: take it off the timeline, or add it as an MP4 with H.264`,
+    `“${label}” can't be shown here: take it off the timeline, or add it as an MP4 with H.264, a photo as a JPEG`,
   );
 }
 
@@ -108,8 +110,9 @@ const CANVAS_SIZE = { width: CANVAS.width, height: CANVAS.height };
 function drawnBy(draw: (t: number) => Promise<Uint8Array>, times: number[], size: Size) {
   const left = times.values();
   return async () => {
-    const rgba = new Uint8ClampedArray(await draw(left.next().value ?? 0));
-    return createImageBitmap(new ImageData(rgba, size.width, size.height));
+    const rgba = await draw(left.next().value ?? 0);
+    const about = { codedWidth: size.width, codedHeight: size.height, timestamp: 0 };
+    return new VideoSample(rgba, { format: "RGBA", ...about });
   };
 }
 

@@ -1,5 +1,5 @@
 import { type Layer, openLayer } from "./cut-layers.ts";
-import { CANVAS, type Clip, LANES } from "./timeline.ts";
+import { CANVAS, type Clip, endOf, LANES } from "./timeline.ts";
 
 type Box = { x: number; y: number; w: number; h: number };
 
@@ -41,13 +41,22 @@ export async function drawCut(
         if (!picture) continue;
         const { x, y, w, h } = { ...WHOLE, ...(clip.kind !== "graphic" && (clip.box as Box)) };
         const room = { width: w * canvas.width, height: h * canvas.height };
-        const scale = Math.min(room.width / picture.width, room.height / picture.height);
-        const [width, height] = [picture.width * scale, picture.height * scale];
+        const scale = Math.min(
+          room.width / picture.displayWidth,
+          room.height / picture.displayHeight,
+        );
+        const [width, height] = [picture.displayWidth * scale, picture.displayHeight * scale];
         const left = x * canvas.width + (room.width - width) / 2;
         const top = y * canvas.height + (room.height - height) / 2;
-        brush.drawImage(picture, left, top, width, height);
+        picture.draw(brush, left, top, width, height);
+        picture.close();
       }
       await take(frame);
+      for (const [clip, layer] of layers) {
+        if (endOf(clip) > frame + 1) continue;
+        layers.delete(clip);
+        await (await layer).close();
+      }
     }
   } finally {
     // What is still being opened may take long.

@@ -1,11 +1,10 @@
-import { ALL_FORMATS, Input, UrlSource } from "mediabunny";
-import type { PublicMediaEntry } from "../src/core/answers/media.ts";
 import { type ExportFormat, isAudioFormat } from "../src/render/exports/formats.ts";
-import { filmOf, gainOf, isHeard } from "./cut-film.ts";
+import { filmOf } from "./cut-film.ts";
 import { contentOf } from "./cut-layers.ts";
 import { drawCut } from "./cut-picture.ts";
-import { mediaAddress } from "./media-address.ts";
-import { type Asset, CANVAS, type Clip, endOf, readTimeline } from "./timeline.ts";
+import { gainOf, isHeard } from "./cut-sound.ts";
+import { factsOf, lackOf } from "./medium-facts.ts";
+import { CANVAS, type Clip, endOf, readTimeline } from "./timeline.ts";
 
 const { nativeExport } = window.tavrenDesktop;
 
@@ -35,8 +34,12 @@ async function deliver(projectId: string, address: string, render: Render) {
   const { signal } = render.stop;
   try {
     const film = await filmOf(projectId, await clipsOf(projectId), signal);
-    const answer = await fetch(address, { method: "PUT", body: film, signal });
-    if (!answer.ok) throw new Error(`the film was not taken (${answer.status})`);
+    try {
+      const answer = await fetch(address, { method: "PUT", body: film.file, signal });
+      if (!answer.ok) throw new Error(`the film was not taken (${answer.status})`);
+    } finally {
+      await film.remove();
+    }
     render.status = "done";
   } catch (error) {
     render.status = "failed";
@@ -64,27 +67,6 @@ async function base64Of(picture: Blob): Promise<string> {
     reader.onload = resolve;
   });
   return String(reader.result).replace(/^.*,/, "");
-}
-
-/** What agents cut by: how long a medium is, how large, and whether it has sound. */
-async function factsOf(medium: PublicMediaEntry): Promise<Partial<Asset>> {
-  const source = new UrlSource(mediaAddress(medium));
-  const input = new Input({ source, formats: ALL_FORMATS });
-  try {
-    const picture = await input.getPrimaryVideoTrack();
-    return {
-      durationSec: await input.computeDuration(),
-      hasAudio: (await input.getPrimaryAudioTrack()) !== null,
-      ...(picture && {
-        width: await picture.getDisplayWidth(),
-        height: await picture.getDisplayHeight(),
-      }),
-    };
-  } catch {
-    return {}; // a photo, or a kind that the page can't read
-  } finally {
-    input.dispose();
-  }
 }
 
 /** The whole timeline as a film. */
@@ -132,5 +114,5 @@ async function mixSound(exportId: string, clips: Clip[], totalSec: number) {
   }
 }
 
-export const cut = { render, inspect, factsOf, film, send };
+export const cut = { render, inspect, factsOf, lackOf, film, send };
 Object.assign(window, { cut });

@@ -1,5 +1,6 @@
 import type { PublicMediaEntry } from "../src/core/answers/media.ts";
 import { corner, onSubmit } from "./corner.ts";
+import type { DrawnFilm } from "./cut-film.ts";
 import { mediaAddress } from "./media-address.ts";
 
 const studio = window.tavrenDesktop;
@@ -14,6 +15,7 @@ const player = corner(
 player.className = "film";
 const video = player.querySelector("video") as HTMLVideoElement;
 let film: PublicMediaEntry | undefined;
+let drawn: DrawnFilm | undefined;
 
 onSubmit(player, async (_text, button, tell) => {
   if (button === "pick") return play(await studio.pickLocalMedia({ kinds: ["video"] }));
@@ -39,6 +41,7 @@ async function play([picked]: PublicMediaEntry[]) {
 
 function show(entry: PublicMediaEntry) {
   film = entry;
+  letGo();
   video.src = mediaAddress(entry);
   said.textContent = "";
   localStorage.film = entry.contentSig;
@@ -73,12 +76,20 @@ export async function showFilm(sig: string) {
   if (entry) show(entry);
 }
 
-/** Plays a film that has just been drawn. */
-export function playDrawn(drawn: Blob) {
+/** Plays a film that has just been drawn. It is kept until another one is played. */
+export async function playDrawn(next: DrawnFilm) {
   film = undefined;
+  letGo();
+  drawn = next;
+  video.src = URL.createObjectURL(next.file);
+  await video.play();
+}
+
+function letGo() {
+  if (!drawn) return;
   URL.revokeObjectURL(video.src);
-  video.src = URL.createObjectURL(drawn);
-  return video.play();
+  void drawn.remove();
+  drawn = undefined;
 }
 
 video.addEventListener("error", () => {
