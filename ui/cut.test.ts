@@ -68,13 +68,30 @@ test("a creator puts media on the timeline, plays it and exports it", async () =
   assert.equal(Math.round((await toneOf(sound)).seconds), 6);
   await type("format", "h264");
 
-  const phone = ["-f", "lavfi", "-i", "color=red:s=64x36:d=1", "-c:v", "libx265"];
-  studio.choose(await media.make("phone.mov", ...phone, "-x265-params", "log-level=error"));
+  const take = ["-f", "lavfi", "-i", "color=red:s=64x36:d=2", "-f", "lavfi", "-i", "sine=d=2"];
+  const phone = await media.make(
+    "phone.mov",
+    ...take,
+    "-c:v",
+    "libx265",
+    "-x265-params",
+    "log-level=error",
+  );
+  const tape = await media.make("tape.avi", ...take);
+  studio.choose(phone, tape);
   await click("[name=add]");
-  await click('li[title="media/phone.mov"] button');
-  await click("[name=place]");
-  await shows(".tracks", "phone.mov");
+  await shows(".media-panel output", "phone.mov, tape.avi: can't be shown here");
+  for (const name of ["phone.mov", "tape.avi"]) {
+    await click(`li[title="media/${name}"] button`);
+    await click("[name=place]");
+    await shows(".media-panel output", `${name}: can't be shown here`);
+  }
   studio.choose(path);
   await press("Export the project");
   await says("output", "“phone.mov” can't be shown here");
+  studio.choose(sound);
+  await type("format", "wav");
+  await press("Export the project");
+  await says("output", `${sound} is there`);
+  assert.equal(Math.round((await toneOf(sound)).seconds), 10);
 });

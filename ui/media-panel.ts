@@ -5,6 +5,7 @@ import { corner } from "./corner.ts";
 import { cutDrawer } from "./load.ts";
 import { showFilm } from "./media.ts";
 import { mediaTiles } from "./media-tiles.ts";
+import type { Lack } from "./medium-facts.ts";
 import { refresh as refreshProject } from "./projects.ts";
 import { type Asset, type Clip, changeTimeline, readTimeline } from "./timeline.ts";
 
@@ -24,6 +25,13 @@ const RELINKED: Record<Relinked, string> = {
   relinked: "Found.",
   different: "That is another file: choose the one it was.",
   "not-linked": "This is no longer a link.",
+};
+const LACKS: Record<Lack, string> = {
+  film: "can't be shown here, so only sound can be exported with it. For a film, add it as an MP4 with H.264.",
+  photo:
+    "can't be shown here, so only sound can be exported with it. For a film, add it as a JPEG or PNG.",
+  sound:
+    "is heard in what you export, but not here. To play it here, add it with AAC, MP3 or WAV sound.",
 };
 
 const panel = corner(
@@ -155,9 +163,10 @@ on("[name=into]", "change", async ({ id, paths, text }) => {
   await projects.moveFiles(id, paths, text);
 });
 on("[name=place]", "click", async ({ id, paths }) => {
-  const files = view.files.filter(({ path }) => paths.includes(path));
-  for (const { assetId } of files.filter(isPlayable)) await appendClip(id, assetId ?? "");
+  const files = view.files.filter((file) => paths.includes(file.path) && isPlayable(file));
+  for (const { assetId } of files) await appendClip(id, assetId ?? "");
   await refreshProject(id);
+  return lacksOf(files);
 });
 on("[name=open]", "click", async ({ id, paths: [path = ""] }) => {
   const isOpened = await projects.openFile(id, path);
@@ -246,7 +255,20 @@ async function list(id: string, media: PublicMediaEntry[], to: string): Promise<
     await projects.placeMedia(id, placed);
     await takeOver(id, { added });
   }
-  return again.length ? `In the project already: ${again.join(", ")}.` : "";
+  const lacks = await lacksOf(added);
+  return again.length ? `${lacks} In the project already: ${again.join(", ")}.`.trim() : lacks;
+}
+
+/** Says what can't be played here, before somebody builds on it, and what to do. */
+async function lacksOf(media: { sig?: string | null }[]): Promise<string> {
+  const found = await studio.resolveLocalMediaBySig(media.flatMap(({ sig }) => sig || []));
+  const names: Partial<Record<Lack, string[]>> = {};
+  for (const medium of Object.values(found)) {
+    const lack = medium && (await (await cutDrawer()).lackOf(medium));
+    if (lack) names[lack] = [...(names[lack] ?? []), medium.name];
+  }
+  const lacks = Object.entries(names) as [Lack, string[]][];
+  return lacks.map(([lack, names]) => `${names.join(", ")}: ${LACKS[lack]}`).join(" ");
 }
 
 type News = {
@@ -296,12 +318,13 @@ async function refresh(): Promise<string> {
   try {
     const now = await projects.panel(id);
     if (now?.added || now?.renamed || now?.replaced) await takeOver(id, now);
+    const warning = await lacksOf(now?.added ?? []);
     if (!now || id !== projectId) return "";
     const known = new Set(view.files.filter(({ isBroken }) => isBroken).map(({ sig }) => sig));
     const broken = now.files.filter(({ isBroken }) => isBroken);
     view = now;
     show();
-    if (broken.every(({ sig }) => known.has(sig))) return "";
+    if (broken.every(({ sig }) => known.has(sig))) return warning;
     const names = broken.map(({ name }) => name).join(", ");
     return `${names} can't be read: damaged, empty or cut off.`;
   } catch (error) {
