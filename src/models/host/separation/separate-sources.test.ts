@@ -1,10 +1,11 @@
 import assert from "node:assert/strict";
-import { readFile } from "node:fs/promises";
+import { readFile, truncate, writeFile } from "node:fs/promises";
 import { after, before, test } from "node:test";
 import { startLane } from "../../../../tests/lanes.ts";
 import { beginOf, levelAt, soundOf } from "../../../../tests/levels.ts";
 import { mediaFolder } from "../../../../tests/made-media.ts";
 import { writeSeparationGraph } from "../../../../tests/sound-graphs.ts";
+import { wavHeader } from "../../runtime/sound/wav.ts";
 import { pcm16ToFloat } from "../../runtime/sound/wav-writer.ts";
 import { SEGMENT } from "./demucs-spectra.ts";
 import type { Stereo } from "./separation-model.ts";
@@ -99,6 +100,20 @@ test("without sound there is nothing to separate, and a model for stems must be 
   await assert.rejects(bare.separateStems({ path: mute, outs: [] }), {
     message: "the stem separation model is not installed",
   });
+});
+
+test("a sound of seven hours is refused at once", async () => {
+  const path = media.path("day.wav");
+  const frames = 7 * 3600 * 8000;
+  await writeFile(path, wavHeader(frames, 1, 8000));
+  await truncate(path, 44 + 2 * frames); // takes no room on the disk
+  const job = { path, voiceOut: media.path("v.wav"), backgroundOut: media.path("b.wav") };
+  const heard: number[] = [];
+  await assert.rejects(
+    lane.separateVoice(job, (fraction) => heard.push(fraction)),
+    /the sound is too long for one WAV file/,
+  );
+  assert.deepEqual(heard, []);
 });
 
 test("each sample of a sound comes once, however it is cut", async () => {

@@ -37,7 +37,8 @@ export async function separateSources(
   await using steps = new AsyncDisposableStack();
   const writers: WavWriter[] = [];
   for (const out of restOut === undefined ? outs : [...outs, restOut]) {
-    const writer = await WavWriter.open(out, { channels: 2, sampleRate: DEMUCS_RATE });
+    // What is too long for such a file is refused now, and not after hours.
+    const writer = await WavWriter.open(out, { channels: 2, sampleRate: DEMUCS_RATE }, expected);
     writers.push(steps.adopt(writer, (opened) => opened.abandon()));
   }
   let written = 0;
