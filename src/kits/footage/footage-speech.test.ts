@@ -141,12 +141,12 @@ test("only words count in what the recogniser writes", () => {
   const row = (from: unknown, to: unknown, text: unknown) => ({ offsets: { from, to }, text });
   const transcription = [
     row(0, 900, " … ♪"),
-    row("1500", 1000, " Hello. "),
+    row("1500", 1000, " Hello\nyou. "),
     row(" ", 5, "no time"),
     7,
   ];
-  const text = JSON.stringify({ result: { language: "de" }, transcription });
-  const segments = [{ from: 1.5, to: 1.5, text: "Hello." }];
+  const text = JSON.stringify({ result: { language: "de" }, transcription }).replace("\\n", "\n");
+  const segments = [{ from: 1.5, to: 1.5, text: "Hello you." }];
   assert.deepEqual(parseWhisperJson(text), { language: "de", segments });
   assert.deepEqual(parseWhisperJson("[]"), { language: null, segments: [] });
 });

@@ -55,7 +55,8 @@ export function speechKey(sig: string, range?: { from: number; to: number }): st
 
 /** Reads what the recogniser writes. */
 export function parseWhisperJson(text: string): SpeechReading {
-  const { transcription, result } = asRecord(JSON.parse(text));
+  // The program leaves line breaks in a text as they are, which JSON doesn't allow.
+  const { transcription, result } = asRecord(JSON.parse(text.replace(/\p{Cc}/gu, " ")));
   const segments = asList(transcription).flatMap((entry) => {
     const { offsets, text } = asRecord(entry);
     const said = asText(text).trim();
