@@ -1,4 +1,5 @@
 import { escapeHtml } from "../../core/escape-html.ts";
+import { readingOrder, turnedRuns } from "../templates/reading-order.ts";
 import { isDisplayTextAnimationId, isDisplayTextPresetId } from "./display-text-presets.ts";
 
 const COLOR = /^#[0-9a-f]{3,8}$/i;
@@ -34,17 +35,33 @@ const BY_WORDS = /[\s\u0600-\u08ff]/;
 
 /** A text in pieces that can move one by one: its words, or its characters where it has no spaces. */
 export function displayTextUnits(text: string): string {
-  const pieces = BY_WORDS.test(text)
-    ? text.split(/(\s+)/)
-    : Array.from(graphemes.segment(text), ({ segment }) => segment);
-  return pieces
+  if (!BY_WORDS.test(text)) {
+    return units(Array.from(graphemes.segment(text), ({ segment }) => segment));
+  }
+  const pieces = text.split(/(\s+)/);
+  const order = readingOrder(text);
+  let markup = "";
+  let next = 0;
+  for (const { from, to, opening, closing } of turnedRuns(pieces, order)) {
+    const run = pieces.slice(from, to + 1);
+    run[0] = run[0]?.slice(opening.length) ?? "";
+    run.push(run.pop()?.slice(0, -closing.length || undefined) ?? "");
+    const turned = `<bdi dir="${order ? "ltr" : "rtl"}">${units(run)}</bdi>`;
+    const marks = (text: string) => (text ? units([text]) : "");
+    markup += units(pieces.slice(next, from)) + marks(opening) + turned + marks(closing);
+    next = to + 1;
+  }
+  return markup + units(pieces.slice(next));
+}
+
+const units = (pieces: readonly string[]) =>
+  pieces
     .map((piece) =>
       /^\s+$/.test(piece)
         ? `<span class="t-space">${"&nbsp;".repeat([...piece].length)}</span>`
         : `<span class="t-unit">${escapeHtml(piece)}</span>`,
     )
     .join("");
-}
 
 export function safeDisplayColor(value: unknown, fallback: string): string {
   const color = typeof value === "string" ? value.trim() : "";

@@ -1,6 +1,7 @@
-import { FILLING, scopedStyle } from "./scoped-style.ts";
+import { readingOrder } from "./reading-order.ts";
+import { FILLING, LONG_WORDS, scopedStyle } from "./scoped-style.ts";
 import type { RenderedGraphic, Slots } from "./template-registry.ts";
-import { escapeHtml, readingOrder, str, strArr } from "./text-conversions.ts";
+import { escapeHtml, str, strArr } from "./text-conversions.ts";
 import { from } from "./timeline.ts";
 
 export function renderList(slots: Slots, id: string): RenderedGraphic {
@@ -17,6 +18,7 @@ export function renderList(slots: Slots, id: string): RenderedGraphic {
       FILLING,
       "display:flex;flex-direction:column;justify-content:center;padding:0 9%",
       readingOrder([title, ...items].join("")),
+      LONG_WORDS,
     ],
     [
       ".list-title",

@@ -58,6 +58,14 @@ const graphics: [
     { text: "مرحبا", animation: "typewriter" },
     ['<span class="t-unit">مرحبا</span>', "direction:rtl"],
   ],
+  [
+    "title",
+    { text: "مراجعة هاتف iPhone 15. رائعة", preset: "clean" },
+    [
+      '<bdi dir="ltr"><span class="t-unit">iPhone</span>',
+      '<span class="t-unit">15</span></bdi><span class="t-unit">.</span>',
+    ],
+  ],
   ["list", { title: "iPhone", items: ["الأول", "الثاني"] }, ["direction:rtl"]],
   [
     "list",

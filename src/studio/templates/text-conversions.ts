@@ -22,13 +22,4 @@ export const strArr = (value: unknown) => (Array.isArray(value) ? value.map(Stri
 
 export const wordsOf = (value: unknown) => (Array.isArray(value) ? value : []);
 
-/** Hebrew, Arabic and their relatives. */
-const LEFTWARD = /[\u0590-\u08ff]/g;
-
-/** For a style: has words, and whatever else is in a row, stand in the order in which a text is read. */
-export function readingOrder(text: string): string | false {
-  const letters = text.match(/\p{L}/gu)?.length ?? 0;
-  return (text.match(LEFTWARD)?.length ?? 0) > letters / 2 && "direction:rtl";
-}
-
 export { escapeHtml, escapeHtml as escapeAttr } from "../../core/escape-html.ts";

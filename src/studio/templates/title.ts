@@ -9,9 +9,10 @@ import {
   isDisplayTextAnimationId,
 } from "../display-text/display-text-presets.ts";
 import { displayTextFontCss } from "../fonts/font-families.ts";
-import { CENTRED_COLUMN, FILLING, scopedStyle } from "./scoped-style.ts";
+import { readingOrder } from "./reading-order.ts";
+import { CENTRED_COLUMN, FILLING, LONG_WORDS, scopedStyle } from "./scoped-style.ts";
 import type { RenderedGraphic, Slots } from "./template-registry.ts";
-import { escapeHtml, readingOrder, round3, str } from "./text-conversions.ts";
+import { escapeHtml, round3, str } from "./text-conversions.ts";
 import { from, type Values } from "./timeline.ts";
 
 const FLEX_ALIGN = new Map([
@@ -52,6 +53,7 @@ function classicCard(slots: Slots, id: string): RenderedGraphic {
       "h1",
       "color:var(--fg);font-family:var(--font-head);font-size:104px;font-weight:800",
       "text-align:center;max-width:82%;line-height:1.15;text-shadow:0 2px 30px rgba(0,0,0,0.5)",
+      LONG_WORDS,
     ],
     [
       ".t-root::after",
@@ -111,7 +113,7 @@ function displayTextStyle(slots: Slots, id: string, preset: string): string {
       `line-height:1.04;text-align:${align};text-wrap:balance`,
       "text-shadow:0 3px 24px rgba(0,0,0,0.48)",
     ],
-    [":is(.t-unit,.t-space)", "display:inline-block;white-space:pre"],
+    [":is(.t-unit,.t-space)", "display:inline-block;white-space:pre-wrap", LONG_WORDS],
     [
       "h1.preset-editorial::after",
       'content:"";display:block;width:1.35em;height:3px',

@@ -1,0 +1,40 @@
+/** Hebrew, Arabic and their relatives. */
+const LEFTWARD = /[\u0590-\u08ff\ufb1d-\ufefc]/g;
+const OPENING = /^["'“‘«„([]+/;
+const CLOSING = /["'”’»)\].,!?;:…،؛؟]+$/;
+
+/** For a style: has words, and whatever else is in a row, stand in the order in which a text is read. */
+export function readingOrder(text: string): string | false {
+  const letters = text.match(/\p{L}/gu)?.length ?? 0;
+  return (text.match(LEFTWARD)?.length ?? 0) > letters / 2 && "direction:rtl";
+}
+
+/** The places of some words of a line, and the marks around them, which are read as the line is. */
+type TurnedRun = { from: number; to: number; opening: string; closing: string };
+
+/**
+ * Words that are read against their line, with the numbers after them: "iPhone 15 Pro" in an Arabic one.
+ * Where each word is a box of its own, browsers line them up as the line goes.
+ */
+export function turnedRuns(
+  texts: readonly string[],
+  order: ReturnType<typeof readingOrder>,
+): TurnedRun[] {
+  const runs: [from: number, to: number][] = [];
+  let isOpen = false;
+  texts.forEach((text, i) => {
+    const [letter] = /\p{L}/u.exec(text) ?? [];
+    const isTurned = letter !== undefined && Boolean(letter.match(LEFTWARD)) !== Boolean(order);
+    const last = runs.at(-1);
+    if (isTurned && !isOpen) runs.push([i, i]);
+    else if (isOpen && last && (isTurned || (!letter && /\p{N}/u.test(text)))) last[1] = i;
+    isOpen = letter ? isTurned : isOpen;
+  });
+  return runs
+    .filter(([from, to]) => to > from)
+    .map(([from, to]) => {
+      const [opening = ""] = OPENING.exec(texts[from] ?? "") ?? [];
+      const [closing = ""] = CLOSING.exec(texts[to] ?? "") ?? [];
+      return { from, to, opening, closing };
+    });
+}
