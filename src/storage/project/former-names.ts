@@ -49,11 +49,18 @@ export class FormerNames {
       if (isBack) symlinkSync(basename(from) + END, to);
       throw error;
     }
+    await this.moved(id, from, to);
+  }
+
+  /** A project's folder has another name now, by whomever. */
+  async moved(id: string, from: string, to: string) {
+    const names = this.#uses.get(id)?.names;
+    if (!names) return;
     names.add(basename(from));
     try {
       symlinkSync(basename(to) + END, from);
     } catch {
-      return; // not all disks know links
+      // Not all disks know links, and another folder may have come there.
     }
     await this.#lead(names, to);
   }

@@ -267,7 +267,7 @@ export class ProjectIndex {
     if (renamed === null) return project;
     const name = basename(renamed);
     const followed = { ...project, folder: renamed, manifest: { ...manifest, folder: name } };
-    await this.formerNames.lead(id, renamed, basename(folder));
+    await this.formerNames.moved(id, folder, renamed);
     await this.#needs.moved(id, folder, renamed);
     await this.save(followed);
     return followed;
