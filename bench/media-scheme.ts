@@ -10,12 +10,12 @@ import { defaultSession } from "../src/platform/browser/session.ts";
 import { Window } from "../src/platform/browser/windows.ts";
 import { setLogLevels } from "../src/platform/log.ts";
 import { installMediaProtocol } from "../src/shell/media-scheme.ts";
+import { LocalMediaRegistry } from "../src/storage/media/media-registry.ts";
 import { mediansMs } from "../tests/medians.ts";
 import { home } from "../tests/own-home.ts";
 
 const GIB = 1024 ** 3;
 const FILM_BYTES = 2 * GIB;
-const HANDLE = "0".repeat(32);
 const ORIGIN = "tavren-app://app";
 
 /** A film of 2 GiB through the media scheme against a plain file server, both read by one page. */
@@ -29,13 +29,14 @@ export default async function mediaScheme(): Promise<string[]> {
   defaultSession.schemes.handle("tavren-app", () => {
     return new Response("<title>Film</title>", { headers: { "content-type": "text/html" } });
   });
-  const entry = { path, mime: "video/mp4", mtimeMs: Date.now() };
-  installMediaProtocol({ peek: () => entry }, { isAllowedRequester: () => true, uiOrigin: ORIGIN });
+  const registry = new LocalMediaRegistry(join(home, "local-media.json"));
+  const { handle } = await registry.register(path);
+  installMediaProtocol(registry, { isAllowedRequester: () => true, uiOrigin: ORIGIN });
 
   const plain = plainServer(path).listen(0, "127.0.0.1");
   await once(plain, "listening");
   const { port } = plain.address() as AddressInfo;
-  const addresses = [`http://local.tavren-media.localhost/${HANDLE}`, `http://127.0.0.1:${port}/`];
+  const addresses = [`http://local.tavren-media.localhost/${handle}`, `http://127.0.0.1:${port}/`];
   try {
     const { page } = new Window({ width: 800, height: 600 });
     await page.loadURL(`${ORIGIN}/`);

@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { mkdir, stat, writeFile } from "node:fs/promises";
+import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { after, before, test } from "node:test";
 import { fileURLToPath } from "node:url";
@@ -19,6 +19,7 @@ import { defaultSession } from "../platform/browser/session.ts";
 import { Window } from "../platform/browser/windows.ts";
 import { setLogLevels } from "../platform/log.ts";
 import { run } from "../platform/run.ts";
+import { LocalMediaRegistry } from "../storage/media/media-registry.ts";
 import { appFilesHandler } from "./app-files.ts";
 import { installAppProtocol } from "./app-scheme.ts";
 import { installMediaProtocol } from "./media-scheme.ts";
@@ -26,8 +27,7 @@ import { AppRule } from "./update-rule.ts";
 import { registerUpdateHandlers } from "./updates/updater.ts";
 import { FontCache } from "./web-fonts.ts";
 
-const FILM = "f".repeat(32);
-const films = new Map<string, { path: string; mime: string; mtimeMs: number }>();
+const media = new LocalMediaRegistry(join(home, "local-media.json"));
 
 let site: Site;
 let rule: AppRule;
@@ -77,10 +77,7 @@ before(async () => {
     mimeFor: () => "application/octet-stream",
     fromSources: false,
   });
-  installMediaProtocol(
-    { peek: (handle) => films.get(handle) ?? null },
-    { isAllowedRequester: isUiOrigin, uiOrigin: UI_ORIGIN },
-  );
+  installMediaProtocol(media, { isAllowedRequester: isUiOrigin, uiOrigin: UI_ORIGIN });
   registerIpcHandlers({ agentsReady: () => false });
   let state: UpdateState = { status: "idle", channel: "stable" };
   registerUpdateHandlers({
@@ -203,13 +200,13 @@ test("a film plays to its end, and its pictures can be read", async () => {
   ];
   const joined = ["-filter_complex", "[0][1]concat", "-c:v", "libvpx", "-b:v", "200k"];
   await run("ffmpeg", ["-y", ...parts, ...joined, path], AbortSignal.timeout(60_000));
-  films.set(FILM, { path, mime: "video/webm", mtimeMs: (await stat(path)).mtimeMs });
+  const { handle } = await media.register(path);
   await inPage(`new Promise((resolve, reject) => {
     const film = document.createElement("video");
     Object.assign(film, { id: "film", crossOrigin: "anonymous", onseeked: resolve });
     film.onerror = () => reject(film.error);
     film.onloadedmetadata = () => { film.currentTime = film.duration; };
-    film.src = "${toBrowserText(`tavren-media://local/${FILM}`)}";
+    film.src = "${toBrowserText(`tavren-media://local/${handle}`)}";
     document.body.append(film);
   }).then(() => 1)`);
   assert.equal(await inPage("film.currentTime"), 5);
