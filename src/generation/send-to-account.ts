@@ -36,7 +36,7 @@ export async function sendToAccount(
       "content-type": asText(place.content_type) || contentType,
       ...(cacheControl && { "cache-control": cacheControl }),
     };
-    const sent = await sendFile(needs, place.url, upload.path, headers, signal);
+    const sent = await sendFile(needs, place.url, { path: upload.path, sig }, headers, signal);
     if (!sent.ok) throw failed(`${NOT_SENT} (${sent.status})`);
   }
   const { url } = await ask(needs, { action: "get", key }, signal);

@@ -2,6 +2,7 @@ import { join } from "node:path";
 import type { ToolContext } from "../agents/tool-server/tool-contract.ts";
 import { stretchOfFilm } from "../models/runtime/films/film-entry.ts";
 import { SharedRuns } from "../models/shared-runs.ts";
+import { readUnchanged } from "../storage/media/read-unchanged.ts";
 import { run } from "../storage/media/run-program.ts";
 import type { GenerationNeeds } from "./generation-needs.ts";
 import { localVideoSeconds } from "./mp4-length.ts";
@@ -92,7 +93,9 @@ export class SourceCuts {
     const folder = steps.use(await this.#needs.scratch("video-sources", "cut"));
     const path = join(folder.path, "source.mp4");
     const ffmpeg = this.#needs.ffmpeg();
-    await run(ffmpeg, await sourceCutArgs(ffmpeg, piece, path, stop), { signal: stop });
+    await readUnchanged([{ path: piece.path }], async () =>
+      run(ffmpeg, await sourceCutArgs(ffmpeg, piece, path, stop), { signal: stop }),
+    );
     const file = { path, sec: await localVideoSeconds(path) };
     stop.throwIfAborted();
     const owned = steps.move();

@@ -4,6 +4,7 @@ import { faultMessage } from "../core/log.ts";
 import { isRecord } from "../core/payloads/fields.ts";
 import { versionOf } from "../kits/media/file-version.ts";
 import { oneSource, type Source } from "../kits/media/media-sources.ts";
+import { readUnchanged } from "../storage/media/read-unchanged.ts";
 import type { GenerationNeeds } from "./generation-needs.ts";
 import { localVideoSeconds } from "./mp4-length.ts";
 import type { CutFile, Piece, SourceCuts } from "./source-cuts.ts";
@@ -72,7 +73,7 @@ export async function sourceVideo(
   const span = range ?? clip?.source;
   const length = await localVideoSeconds(path);
   if (!span && /\.(mp4|mov)$/i.test(path)) {
-    return { sec: length, lend: (_signal, work) => work(path) };
+    return { sec: length, lend: (_signal, work) => readUnchanged([source], () => work(path)) };
   }
   try {
     const piece: Piece = { path, ...(span && { span }), version: await versionOf(path) };

@@ -1,5 +1,6 @@
 import { existsSync } from "node:fs";
 import type { WorkerProcess } from "../platform/worker-process.ts";
+import { type MediaFile, readUnchanged, signed } from "../storage/media/read-unchanged.ts";
 import { configuredFeatures, FEATURE_MODELS, type Feature, installedFeatures } from "./features.ts";
 import type { Answers, Asks } from "./host/kinds.ts";
 import type { ModelHostConfig } from "./lane-protocol.ts";
@@ -344,14 +345,26 @@ export class ModelProcess {
   }
 
   async #ask<K extends string>(kind: K, fields: Asks<K>, options?: AskOptions) {
-    return (await this.#workers.request({ ...fields, kind }, options)) as Answers<K>;
+    const ask = () => this.#workers.request({ ...fields, kind }, options);
+    return (await readUnchanged(filesOf(fields), ask)) as Answers<K>;
   }
 
-  /** Who asks for the same at the same time shares one run. */
-  #askOnce<K extends string>(kind: K, fields: Asks<K>, signal: Signal): Promise<Answers<K>> {
-    const request = { ...fields, kind };
-    const key = JSON.stringify(request);
-    const run = (signal: AbortSignal) => this.#workers.request(request, { signal });
+  /** Who asks for the same at the same time shares one run, unless a file was replaced in between. */
+  async #askOnce<K extends string>(kind: K, fields: Asks<K>, signal: Signal): Promise<Answers<K>> {
+    const files = await signed(filesOf(fields));
+    const key = JSON.stringify([kind, fields, files]);
+    const run = (signal: AbortSignal) =>
+      readUnchanged(files, () => this.#workers.request({ ...fields, kind }, { signal }));
     return this.#shared.run(key, run, signal) as Promise<Answers<K>>;
   }
+}
+
+/** The media files that a request has read. Where there are several, they may be named by their signatures. */
+function filesOf(request: object): MediaFile[] {
+  const { path, paths = {}, job } = request as { path?: string; paths?: object; job?: object };
+  return [
+    ...(path === undefined ? [] : [{ path }]),
+    ...Object.entries(paths).map(([sig, path]) => ({ sig, path })),
+    ...(job ? filesOf(job) : []),
+  ];
 }

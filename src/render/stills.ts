@@ -6,6 +6,7 @@ import type { PublicMediaEntry } from "../core/answers/media.ts";
 import { buildFile } from "../platform/files/write-file.ts";
 import { STILL_EXTENSIONS } from "../storage/media/media-kinds.ts";
 import type { LocalMediaRegistry } from "../storage/media/media-registry.ts";
+import { type MediaFile, readUnchanged } from "../storage/media/read-unchanged.ts";
 import { toPublic } from "./public-media.ts";
 
 const NAME_LENGTH = 32;
@@ -22,20 +23,22 @@ type Needs = {
 export function createStills({ folder, registry, vision }: Needs) {
   const making = new Map<string, Promise<void>>();
 
-  async function make(photo: string, still: string) {
+  async function make(photo: MediaFile, still: string) {
     await mkdir(folder, { recursive: true });
-    await buildFile(still, (part) => vision.still(photo, part));
+    await buildFile(still, (part) => readUnchanged([photo], () => vision.still(photo.path, part)));
   }
 
   return async function stillOf(path: string): Promise<PublicMediaEntry | null> {
     const extension = extname(path).slice(1).toLowerCase();
     if (!vision.available || !STILL_EXTENSIONS.includes(extension)) return null;
     const photo = await registry.register(path).catch(() => null);
-    if (!photo?.contentSig) return null;
-    const name = createHash("sha256").update(photo.contentSig).digest("hex").slice(0, NAME_LENGTH);
+    const sig = photo?.contentSig;
+    if (!sig) return null;
+    const name = createHash("sha256").update(sig).digest("hex").slice(0, NAME_LENGTH);
     const still = join(folder, `${name}.jpg`);
     if (!existsSync(still)) {
-      const made = making.get(still) ?? make(path, still).finally(() => making.delete(still));
+      const made =
+        making.get(still) ?? make({ path, sig }, still).finally(() => making.delete(still));
       making.set(still, made);
       await made;
     }

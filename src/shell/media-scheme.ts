@@ -2,13 +2,11 @@ import type { Stats } from "node:fs";
 import { stat } from "node:fs/promises";
 import { scoped } from "../core/log.ts";
 import { originOf } from "../core/navigation.ts";
-import { hexId } from "../core/payloads/fields.ts";
+import { contentSig, hexId } from "../core/payloads/fields.ts";
 import { MEDIA_HOST, MEDIA_SCHEME } from "../core/schemes.ts";
 import { defaultSession } from "../platform/browser/session.ts";
 import { answerFile, streamFile } from "../platform/file-answers.ts";
 import type { SchemeRequest } from "../platform/schemes.ts";
-import { isContentSig } from "../storage/media/content-signature.ts";
-import type { LocalMediaEntry } from "../storage/media/media-registry.ts";
 
 const log = scoped("media");
 
@@ -16,7 +14,14 @@ type Options = {
   isAllowedRequester(origin: string): boolean;
   uiOrigin: string;
 };
-type Entry = Pick<LocalMediaEntry, "path" | "mime" | "size" | "mtimeMs" | "contentSig" | "kept">;
+type Entry = {
+  path: string;
+  mime: string;
+  size: number;
+  mtimeMs: number;
+  contentSig?: string;
+  kept?: true;
+};
 type Registry = {
   peek(handle: string): Entry | null;
   resolve(handle: string): Promise<Entry | null>;
@@ -66,6 +71,8 @@ async function answer(request: SchemeRequest, registry: Registry, options: Optio
     return entry.kept ? pieces : ReadableStream.from(unlessWritten(path, file, pieces));
   });
 }
+
+const isContentSig = (text?: string) => contentSig.safeParse(text).success;
 
 /** The media keep's files are never written again, only their times are. */
 function isSame({ kept, size, mtimeMs }: Entry, file: Stats): boolean {

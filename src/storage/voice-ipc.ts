@@ -4,6 +4,7 @@ import { IPC } from "../core/ipc-table.ts";
 import { stopPageWork, whilePageWorks } from "../core/page-asks.ts";
 import type { VoiceClean } from "../core/payloads/analysis.ts";
 import { send } from "../platform/browser/ipc.ts";
+import { readUnchanged } from "./media/read-unchanged.ts";
 import type { Storage } from "./storage.ts";
 
 /** The process that can clean voices. */
@@ -57,7 +58,9 @@ async function cleanVoice(
   try {
     signal.throwIfAborted();
     const job = { path: source.path, strength, wet, wetOut, mixOut };
-    const made = await lane.cleanVoice(job, progress, signal);
+    const made = await readUnchanged([{ sig, path: source.path }], () =>
+      lane.cleanVoice(job, progress, signal),
+    );
     if (!made) return "no-sound";
     const wav = { type: "audio/wav", lastModified: Date.now() };
     if (wetOut !== null && made.wetMade) {

@@ -134,7 +134,7 @@ async function uploadVoiceSample(
     "content-type": asText(ticket.content_type) || TYPE,
     "cache-control": asText(ticket.cache_control),
   };
-  const { ok, status } = await sendFile(needs, url, file, headers, signal);
+  const { ok, status } = await sendFile(needs, url, { path: file }, headers, signal);
   if (!ok) throw notSent(status);
 
   const label = sliceUtf16Safe(`${name} sample`, MAX_LABEL_LENGTH);

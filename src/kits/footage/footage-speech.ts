@@ -9,6 +9,7 @@ import { writeFileWhole } from "../../platform/files/write-file.ts";
 import type { Logger } from "../../platform/log.ts";
 import { queueByKey } from "../../platform/queue.ts";
 import { withinPatience } from "../../platform/within-patience.ts";
+import { readUnchanged } from "../../storage/media/read-unchanged.ts";
 import { run } from "../../storage/media/run-program.ts";
 import {
   isWhole,
@@ -95,7 +96,7 @@ export class FootageSpeech {
   async recognize(source: SpeechSource, signal: AbortSignal): Promise<SpeechReading> {
     const { from, to, sig } = source;
     const begunAt = performance.now();
-    const heard = await this.#hear(source, signal);
+    const heard = await readUnchanged([source], () => this.#hear(source, signal));
     const isAll = isWhole(source);
     const reading = isAll ? heard : onSourceClock(heard, from, from, to);
     await mkdir(this.#needs.dir, { recursive: true });

@@ -6,6 +6,7 @@ import { scoped } from "../../core/log.ts";
 import { FEATURE_MODELS } from "../../models/features.ts";
 import { folder } from "../../platform/identity.ts";
 import { speechProgramPaths } from "../../shell/app-tools.ts";
+import { readUnchanged } from "../../storage/media/read-unchanged.ts";
 import type { KitNeeds } from "../kit.ts";
 import { isMiss, listedSources } from "../media/media-sources.ts";
 import { FootageSpeech } from "./footage-speech.ts";
@@ -88,7 +89,10 @@ export function footageTools(
         const parts: ToolContent[] = [];
         for (const source of await listedSources(needs, args, ctx, MAX_ASSETS)) {
           if (isMiss(source)) parts.push(...receiptContent(source));
-          else parts.push(...(await readFootage({ ...needs, speech }, source, args, signal)));
+          else {
+            const read = () => readFootage({ ...needs, speech }, source, args, signal);
+            parts.push(...(await readUnchanged([source], read)));
+          }
         }
         return parts;
       },

@@ -1,7 +1,7 @@
-import { createReadStream } from "node:fs";
-import { stat } from "node:fs/promises";
-import { Readable } from "node:stream";
+import { open } from "node:fs/promises";
 import { asRecord } from "../../agents/runtimes/loosely.ts";
+import { contentSigOf, isContentSig } from "../../storage/media/content-signature.ts";
+import { hasChanged, type MediaFile } from "../../storage/media/read-unchanged.ts";
 import type { KitNeeds } from "../kit.ts";
 
 const PIECE_BYTES = 2 ** 20;
@@ -26,23 +26,42 @@ export async function askAccountMedia(
   return { ok, status, answer };
 }
 
-/** Sends a file of any size to the place that the account gave for it. */
+/**
+ * Sends a file of any size to the place that the account gave for it. One that changes meanwhile never
+ * arrives whole: the account would keep it as what it was.
+ */
 export async function sendFile(
   { site }: Pick<Site, "site">,
   url: string,
-  path: string,
+  { path, sig }: MediaFile,
   headers: Record<string, string>,
   signal: AbortSignal,
 ) {
-  const { size } = await stat(path);
-  const range = { end: Math.max(0, size - 1), highWaterMark: PIECE_BYTES };
+  await using file = await open(path);
+  const { size, mtimeMs } = await file.stat();
+  if (isContentSig(sig) && sig !== (await contentSigOf(file))) throw hasChanged(path);
+  let fault: Error | undefined;
+  async function* pieces() {
+    for (let at = 0; at < size; ) {
+      const piece = Buffer.allocUnsafeSlow(Math.min(PIECE_BYTES, size - at));
+      const { bytesRead } = await file.read(piece, 0, piece.length, at);
+      if (bytesRead === 0 || (await file.stat()).mtimeMs !== mtimeMs) {
+        fault = hasChanged(path);
+        throw fault;
+      }
+      yield piece.subarray(0, bytesRead);
+      at += bytesRead;
+    }
+  }
   const response = await site(url, {
     method: "PUT",
     headers: { ...headers, "content-length": String(size) }, // such places take no chunks
-    body: Readable.toWeb(createReadStream(path, range)) as ReadableStream,
+    body: ReadableStream.from(pieces()),
     duplex: "half",
     redirect: "error", // else all of it would be kept in memory, to be sent again
     signal,
+  }).catch((error) => {
+    throw fault ?? error;
   });
   await response.body?.cancel();
   return { ok: response.ok, status: response.status };

@@ -5,6 +5,7 @@ import { roundedTo } from "../../models/runtime/rounded.ts";
 import { SharedRuns } from "../../models/shared-runs.ts";
 import { RecentlyUsed } from "../../platform/recently-used.ts";
 import { probeFile } from "../../storage/media/probe-file.ts";
+import { readUnchanged } from "../../storage/media/read-unchanged.ts";
 import { say } from "../../studio/tool-schemas/builders.ts";
 import type { KitNeeds } from "../kit.ts";
 import { versionOf } from "../media/file-version.ts";
@@ -95,7 +96,8 @@ export function readSound(needs: KitNeeds): LocalTool {
       const args = asRecord(given);
       const sources: object[] = [];
       for (const one of await listedSources(needs, args, ctx)) {
-        sources.push(isMiss(one) ? one : await read(one, args, signal));
+        const heard = isMiss(one) ? one : readUnchanged([one], () => read(one, args, signal));
+        sources.push(await heard);
       }
       const [only] = sources;
       return receiptContent({ ...(sources.length === 1 ? only : { sources }) });

@@ -8,6 +8,7 @@ import type {
 } from "../../agents/tool-server/tool-contract.ts";
 import type { CutOutJob } from "../../models/host/cut-out/cut-out-file.ts";
 import { madeName } from "../../models/quality/made-name.ts";
+import { readUnchanged } from "../../storage/media/read-unchanged.ts";
 import { bool, enumOf, num, obj, say } from "../../studio/tool-schemas/builders.ts";
 import type { KitNeeds } from "../kit.ts";
 import { cancelSchema, waitMsOf, waitSecSchema } from "../media/job-arguments.ts";
@@ -79,11 +80,6 @@ export function cutOut(needs: KitNeeds): LocalTool {
       kind: NAME,
       key,
       async run(report, stop) {
-        if (track && !(await lane.trackObjects(path, track.key, track.job, stop))) {
-          throw new Error(
-            "objects_unavailable: the chosen things could not be followed in this video",
-          );
-        }
         await using scratch = await needs.scratch("vision", "made");
         const cut: CutOutJob = {
           path,
@@ -96,7 +92,14 @@ export function cutOut(needs: KitNeeds): LocalTool {
           objects: track?.key ?? null,
           output,
         };
-        const made = await lane.cutOut(cut, report, stop);
+        const made = await readUnchanged([source], async () => {
+          if (track && !(await lane.trackObjects(path, track.key, track.job, stop))) {
+            throw new Error(
+              "objects_unavailable: the chosen things could not be followed in this video",
+            );
+          }
+          return lane.cutOut(cut, report, stop);
+        });
         const preview = await cutoutPreview(needs, made, cut, stop).catch(() => null);
         const [landed] = await landFiles(needs, ctx, [made.out]);
         const { width, height, fps, frames, durationSec, emptyFrames } = made;

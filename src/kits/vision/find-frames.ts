@@ -9,6 +9,7 @@ import type {
 import { breather } from "../../models/runtime/breather.ts";
 import { sideBySide } from "../../platform/files/side-by-side.ts";
 import { folder } from "../../platform/identity.ts";
+import { readUnchanged } from "../../storage/media/read-unchanged.ts";
 import { arr, bool, int, obj, say, str } from "../../studio/tool-schemas/builders.ts";
 import type { KitNeeds } from "../kit.ts";
 import { cancelSchema, waitMsOf, waitSecSchema } from "../media/job-arguments.ts";
@@ -75,9 +76,10 @@ export function findFrames(needs: KitNeeds): LocalTool {
   async function indexOf(source: Signed, stop: AbortSignal) {
     if (await hasIndex(fileOf(source))) return;
     const { path, kind } = source;
-    const index = await (kind === "image"
-      ? lane.indexStill(path, stop)
-      : lane.indexFrames(path, INDEX_STEP_SEC, INDEX_MAX_FRAMES, stop)
+    const index = await readUnchanged([source], () =>
+      kind === "image"
+        ? lane.indexStill(path, stop)
+        : lane.indexFrames(path, INDEX_STEP_SEC, INDEX_MAX_FRAMES, stop),
     ).catch(() => null); // the others can be searched all the same
     stop.throwIfAborted();
     if (index?.times.length) await writeIndex(fileOf(source), index);

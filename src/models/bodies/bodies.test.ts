@@ -7,6 +7,7 @@ import { setImmediate as nextTurn } from "node:timers/promises";
 import { writeIdleBodyGraphs } from "../../../tests/body-graphs.ts";
 import { startLane } from "../../../tests/lanes.ts";
 import { mediaFolder } from "../../../tests/made-media.ts";
+import { contentSigForFile } from "../../storage/media/content-signature.ts";
 import { type BodyScanChunk, emptyChunk } from "../body-scan-chunk.ts";
 import type { BodyJob } from "../host/bodies/scan-body.ts";
 import { Bodies } from "./bodies.ts";
@@ -31,6 +32,18 @@ async function bodiesWith(scan: Scan = async (_path, job) => emptyChunk({ ...job
   });
   return { bodies, jobs, dir: temp.path, [Symbol.asyncDispose]: () => temp[Symbol.asyncDispose]() };
 }
+
+test("how people move in a new film isn't kept for the one that it has replaced", async () => {
+  await using at = await bodiesWith();
+  const path = join(at.dir, "film.mp4");
+  await writeFile(path, "first");
+  const first = { ...film(20), path, sig: await contentSigForFile(path) };
+  await at.bodies.scanOne(first, 0, () => {}, signal);
+  await writeFile(path, "the final cut");
+  const scanning = at.bodies.scanOne(first, 1, () => {}, signal);
+  await assert.rejects(scanning, { message: "film.mp4 changed while it was read: try again" });
+  assert.equal(await at.bodies.missing(first, 0, 20), 1);
+});
 
 test("a range needs the pieces that it touches", async () => {
   await using at = await bodiesWith();

@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { faultMessage } from "../../core/log.ts";
 import { writeFileWhole } from "../../platform/files/write-file.ts";
 import { queueByKey } from "../../platform/queue.ts";
+import { readUnchanged } from "../../storage/media/read-unchanged.ts";
 import {
   BODY_SCAN_REV,
   type BodyFrame,
@@ -135,7 +136,7 @@ export class Bodies {
       const left = Math.ceil((durationSec - from) / BODY_STEP - SLACK);
       const count = still ? 1 : Math.min(FRAMES_PER_CHUNK, Math.max(1, left));
       const job = { from, step: BODY_STEP, count, ...(still && { still }) };
-      const chunk = await scan(path, job, progress, stop);
+      const chunk = await readUnchanged([{ sig, path }], () => scan(path, job, progress, stop));
       if (!chunk) return null;
       try {
         await mkdir(dir, { recursive: true });

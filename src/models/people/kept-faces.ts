@@ -6,6 +6,7 @@ import { z } from "zod";
 import { parse } from "../../platform/files/read-files.ts";
 import { writeFileWhole } from "../../platform/files/write-file.ts";
 import { queueByKey } from "../../platform/queue.ts";
+import { readUnchanged } from "../../storage/media/read-unchanged.ts";
 import type { FaceScan } from "../host/faces/scan-faces.ts";
 import { FACE_SIZE } from "../runtime/faces/align-face.ts";
 import { thousandths } from "../runtime/rounded.ts";
@@ -121,7 +122,7 @@ export class KeptFaces {
     const tell = (fraction: number) => {
       for (const progress of this.#watching.get(sig) ?? []) progress(fraction);
     };
-    const found = await scan(path, still, tell, signal);
+    const found = await readUnchanged([{ sig, path }], () => scan(path, still, tell, signal));
     if (!found) return null;
     const { durationSec, stepSec, frames } = found;
     const tracks = await Promise.all(

@@ -9,6 +9,7 @@ import { send } from "../../platform/browser/ipc.ts";
 import { folderBeside } from "../../platform/files/folder-beside.ts";
 import { makeFolders, makeUnderFreeName, moveToNew } from "../../platform/files/new-files.ts";
 import { pace } from "../../platform/pace.ts";
+import { readUnchanged } from "../../storage/media/read-unchanged.ts";
 import { GENERATED_DIR, makeFolder } from "../../storage/project/project-layout.ts";
 import type { ModelProcess } from "../model-process.ts";
 import { MAX_UPSCALE_SIZE } from "../runtime/quality/limits.ts";
@@ -61,7 +62,9 @@ async function improve(
   await using work = await folderBeside(folder, "improving-");
   const stretch = { from: Math.max(0, from), to: Math.min(to, source.duration) };
   const job = { path: film.path, out: join(work.path, name), op: OP_OF[mode], ...stretch };
-  const made = await lane.improveVideo({ ...job, ...settings }, progress, signal);
+  const made = await readUnchanged([{ sig, path: film.path }], () =>
+    lane.improveVideo({ ...job, ...settings }, progress, signal),
+  );
   const path = await makeUnderFreeName(folder, name, async (free) => {
     await moveToNew(made.out, free);
     return free;

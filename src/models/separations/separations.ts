@@ -5,6 +5,7 @@ import { faultMessage } from "../../core/log.ts";
 import { STEMS } from "../../core/stems.ts";
 import { pace } from "../../platform/pace.ts";
 import type { MediaStore } from "../../storage/media/media-keep.ts";
+import { readUnchanged } from "../../storage/media/read-unchanged.ts";
 
 const TELL_EVERY_MS = 250;
 const MAX_RUNNING_PROGRESS = 0.99;
@@ -194,7 +195,9 @@ export class Separations {
     try {
       for (const [output, key] of keys) outs[output] = await store.reserve(key);
       stop.signal.throwIfAborted();
-      const made = await run({ path, outs }, progress, stop.signal);
+      const made = await readUnchanged([{ sig, path }], () =>
+        run({ path, outs }, progress, stop.signal),
+      );
       if (!made) throw new Error("no_sound: this media has no sound to separate");
       const lastModified = Date.now();
       for (const [output, key] of keys) {

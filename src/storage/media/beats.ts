@@ -4,6 +4,7 @@ import { join } from "node:path";
 import type { BeatAnalysis } from "../../core/answers/analysis.ts";
 import { faultMessage } from "../../core/log.ts";
 import { writeFileWhole } from "../../platform/files/write-file.ts";
+import { readUnchanged } from "./read-unchanged.ts";
 
 /** Part of each file's name too, so that results of another revision are never met. */
 const BEATS_REV = "1";
@@ -108,7 +109,9 @@ export class Beats {
     const onProgress = (fraction: number) => {
       run.progress = Math.max(run.progress, Math.min(fraction, MAX_RUNNING_PROGRESS));
     };
-    const analysis = await this.#needs.run(path, onProgress, run.stop.signal);
+    const analysis = await readUnchanged([{ sig, path }], () =>
+      this.#needs.run(path, onProgress, run.stop.signal),
+    );
     if (!analysis) return null;
 
     await mkdir(dir, { recursive: true });

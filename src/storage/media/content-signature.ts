@@ -12,6 +12,10 @@ const MAX_WHOLE_BYTES = 5 * SLICE_BYTES;
  */
 export async function contentSigForFile(path: string): Promise<string> {
   await using file = await open(path);
+  return await contentSigOf(file);
+}
+
+export async function contentSigOf(file: FileHandle): Promise<string> {
   const { size } = await file.stat();
   const slices = await Promise.all(
     slicesOf(size).map(([start, length]) => readSlice(file, start, length)),

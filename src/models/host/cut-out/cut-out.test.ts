@@ -303,7 +303,10 @@ test("a film whose disk is pulled out isn't taken for a shorter one", async () =
   const people = async () => rm(path, { force: true }).then(() => null);
   const job = { ...JOB, path, out: `${folder}/cut.webm` };
   const cut = cutOutFile(tools(people), job, () => {}, new AbortController().signal);
-  await assert.rejects(cut, /away\.mkv went away while it was read: connect its disk/);
+  await assert.rejects(
+    cut,
+    /away\.mkv went away while it was read: put it back or connect its disk/,
+  );
   assert.deepEqual(await readdir(folder), []);
 });
 

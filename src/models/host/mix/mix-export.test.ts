@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { spawnSync } from "node:child_process";
-import { readdirSync } from "node:fs";
+import { existsSync, readdirSync, renameSync } from "node:fs";
 import { readFile, rm, truncate } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { after, before, test } from "node:test";
@@ -303,6 +303,17 @@ test("a take whose disk is pulled out isn't silent from there on", async () => {
   };
   const asked = lane.mixExport(plan, { [take]: take }, media.path("silent.f32"), pullOut);
   await assert.rejects(asked, /away\.wav went away/);
+});
+
+test("no film has one half of its sound from a take and one from what took its place", async () => {
+  const take = await media.make("replaced.wav", "-f", "lavfi", "-i", "sine=d=60");
+  const other = await media.make("other.wav", "-f", "lavfi", "-i", "sine=f=880:d=60");
+  // Backwards, each piece is read by itself.
+  const segs = [0, 1, 2, 3].map((part) => piece(part * 15, 45 - part * 15, 15));
+  const plan = { totalSec: 60, segs, sources: { take }, clips: [], tones: [] };
+  const replace = () => existsSync(other) && renameSync(other, take);
+  const mixing = lane.mixExport(plan, { [take]: take }, media.path("half.f32"), replace);
+  await assert.rejects(mixing, { message: "replaced.wav changed while it was read: try again" });
 });
 
 test("what can't be mixed says why", async () => {

@@ -1,11 +1,11 @@
 import { access, readFile, utimes } from "node:fs/promises";
-import { basename, join } from "node:path";
+import { join } from "node:path";
 import type { MaskReading, ObjectTracks } from "../../../core/answers/scans.ts";
 import { messageOf } from "../../../platform/because.ts";
 import { makeFolders } from "../../../platform/files/new-files.ts";
 import { writeFileWhole } from "../../../platform/files/write-file.ts";
 import { breather } from "../../runtime/breather.ts";
-import { stateOf } from "../../runtime/films/file-state.ts";
+import { checkUnchanged, stateOf } from "../../runtime/films/file-state.ts";
 import { INSIDE, maskAt, readMask, unionMask } from "./masks.ts";
 import { decodeMattes, encodeMattes, frameIndex, type MattePack, maskOf } from "./matte-pack.ts";
 import type { TrackJob } from "./plan-track.ts";
@@ -123,10 +123,11 @@ export class MatteStore {
     const settle = (frame: number, pack: MattePack) => run.settle(frame, pack);
     const before = stateOf(path);
     const pack = await trackObjects(this.#tools, path, job, settle, progress, signal);
-    const after = stateOf(path); // null is fine: it went away when all of it had been read
-    if (after && after !== before) {
+    try {
+      checkUnchanged(path, before);
+    } catch (error) {
       this.#drop(key);
-      throw new Error(`${basename(path)} changed while things were followed in it: try again`);
+      throw error;
     }
     const summary = summarize(pack, job);
     this.#keep(key, pack);

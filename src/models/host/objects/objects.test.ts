@@ -111,7 +111,7 @@ test("masks of a film that another one replaces meanwhile aren't kept", async ()
   await copyFile(film, path);
   const other = filmHidingThing(media.path("other.mp4"), { returns: false });
   const tracked = store.track(key, path, marked([0.4]), ignore, signal);
-  const refused = assert.rejects(tracked, /replaced\.mp4 changed while things were followed/);
+  const refused = assert.rejects(tracked, /replaced\.mp4 changed while it was read/);
   await store.frame(key, 0.5);
   await rename(other, path);
   await refused;

@@ -1,5 +1,5 @@
 import { statSync } from "node:fs";
-import { basename } from "node:path";
+import { hasChanged } from "../../../storage/media/read-unchanged.ts";
 
 /** Tells a file from another one that has taken its place. */
 export function stateOf(path: string): string | null {
@@ -15,5 +15,5 @@ export function stateOf(path: string): string | null {
 export function checkUnchanged(path: string, before: string | null) {
   const after = stateOf(path); // null is fine: it went away when all of it had been read
   if (after === null || after === before) return;
-  throw new Error(`${basename(path)} changed while it was read: try again`);
+  throw hasChanged(path);
 }

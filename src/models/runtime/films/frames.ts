@@ -1,5 +1,5 @@
 import { existsSync } from "node:fs";
-import { basename } from "node:path";
+import { wentAway } from "../../../storage/media/read-unchanged.ts";
 import { giveBack } from "../give-back.ts";
 import { mediaAddon, type VideoHandle } from "../media-engine.ts";
 import { readOutput } from "../program-output.ts";
@@ -78,9 +78,7 @@ export async function framesEvery(
  */
 export function checkEnd(path: string, count: number, wanted: number) {
   if (count >= wanted || existsSync(path)) return;
-  throw new Error(
-    `${basename(path)} went away while it was read: connect its disk, then try again`,
-  );
+  throw wentAway(path);
 }
 
 export function squareFramesEvery(

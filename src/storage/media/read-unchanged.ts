@@ -1,0 +1,64 @@
+import { stat } from "node:fs/promises";
+import { basename } from "node:path";
+import { contentSigForFile, isContentSig } from "./content-signature.ts";
+
+/** A media file, and the content signature by which it was found, if it was. */
+export type MediaFile = { path: string; sig?: string };
+type Look = { path: string; state: string; sig: string };
+
+/**
+ * Runs what reads media files. It fails when one of them has changed meanwhile, or since it was found: what
+ * came of it may be half of each, or would be kept as the other's.
+ */
+export async function readUnchanged<T>(files: MediaFile[], read: () => Promise<T>): Promise<T> {
+  const before = await Promise.all(files.map(lookAt));
+  for (const [at, { path, sig }] of files.entries()) {
+    const found = before[at];
+    if (found && isContentSig(sig) && found.sig !== sig) throw hasChanged(path);
+  }
+  const looks = before.filter((look) => look !== null);
+  const result = await read().catch(async (error) => {
+    await checkAll(looks, { mustExist: true });
+    throw error;
+  });
+  // What is deleted once all of it has been read does no harm.
+  await checkAll(looks, { mustExist: result === null });
+  return result;
+}
+
+/** The same files with their content signatures, where they can be read. */
+export async function signed(files: MediaFile[]): Promise<MediaFile[]> {
+  const looks = await Promise.all(files.map(lookAt));
+  return files.map((file, at) => ({ ...file, ...(looks[at] && { sig: looks[at].sig }) }));
+}
+
+async function checkAll(looks: Look[], { mustExist }: { mustExist: boolean }) {
+  for (const { path, state, sig } of looks) {
+    const now = await stateOf(path).catch(() => null);
+    if (!now && mustExist) throw wentAway(path);
+    if (!now || now === state) continue;
+    // Only the times may be others: by them the media keep notes when a file was last used.
+    if ((await lookAt({ path }))?.sig !== sig) throw hasChanged(path);
+  }
+}
+
+async function lookAt({ path }: MediaFile): Promise<Look | null> {
+  try {
+    return { path, state: await stateOf(path), sig: await contentSigForFile(path) };
+  } catch {
+    return null; // whoever reads it says so
+  }
+}
+
+async function stateOf(path: string): Promise<string> {
+  const { ino, size, mtimeMs } = await stat(path);
+  return [ino, size, mtimeMs].join();
+}
+
+export const hasChanged = (path: string) =>
+  new Error(`${basename(path)} changed while it was read: try again`);
+
+export const wentAway = (path: string) =>
+  new Error(
+    `${basename(path)} went away while it was read: put it back or connect its disk, then try again`,
+  );
