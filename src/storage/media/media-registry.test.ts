@@ -1,5 +1,14 @@
 import assert from "node:assert/strict";
-import { mkdtempDisposable, readFile, rm, symlink, utimes, writeFile } from "node:fs/promises";
+import {
+  mkdir,
+  mkdtempDisposable,
+  readFile,
+  rename,
+  rm,
+  symlink,
+  utimes,
+  writeFile,
+} from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { test } from "node:test";
@@ -52,6 +61,27 @@ test("a film is found by its content after a restart, also once it is rewritten"
 
   await assert.rejects(later.register(folder.at("gone.mp4")), { code: "ENOENT" });
   await assert.rejects(later.register(folder.at(".")), /^Error: not a file: /);
+});
+
+test("films on a disk that is connected elsewhere are found there, by the names that pages have", async () => {
+  await using folder = await openFolder();
+  const registry = folder.registry();
+  for (const name of ["media/usb/Day 1", "media/other/Day 1"])
+    await mkdir(folder.at(name), { recursive: true });
+  await folder.write("media/other/Day 1/a.mp4", "another film");
+  const films = [];
+  for (const name of ["a.mp4", "b.mp4"]) {
+    films.push(
+      await registry.register(await folder.write(`media/usb/Day 1/${name}`, `film ${name}`)),
+    );
+  }
+  await rename(folder.at("media/usb"), folder.at("media/usb1"));
+  await mkdir(folder.at("media/usb")); // it often stays
+  for (const { handle, name, contentSig = "" } of films) {
+    const found = await registry.originalBySig(contentSig, false);
+    assert.deepEqual([found?.handle, found?.path], [handle, folder.at(`media/usb1/Day 1/${name}`)]);
+    assert.equal((await registry.resolve(handle))?.contentSig, contentSig);
+  }
 });
 
 test("a change writes the file by itself, and an unusable file starts an empty list", async () => {

@@ -8,6 +8,7 @@ import { CONTENT_SIG_PREFIX, contentSigForFile, sigSize } from "./content-signat
 import { isHandle, newHandle } from "./media-handle.ts";
 import type { FoundMedia } from "./media-keep.ts";
 import { mimeFor } from "./media-kinds.ts";
+import { MovedFiles } from "./moved-files.ts";
 
 const FILE_VERSION = 1;
 const WRITE_DELAY_MS = 500;
@@ -41,6 +42,7 @@ export class LocalMediaRegistry {
   #byPath = new Map<string, string>();
   /** Handles by signature, the one last put at the end. Unsigned entries are under "". */
   #bySig = new Map<string, Set<string>>();
+  #movedFiles = new MovedFiles();
   /** One look at a file at a time, so that no look undoes what a later one saw. */
   #inTurn = queueByKey();
   #timer: NodeJS.Timeout | undefined;
@@ -112,14 +114,18 @@ export class LocalMediaRegistry {
       (await this.#known(sig, () => true)) ??
       (await this.#fromKeep(sig)) ??
       (await this.fromProjects(sig)) ??
-      (await this.#fromUnsigned(sig))
+      (await this.#fromUnsigned(sig)) ??
+      (await this.#moved(sig))
     );
   }
 
   /** The creator's own file, not one of the media keep's. */
   async originalBySig(sig: string, askProjects = true): Promise<LocalMediaEntry | null> {
-    const known = await this.#known(sig, (entry) => !entry.kept);
-    return known ?? (askProjects ? this.fromProjects(sig) : null);
+    return (
+      (await this.#known(sig, (entry) => !entry.kept)) ??
+      (askProjects ? await this.fromProjects(sig) : null) ??
+      (await this.#moved(sig))
+    );
   }
 
   async fromProjects(sig: string): Promise<LocalMediaEntry | null> {
@@ -199,6 +205,22 @@ export class LocalMediaRegistry {
       if (!accepts(entry)) continue;
       const now = await this.resolve(entry.handle);
       if (now?.contentSig === sig && accepts(now)) return now;
+    }
+    return null;
+  }
+
+  /** A file that went with its folder: its entry leads there from now on. */
+  async #moved(sig: string): Promise<LocalMediaEntry | null> {
+    const isIt = async (path: string) =>
+      (await stat(path)).size === sigSize(sig) && (await contentSigForFile(path)) === sig;
+    for (const { handle, kept, path: former } of this.#allWith(sig)) {
+      const found = kept ? null : await this.#movedFiles.find(former, isIt);
+      const entry = this.#entries.get(handle);
+      if (!found || !entry) continue;
+      const path = await realpath(found);
+      if (this.#at(path)) return this.register(path);
+      const { mtimeMs } = await stat(path);
+      return this.#put({ ...entry, path, mtimeMs, lastAccessAt: Date.now() });
     }
     return null;
   }
