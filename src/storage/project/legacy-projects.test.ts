@@ -81,3 +81,34 @@ test("two old projects with one id both stay", async () => {
   );
   assert.deepEqual([id, comp.folder], [copy?.id, join(root, "Copy of Trip")]);
 });
+
+test("an old project that another computer fills and works on loses no timeline", async () => {
+  await using temp = await mkdtempDisposable(join(tmpdir(), "tavren-legacy-"));
+  const root = join(temp.path, "Videos");
+  const dataRoot = join(temp.path, "projects");
+  const folder = join(root, "Trip");
+  const saved = (updatedAt: number) => JSON.stringify({ updatedAt, comp: { cut: updatedAt } });
+  const arrive = (name: string, text: string) => writeFile(join(folder, name), text);
+  const projects = new ProjectFolders({ root, dataRoot, trash: async () => {}, log: assert.fail });
+  const open = async () => {
+    await projects.list();
+    return JSON.parse(String(await projects.read("trip", "project")))?.comp;
+  };
+
+  await mkdir(join(folder, "media"), { recursive: true });
+  const manifest = JSON.stringify({ format: "tavren-project", id: "trip" });
+  await arrive("project.json", manifest);
+  assert.equal(await open(), undefined);
+  await arrive("timeline.json", saved(1));
+  assert.deepEqual(await open(), { cut: 1 });
+
+  for (const [updatedAt, cut] of [
+    [3, 3],
+    [2, 3],
+  ] as const) {
+    await arrive("project.json", manifest);
+    await arrive("timeline.json", saved(updatedAt));
+    assert.deepEqual(await open(), { cut });
+  }
+  assert.deepEqual(await projects.checkpoints("trip"), [{ cut: 1 }, { cut: 2 }]);
+});

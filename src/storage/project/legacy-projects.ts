@@ -3,14 +3,23 @@ import { basename, join } from "node:path";
 import { isRecord } from "../../core/payloads/fields.ts";
 import { namesIn, nullIfGone, parse, readText } from "../../platform/files/read-files.ts";
 import { writeFileWhole } from "../../platform/files/write-file.ts";
+import { HISTORY_DIR, keepCheckpoint } from "./checkpoints.ts";
 import {
   keepOldManifest,
   MANIFEST_FILE,
   manifestAt,
+  type Project,
   type ProjectManifest,
   writeManifest,
 } from "./project-manifest.ts";
-import { LISTING_FILE, TIMELINE_FILE, withoutRetired } from "./project-parts.ts";
+import {
+  fullAt,
+  LISTING_FILE,
+  splitTimeline,
+  store,
+  TIMELINE_FILE,
+  withoutRetired,
+} from "./project-parts.ts";
 
 const HIDDEN_DIR = ".tavren";
 const CHATS_DIR = "chats";
@@ -29,7 +38,7 @@ type Needs = {
  * was interrupted goes on at the next call: the old files go last.
  */
 export async function migrateLegacy(needs: Needs) {
-  const projects = await legacyProjects(needs.root);
+  const projects = await legacyProjects(needs);
   if (projects.length === 0) return;
   await mkdir(needs.dataRoot, { recursive: true });
   const takenIds = new Set(await readdir(needs.dataRoot));
@@ -52,7 +61,7 @@ export async function migrateLegacy(needs: Needs) {
           await writeManifest(project.folder, project.manifest);
         }
         takenIds.add(project.manifest.id);
-        await migrateOne(project, join(needs.dataRoot, project.manifest.id), needs.now());
+        await migrateOne(project, join(needs.dataRoot, project.manifest.id), needs);
       } catch (error) {
         const { message } = error as Error;
         needs.log(`legacy project ${name} was not moved into app data: ${message}`);
@@ -61,13 +70,28 @@ export async function migrateLegacy(needs: Needs) {
   }
 }
 
-async function legacyProjects(root: string): Promise<LegacyProject[]> {
+async function legacyProjects({ root, dataRoot }: Needs): Promise<LegacyProject[]> {
   const found: LegacyProject[] = [];
+  const late: string[] = [];
   for (const entry of (await readdir(root, { withFileTypes: true }).catch(nullIfGone)) ?? []) {
     if (!entry.isDirectory() || entry.name.startsWith(".")) continue;
     const folder = join(root, entry.name);
     const manifest = await manifestAt(folder).catch(() => null);
     if (manifest) found.push({ folder, manifest });
+    else if (await lstat(join(folder, TIMELINE_FILE)).catch(() => null)) late.push(folder);
+  }
+  return late.length ? [...found, ...(await withoutTimeline(late, dataRoot))] : found;
+}
+
+/** Where a folder is filled from another computer, a timeline may come when its project has moved out. */
+async function withoutTimeline(folders: string[], dataRoot: string): Promise<LegacyProject[]> {
+  const found: LegacyProject[] = [];
+  for (const id of await namesIn(dataRoot)) {
+    const manifest = await manifestAt(join(dataRoot, id)).catch(() => null);
+    const folder = folders.find((one) => basename(one) === manifest?.folder);
+    if (!manifest || !folder) continue;
+    const timeline = await lstat(join(dataRoot, id, TIMELINE_FILE)).catch(nullIfGone);
+    if (!timeline) found.push({ folder, manifest });
   }
   return found;
 }
@@ -87,8 +111,10 @@ async function isOfAnother(stateFolder: string, name: string): Promise<boolean> 
   return manifest !== null && manifest.folder !== name;
 }
 
-async function migrateOne({ folder, manifest }: LegacyProject, stateFolder: string, now: number) {
+async function migrateOne(project: LegacyProject, stateFolder: string, { now, log }: Needs) {
+  const { folder, manifest } = project;
   await mkdir(stateFolder, { recursive: true });
+  await mergeLater({ ...project, id: manifest.id, stateFolder }, now(), log);
   for (const name of await namesIn(join(folder, HIDDEN_DIR))) {
     if (name === "captions.json") continue;
     await copyMissing(join(folder, HIDDEN_DIR, name), join(stateFolder, name));
@@ -99,13 +125,27 @@ async function migrateOne({ folder, manifest }: LegacyProject, stateFolder: stri
   await giveId(join(stateFolder, LISTING_FILE), manifest.id);
 
   const stored = await manifestAt(stateFolder);
-  if (!stored) await keepOldManifest(stateFolder, now);
+  if (!stored) await keepOldManifest(stateFolder, now());
   const names = { id: manifest.id, folder: basename(folder) };
   await writeManifest(stateFolder, { ...(stored ?? manifest), ...names });
 
   for (const name of [TIMELINE_FILE, CHATS_DIR, HIDDEN_DIR, MANIFEST_FILE]) {
     await rm(join(folder, name), { recursive: true, force: true });
   }
+}
+
+/**
+ * Another computer that still has an earlier version may have gone on with a project. What was saved last
+ * counts, and the other timeline is kept among the earlier ones.
+ */
+async function mergeLater(project: Project, now: number, log: Needs["log"]) {
+  const theirs = parse(await readText(join(project.folder, TIMELINE_FILE)));
+  const own = await fullAt(project, log);
+  if (!isRecord(theirs) || !own || theirs.updatedAt === own.updatedAt) return;
+  const isNewer = Number(theirs.updatedAt) > Number(own.updatedAt ?? 0);
+  const mark = { at: now, turnAt: 0 };
+  await keepCheckpoint(join(project.stateFolder, HISTORY_DIR), isNewer ? own : theirs, mark);
+  if (isNewer) await store(project, splitTimeline(theirs), log);
 }
 
 async function copyMissing(source: string, target: string) {
