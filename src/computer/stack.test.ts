@@ -347,6 +347,13 @@ test("a press with the real pointer reaches no wallet, and not the studio's own 
       windows.unshift({ ...about, id: "w-9", bounds: { ...covers, width: 300 } });
     });
   assert.match(String((await call("computer_act", focus)).refused), refusal("Chromium"));
+
+  // Where nobody can tell what lies over it, nothing is pressed either.
+  at.desktop.change(({ windows }) => {
+    const note = windows[1]?.elements.find(({ ref }) => ref === focus.ref);
+    if (note) note.isBusy = true;
+  });
+  assert.match(String((await call("computer_act", focus)).refused), /^TIMEOUT/);
   assert.equal(at.desktop.element("@s1:e3")?.clicks, undefined);
 });
 

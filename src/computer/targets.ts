@@ -24,7 +24,7 @@ const LIST_MS = 6000;
 const LAST_LIST_MS = 7000;
 const PROPERTY_MS = 4000;
 /** What tells how grave a step on a control is. */
-const TELLING = new Set(["role", "text"]);
+const TELLING = ["role", "text"];
 
 type Needs = {
   runner: AgentDesktopRunner;
@@ -186,13 +186,13 @@ export function createTargets(needs: Needs) {
    * Reads properties of an element; undefined for what can't be read. What a busy computer doesn't say in
    * time may still be "Pay now", and isn't taken for harmless.
    */
-  function reader(ref: string, sessionId: string, signal: AbortSignal) {
+  function reader(ref: string, sessionId: string, signal: AbortSignal, telling = TELLING) {
     const options = { sessionId, timeoutMs: PROPERTY_MS, signal };
     return (property: string): Promise<unknown> =>
       runner.exec(["get", ref, "--property", property], options).then(
         ({ data }) => data,
         (error) => {
-          if (error.code === "TIMEOUT" && TELLING.has(property)) throw error;
+          if (error.code === "TIMEOUT" && telling.includes(property)) throw error;
         },
       );
   }
@@ -203,7 +203,7 @@ export function createTargets(needs: Needs) {
     { sessionId }: ToolContext,
     signal: AbortSignal,
   ): Promise<Bounds | null> {
-    return boxIn(await reader(ref, sessionId, signal)("bounds"));
+    return boxIn(await reader(ref, sessionId, signal, ["bounds"])("bounds"));
   }
 
   /** What a ref points to. What the chat hasn't seen yet is asked for. */

@@ -130,7 +130,8 @@ export function actTool(needs: SharedNeeds): LocalTool {
       const isOnElement = needsRef(action);
       const isFilmed =
         !headed && isOnElement && (recorderService?.hasActiveRecording(sessionId) ?? false);
-      const bounds = seen.bounds ?? (isFilmed ? await targets.placeOf(ref, ctx, signal) : null);
+      const look = () => targets.placeOf(ref, ctx, signal).catch(() => null);
+      const bounds = seen.bounds ?? (isFilmed ? await look() : null);
       const step = {
         chatId: sessionId,
         target,
