@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { mkdtempDisposable, readdir, readFile } from "node:fs/promises";
+import { mkdtempDisposable, readdir, readFile, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { test } from "node:test";
@@ -20,6 +20,18 @@ test("a record is stored whole, and a bad one changes nothing", async () => {
   assert.throws(() => store.set({ title: 5 } as never), z.ZodError);
   assert.deepEqual(store.get(), { title: "untitled", marks: [3] });
   assert.deepEqual(new JsonStore(file, Notes, { title: "" }).get(), store.get());
+});
+
+test("what only another version can read is kept when this one writes", async () => {
+  await using temp = await mkdtempDisposable(join(tmpdir(), "json-store-"));
+  const file = join(temp.path, "notes.json");
+  const newer = '{"title":{"en":"Trip"}}';
+  await writeFile(file, newer);
+  const store = new JsonStore(file, Notes, { title: "" });
+  for (const title of ["Lake", "Sea"]) store.set({ title });
+  const kept = (await readdir(temp.path)).filter((name) => name !== "notes.json");
+  assert.equal(kept.length, 1);
+  assert.equal(await readFile(join(temp.path, String(kept[0])), "utf8"), newer);
 });
 
 test("a full disk leaves the stored record as it was", async (t) => {

@@ -1,6 +1,7 @@
-import { mkdirSync, readFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync } from "node:fs";
 import { dirname } from "node:path";
 import type { z } from "zod";
+import { keepDamagedNow } from "../platform/files/keep-damaged.ts";
 import { writeFileWholeNow } from "../platform/files/write-file.ts";
 
 /** One small record in a JSON file: read once, checked by its schema, replaced whole on a change. */
@@ -8,11 +9,15 @@ export class JsonStore<T extends object> {
   #file: string;
   #schema: z.ZodType<T>;
   #value: T;
+  /** The file holds what this version can't read, perhaps since a newer one has written it. */
+  #isForeign: boolean;
 
   constructor(file: string, schema: z.ZodType<T>, defaults: T) {
     this.#file = file;
     this.#schema = schema;
-    this.#value = read(file, schema, defaults) ?? structuredClone(defaults);
+    const found = read(file, schema, defaults);
+    this.#isForeign = found === null && existsSync(file);
+    this.#value = found ?? structuredClone(defaults);
   }
 
   get(): T {
@@ -32,6 +37,8 @@ export class JsonStore<T extends object> {
   #write() {
     try {
       mkdirSync(dirname(this.#file), { recursive: true });
+      if (this.#isForeign) keepDamagedNow(this.#file);
+      this.#isForeign = false;
       writeFileWholeNow(this.#file, JSON.stringify(this.#value, null, 2));
     } catch {
       // The file keeps what it had; the new record holds until the process ends.

@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { mkdtempDisposable, readdir, readFile, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { DatabaseSync } from "node:sqlite";
 import { test } from "node:test";
 import { CacheStore } from "./studio-cache.ts";
 
@@ -31,6 +32,23 @@ test("what pages cached is there after a restart, as they gave it", async () => 
   assert.equal(later.get("asr:two"), false);
   assert.equal(later.get("gone"), undefined);
   later.close();
+});
+
+test("a cache that another version has written is no fault", async () => {
+  await using temp = await mkdtempDisposable(join(tmpdir(), "tavren-cache-"));
+  const file = join(temp.path, "kv.sqlite");
+  const cache = new CacheStore(file);
+  cache.set("asr:one", ["said"]);
+  cache.close();
+  const other = new DatabaseSync(file);
+  other.exec("UPDATE entries SET value = x'ff7f'");
+  assert.equal(cache.get("asr:one"), undefined);
+  cache.close();
+  other.exec("ALTER TABLE entries RENAME COLUMN updated_at TO used_at");
+  other.close();
+  cache.set("asr:one", ["said again"]);
+  assert.deepEqual(cache.get("asr:one"), ["said again"]);
+  cache.close();
 });
 
 test("a damaged cache makes room for a new one", async () => {

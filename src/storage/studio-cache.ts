@@ -4,8 +4,8 @@ import { DatabaseSync } from "node:sqlite";
 import { deserialize, serialize } from "node:v8";
 import { scoped } from "../core/log.ts";
 
-/** SQLite's codes for a damaged file and for one that is no database. */
-const DAMAGED = [11, 26];
+/** SQLite's codes for tables of another version, for a damaged file and for one that is no database. */
+const UNUSABLE = [1, 11, 26];
 
 /** What editor pages have computed and want to find again after a restart. */
 export class CacheStore {
@@ -20,7 +20,11 @@ export class CacheStore {
     const row = this.#ask((database) =>
       database.prepare("SELECT value FROM entries WHERE key = ?").get(key),
     );
-    return row && deserialize(row.value as Uint8Array);
+    try {
+      return row && deserialize(row.value as Uint8Array);
+    } catch {
+      return undefined; // a newer version writes values in another way
+    }
   }
 
   set(key: string, value: unknown) {
@@ -55,12 +59,14 @@ export class CacheStore {
     try {
       return question(this.#open());
     } catch (error) {
-      if (!DAMAGED.includes((error as { errcode?: number }).errcode ?? 0)) throw error;
+      if (!UNUSABLE.includes((error as { errcode?: number }).errcode ?? 0)) throw error;
       this.close();
       const keptAs = `${this.#file}.damaged`;
       renameSync(this.#file, keptAs);
       for (const rest of ["-wal", "-shm"]) rmSync(`${this.#file}${rest}`, { force: true });
-      scoped("cache").warn(`${this.#file} is damaged: it is kept as ${keptAs}, a new one begins`);
+      scoped("cache").warn(
+        `${this.#file} can't be used: it is kept as ${keptAs}, a new one begins`,
+      );
       return question(this.#open());
     }
   }

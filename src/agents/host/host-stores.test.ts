@@ -97,6 +97,21 @@ test("only sessions that have ended are forgotten, the oldest first", async () =
   assert.deepEqual([kept.length, kept[0]?.createdAt, gone], [200, 201, [3, 4]]);
 });
 
+test("an agent that only a newer version knows costs no other its conversations", async () => {
+  await using temp = await tempFolder();
+  const file = join(temp.path, "sessions.json");
+  const known = { sessionId: "s1", agentId: "codex", projectId: "p1", mode: "edit", createdAt: 1 };
+  const newer = { ...known, sessionId: "s2", agentId: "newer" };
+  const projects = { p1: { agentId: "newer" }, p2: { agentId: "claude" } };
+  await writeFile(file, JSON.stringify({ projects, sessions: { s1: known, s2: newer } }));
+  const store = new AgentSessionStore(file);
+  assert.deepEqual(store.sessionsFor("p1"), [known]);
+  assert.deepEqual(
+    [store.projectPrefs("p1"), store.projectPrefs("p2")?.agentId],
+    [undefined, "claude"],
+  );
+});
+
 test("sessions of a studio that was killed don't push out newer conversations", async () => {
   await using temp = await tempFolder();
   const file = join(temp.path, "sessions.json");

@@ -24,9 +24,19 @@ const SessionRecord = z.object({
   createdAt: z.number(),
   endedAt: z.number().optional(),
 });
+/** Leaves out what doesn't pass, as of an agent that only a newer version knows. */
+const recordOf = <T>(item: z.ZodType<T>) =>
+  z.record(z.string(), z.unknown()).transform((all) =>
+    Object.fromEntries(
+      Object.entries(all).flatMap(([key, value]) => {
+        const { data } = item.safeParse(value);
+        return data === undefined ? [] : [[key, data] as const];
+      }),
+    ),
+  );
 const Sessions = z.object({
-  projects: z.record(z.string(), ProjectPrefs),
-  sessions: z.record(z.string(), SessionRecord),
+  projects: recordOf(ProjectPrefs),
+  sessions: recordOf(SessionRecord),
 });
 
 export type ProjectPrefs = z.infer<typeof ProjectPrefs>;
