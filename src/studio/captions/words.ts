@@ -15,6 +15,7 @@ export type CaptionWord = {
 /** Scripts that put no spaces between words: Chinese, Japanese, Thai and their neighbours. */
 const UNSPACED = String.raw`\p{scx=Han}|\p{scx=Hira}|\p{scx=Kana}|\p{scx=Thai}|\p{scx=Lao}|\p{scx=Khmr}|\p{scx=Mymr}`;
 const LETTER = String.raw`(?:(?!${UNSPACED})[\p{L}\p{M}])`;
+const DIGIT = String.raw`(?:(?!${UNSPACED}|[\uff10-\uff19])\p{Nd})`;
 const WORD_REST = `(?:${LETTER}|[0-9])*(?:[-_.+'’\u200c\u200d](?:${LETTER}|[0-9])+)*`;
 const UNIT = "[万亿千百]?(?:元|块|美元|人民币|人|个|倍|次|年|月|天|秒|分钟|小时|公斤|公里)";
 const NUMBER = `[￥¥$€£]?[+-]?[0-9]+(?:[.,:][0-9]+)*(?:[%％]|${UNIT}|[万亿]|${LETTER}${WORD_REST})?`;
@@ -28,7 +29,7 @@ const SIGN = "[-–—&+=]";
  */
 const PROTECTED_SEGMENT_TEXT = new RegExp(
   [
-    `(?:(?<!\\S)["'«„#@]+)?(?:${LETTER}${WORD_REST}|${NUMBER})${GERMAN_END}`,
+    `(?:(?<!\\S)[-–—]?["'«„¿¡#@]*)?(?:${LETTER}${WORD_REST}|${NUMBER})${GERMAN_END}`,
     `(?<!\\S)(?:${EMOJI}+|${SIGN}(?!\\S))`,
   ].join("|"),
   "gu",
@@ -160,11 +161,11 @@ export function lexicalWordGroups(words: readonly CaptionWord[]): CaptionWord[][
 export const alnumCount = (text: string) => text.match(/[\p{L}\p{N}]/gu)?.length ?? 0;
 
 const BEFORE_SPACE = new RegExp(
-  `(?:(?:[0-9.,!?;:'")\\]%#+]|${LETTER})[”’“…»]*|${EMOJI}|^${SIGN})$`,
+  `(?:(?:[.,!?;:'")\\]%#+٪،؛؟۔]|\\p{Sc}|${DIGIT}|${LETTER})[”’“…»]*|${EMOJI}|^${SIGN})$`,
   "u",
 );
 const AFTER_SPACE = new RegExp(
-  `^(?:[0-9('"[$]|[“‘«„¿¡#@]*(?:${LETTER}|[0-9])|${EMOJI}|${SIGN}$)`,
+  `^(?:[('"[$]|[–—]?[“‘«„¿¡#@]*(?:${LETTER}|${DIGIT})|${EMOJI}|${SIGN}$)`,
   "u",
 );
 
