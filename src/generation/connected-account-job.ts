@@ -128,8 +128,8 @@ async function flightFor<W extends { webUrl: string }, T, P, A>(
   const work = new ConnectedWork(needs, job);
   const started = jobs.start(ctx, {
     ...same,
-    ifInterrupted: `interrupted: the app closed while ${maker.label} was making the ${what}. If the creator had allowed its credits, they may be spent, and it may still finish on the creator's ${maker.label} ${maker.workspaceNoun}: ask them to look there before you call ${tool} again.`,
-    run: (report, stop) => work.run(report, stop),
+    ifInterrupted: `interrupted: the app closed while ${maker.label} was making the ${what}. Call ${tool} again with the same arguments: if the creator had allowed its credits, what they paid for comes into the project, and they don't pay for it again.`,
+    run: (report, stop, notes) => work.run(report, stop, notes),
   });
   if (!work.hasStarted) return started;
   const { gate, accepted, verdict, calls } = work;

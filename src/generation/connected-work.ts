@@ -5,7 +5,7 @@ import type { ToolContext } from "../agents/tool-server/tool-contract.ts";
 import { faultMessage } from "../core/log.ts";
 import { isRecord } from "../core/payloads/fields.ts";
 import { projectRoot, whereLanded } from "../kits/media/landed-files.ts";
-import type { JobReceipt } from "../kits/media/local-job-runner.ts";
+import type { JobNotes, JobReceipt } from "../kits/media/local-job-runner.ts";
 import { withinPatience } from "../platform/within-patience.ts";
 import type { GenerationNeeds } from "./generation-needs.ts";
 import type { MadeKind } from "./picks.ts";
@@ -17,10 +17,13 @@ type Args = Record<string, unknown>;
 /** A failure whose words are meant for the agent. */
 export class ConnectedTold extends Error {
   readonly code: string;
+  /** What is paid for can still be had, by the same call. */
+  readonly canGoOn: boolean;
 
-  constructor(code: string, message: string) {
+  constructor(code: string, message: string, { canGoOn = false } = {}) {
     super(message);
     this.code = code;
+    this.canGoOn = canGoOn;
   }
 }
 /** What was made has another shape than the one asked for. */
@@ -42,6 +45,8 @@ export type ConnectedMaker<Workspace extends { webUrl: string }, Take, Pending, 
   submit(workspace: Workspace, take: Take): Promise<{ pending: Pending; credits: number }>;
   /** Spends its credits and starts it. */
   approve(pending: Pending): Promise<Accepted>;
+  /** What has become of a take that was just being started when the application ended. */
+  started(pending: Pending): Promise<Accepted | null>;
   /** Waits for a take and downloads it. */
   finish(
     accepted: Accepted,
@@ -77,6 +82,9 @@ export type ConnectedJob<Workspace extends { webUrl: string }, Take, Pending, Ac
   note?: string | undefined;
 };
 
+/** What a job has started, and what it was just about to. */
+type Begun<Pending, Accepted> = { accepted: Accepted[]; starting?: Pending };
+
 export type ConnectedNeeds = Pick<
   GenerationNeeds,
   "editors" | "scratch" | "bringIn" | "projectFolder"
@@ -111,10 +119,14 @@ export class ConnectedWork<W extends { webUrl: string }, T, P, A> {
     for (const { promise } of [this.gate, this.accepted]) promise.catch(() => {}); // perhaps nobody waits
   }
 
-  async run(report: (fraction: number) => void, stop: AbortSignal): Promise<JobReceipt> {
+  async run(
+    report: (fraction: number) => void,
+    stop: AbortSignal,
+    notes: JobNotes,
+  ): Promise<JobReceipt> {
     this.hasStarted = true;
     try {
-      const accepted = await this.#start(stop).catch((error) => {
+      const accepted = await this.#start(stop, notes).catch((error) => {
         const told = this.#explained(error, stop);
         this.accepted.reject(told);
         this.gate.reject(told);
@@ -122,7 +134,10 @@ export class ConnectedWork<W extends { webUrl: string }, T, P, A> {
       });
       return await this.#finish(accepted, report, stop);
     } catch (error) {
-      throw this.#explained(error, stop);
+      const told = this.#explained(error, stop);
+      const canGoOn = stop.aborted || (told instanceof ConnectedTold && told.canGoOn);
+      if (!canGoOn) void notes.write(undefined); // who asks again needn't wait for it
+      throw told;
     }
   }
 
@@ -136,10 +151,12 @@ export class ConnectedWork<W extends { webUrl: string }, T, P, A> {
     return this.#job.maker.explain(error, { webUrl: this.#workspace?.webUrl, ...about });
   }
 
-  async #start(stop: AbortSignal): Promise<A[]> {
+  async #start(stop: AbortSignal, notes: JobNotes): Promise<A[]> {
     const { maker, takes, ctx } = this.#job;
     const workspace = await maker.openWorkspace(ctx.projectId);
     this.#workspace = workspace;
+    const earlier = await this.#startedEarlier(notes.left as Begun<P, A> | undefined);
+    if (earlier.length > 0) return this.#making(earlier);
     const priced: { pending: P; credits: number }[] = [];
     for (const take of takes) {
       stop.throwIfAborted();
@@ -160,6 +177,7 @@ export class ConnectedWork<W extends { webUrl: string }, T, P, A> {
     }
     const accepted: A[] = [];
     for (const { pending } of priced) {
+      await notes.write({ accepted: [...accepted], starting: pending } satisfies Begun<P, A>);
       stop.throwIfAborted();
       this.#hasBegun = true;
       try {
@@ -170,10 +188,27 @@ export class ConnectedWork<W extends { webUrl: string }, T, P, A> {
         break;
       }
     }
-    this.#isMaking = true;
+    await notes.write({ accepted } satisfies Begun<P, A>);
+    return this.#making(accepted);
+  }
+
+  #making(accepted: A[]): A[] {
+    this.#hasBegun = this.#isMaking = true;
     this.accepted.resolve();
     this.gate.resolve("accepted");
     return accepted;
+  }
+
+  /** What the same call has had started before, and never got: it is paid for. */
+  async #startedEarlier(begun: Begun<P, A> | undefined): Promise<A[]> {
+    if (!begun) return [];
+    const { accepted, starting } = begun;
+    const last = starting && (await this.#job.maker.started(starting));
+    const all = last ? [...accepted, last] : accepted;
+    if (all.length > 0 && all.length < this.#job.takes.length) {
+      this.#fault = new Error("The app closed before all of it was started.");
+    }
+    return all;
   }
 
   async #finish(accepted: A[], report: (fraction: number) => void, signal: AbortSignal) {

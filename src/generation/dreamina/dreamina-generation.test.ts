@@ -6,7 +6,7 @@ import test from "node:test";
 import { dreaminaAccount } from "../../../tests/dreamina/account.ts";
 import { until } from "../../../tests/processes.ts";
 import type { ToolContext } from "../../agents/tool-server/tool-contract.ts";
-import { LocalJobRunner } from "../../kits/media/local-job-runner.ts";
+import { LocalJobRunner, type NotedJob } from "../../kits/media/local-job-runner.ts";
 import { scratchFolder } from "../../platform/files/scratch-folder.ts";
 import type { ConnectedFlights } from "../connected-account-job.ts";
 import type { GenerationNeeds } from "../generation-needs.ts";
@@ -31,10 +31,12 @@ async function studioWithAccount() {
   const project = join(account.folder, "project");
   const scratch = join(account.folder, "scratch");
   await mkdir(project);
-  const jobs = new LocalJobRunner();
+  let jobs = new LocalJobRunner();
   const spending = { now: "ask" as "ask" | "allow" };
   const needs = {
-    jobs,
+    get jobs() {
+      return jobs;
+    },
     projectFolder: async () => project,
     scratch: (kit, name) => scratchFolder(`tavren-${kit}`, name, scratch),
     models: () => ({}),
@@ -100,10 +102,18 @@ async function studioWithAccount() {
   }
   const row = async (id: string) => {
     const ctx = { sessionId: "s1", projectId: "p1", mode: "edit" } as const;
-    await jobs.source().settled(id, ctx, new AbortController().signal);
-    return jobs.source().read(id, ctx);
+    const source = jobs.source();
+    await source.settled(id, ctx, new AbortController().signal);
+    return source.read(id, ctx);
   };
-  return { ...account, service, project, scratch, jobs, spending, failures, flights, ask, row };
+  async function quitAndStart() {
+    const left: NotedJob[] = JSON.parse(JSON.stringify(jobs.unfinished()));
+    await jobs.cancelAll();
+    const interrupted = new Map(left.map((job) => [job.id, job]));
+    jobs = new LocalJobRunner(undefined, { interrupted });
+  }
+  const known = { service, project, scratch, jobs, spending, failures, flights };
+  return { ...account, ...known, ask, row, quitAndStart };
 }
 
 test("a picture is made once the creator allows its credits", async () => {
@@ -265,6 +275,32 @@ test("what the account has made and charged is never lost for what fails beside 
   const making = await studio.ask("generate_image", { prompt: "a dog" }, { sessionId: "s2" });
   global.signIn(null);
   assert.match(await failure(making), /did not hand over the image\. It is paid for .* https:/);
+});
+
+test("what was being made when the studio ended or the sign-in was lost is had by the same call, paid once", async () => {
+  const studio = await studioWithAccount();
+  await using _ = studio;
+  const { global, spending } = studio;
+  spending.now = "allow";
+  global.pace({ makingMs: 1500 });
+  const args = { prompt: "a cat" };
+  const { answer } = await studio.ask("generate_image", args);
+  await studio.quitAndStart();
+  await studio.ask("generate_image", { prompt: "a dog" });
+  await studio.quitAndStart();
+  const interrupted = await studio.row(answer.jobId);
+  assert.match(String(interrupted.error), /^interrupted: .* again with the same arguments/);
+  spending.now = "ask";
+  const again = await studio.ask("generate_image", args);
+  assert.deepEqual([again.card, again.answer.jobId], [undefined, answer.jobId]);
+
+  global.signIn(null);
+  assert.match(String((await studio.row(answer.jobId)).error), /paid for .* sign in/);
+  global.signIn({ id: "7", credits: 50 });
+  await studio.service.connect("global");
+  await studio.ask("generate_image", args);
+  assert.equal((await studio.row(answer.jobId)).status, "succeeded");
+  assert.equal(global.credits, 50);
 });
 
 test("a text is spoken line by line, and music has the length that the account makes", async () => {

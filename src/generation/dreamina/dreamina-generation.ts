@@ -193,6 +193,7 @@ function makerFor(
       return { pending: approval, credits: approval.credits };
     },
     approve: dreamina.approve,
+    started: dreamina.started,
     finish: dreamina.finish,
     workspaceReceipt: ({ webUrl }) => ({ canvas: webUrl }),
     explain(error, { webUrl = "", hasBegun, isMaking }) {
@@ -206,6 +207,7 @@ function makerFor(
         return new ConnectedTold(
           "dreamina_signed_out",
           `The creator's ${maker} sign-in has ended, so ${maker} did not ${missed} Tell the creator to sign in to ${maker} again in the model panel.`,
+          { canGoOn: true },
         );
       }
       if (reason === "entitlement") {

@@ -231,6 +231,10 @@ export function dreaminaGenerator(run: DreaminaRun, options: Options = {}): Drea
       return { ...take, submitId: asText(item.submitId) || submitId };
     },
 
+    async started({ credits: _, confirm: __, ...take }) {
+      return (await hasTaken(take)) ? take : null;
+    },
+
     async finish(take, { dir, signal, report }) {
       try {
         const done = await made(take, signal);

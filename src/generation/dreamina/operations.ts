@@ -37,6 +37,8 @@ export type DreaminaGenerator = {
   submit(submission: DreaminaSubmission): Promise<{ approval: PendingTake }>;
   /** Spends the credits: from here on it is being made. */
   approve(pending: PendingTake): Promise<AcceptedTake>;
+  /** The take, if it is being made though nobody heard the service's answer. */
+  started(pending: PendingTake): Promise<AcceptedTake | null>;
   /** Waits for what is made and downloads it into a folder. */
   finish(
     accepted: AcceptedTake,

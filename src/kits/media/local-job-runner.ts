@@ -19,12 +19,23 @@ const NOT_FOUND = "Not a job of this project: pass the jobId the tool returned."
 /** What a finished job tells the agent. */
 export type JobReceipt = Record<string, unknown>;
 
+/**
+ * What a job has begun elsewhere. They outlive a job that comes to nothing, and the application: the
+ * same call takes up again what they name.
+ */
+export type JobNotes = {
+  /** Undefined for work that begins anew. */
+  left: unknown;
+  /** Settles when they are kept. Undefined takes them back. */
+  write(notes: unknown): Promise<void>;
+};
+
 export type LocalJobSpec = {
   /** The tool's name. */
   kind: string;
   /** The same work has the same key: its arguments, in one form. */
   key: string;
-  run(report: (fraction: number) => void, stop: AbortSignal): Promise<JobReceipt>;
+  run(report: (fraction: number) => void, stop: AbortSignal, notes: JobNotes): Promise<JobReceipt>;
   /** For work whose progress another service knows. */
   progress?(): unknown;
   /** Whether what a finished job made still serves. */
@@ -36,12 +47,20 @@ export type LocalJobSpec = {
 };
 
 export type StartedJob = { id: string; done: Promise<JobReceipt> };
-export type NotedJob = { id: string; kind: string; projectId: string; ifInterrupted?: string };
+export type NotedJob = {
+  id: string;
+  kind: string;
+  projectId: string;
+  ifInterrupted?: string;
+  notes?: unknown;
+};
 
 type Project = Pick<ToolContext, "projectId">;
 type Hooks = {
   began?(id: string, kind: string, projectId: string): void;
   ended?(id: string): void;
+  /** A job's notes have changed. */
+  noted?(): Promise<void>;
   /** Jobs that ran when the application last ended. */
   interrupted?: ReadonlyMap<string, Omit<NotedJob, "id">>;
 };
@@ -53,6 +72,7 @@ type Work = {
   stop: AbortController;
   receipt?: JobReceipt;
   error?: string;
+  notes?: unknown;
 };
 type Job = Work & StartedJob;
 
@@ -62,10 +82,13 @@ export class LocalJobRunner {
   #hooks: Hooks;
   /** The newest last. */
   #jobs = new Map<string, Job>();
+  /** What the application's last end interrupted, until it is started again. */
+  #interrupted: Map<string, Omit<NotedJob, "id">>;
 
   constructor(prefix = LOCAL_JOB_PREFIX, hooks: Hooks = {}) {
     this.#prefix = prefix;
     this.#hooks = hooks;
+    this.#interrupted = new Map(hooks.interrupted);
   }
 
   idOf({ projectId }: Project, kind: string, key: string): string {
@@ -78,9 +101,11 @@ export class LocalJobRunner {
     const { kind, key } = spec;
     const id = this.idOf({ projectId }, kind, key);
     const known = this.#jobs.get(id);
-    if (known && this.has({ projectId }, spec)) return { id, done: known.done };
+    if (known && isGood(known, spec)) return { id, done: known.done };
 
-    const work: Work = { id, spec, projectId, fraction: 0, stop: new AbortController() };
+    const { notes } = known ?? this.#interrupted.get(id) ?? {};
+    this.#interrupted.delete(id);
+    const work: Work = { id, spec, projectId, fraction: 0, stop: new AbortController(), notes };
     const done = this.#run(work);
     done.catch(() => {}); // who waits for it hears of it
     this.#jobs.delete(id);
@@ -90,10 +115,12 @@ export class LocalJobRunner {
     return { id, done };
   }
 
-  /** Whether a job does the same now, or has done it. */
+  /** Whether a job does the same now, has done it, or has begun it elsewhere. */
   has(project: Project, spec: Pick<LocalJobSpec, "kind" | "key" | "reuse">): boolean {
-    const known = this.#jobs.get(this.idOf(project, spec.kind, spec.key));
-    return known !== undefined && isGood(known, spec);
+    const id = this.idOf(project, spec.kind, spec.key);
+    const known = this.#jobs.get(id);
+    if (known && isGood(known, spec)) return true;
+    return (known ?? this.#interrupted.get(id))?.notes !== undefined;
   }
 
   async #run(work: Work): Promise<JobReceipt> {
@@ -103,10 +130,18 @@ export class LocalJobRunner {
         work.fraction = Math.max(work.fraction, Math.min(ALMOST_DONE, fraction));
       }
     };
+    const notes: JobNotes = {
+      left: work.notes,
+      write: async (notes) => {
+        work.notes = notes;
+        await this.#hooks.noted?.();
+      },
+    };
     // What fails at once also ends only after it has begun.
-    const run = async () => spec.run(report, stop.signal);
+    const run = async () => spec.run(report, stop.signal, notes);
     try {
       work.receipt = await run();
+      work.notes = undefined;
       return work.receipt;
     } catch (error) {
       work.error = stop.signal.aborted ? STOPPED : faultMessage(error);
@@ -119,7 +154,7 @@ export class LocalJobRunner {
   #trim() {
     for (const [id, job] of this.#jobs) {
       if (this.#jobs.size <= KEPT) return;
-      if (statusOf(job) !== "running") this.#jobs.delete(id);
+      if (statusOf(job) !== "running" && job.notes === undefined) this.#jobs.delete(id);
     }
   }
 
@@ -187,10 +222,19 @@ export class LocalJobRunner {
     await Promise.allSettled(jobs.map(({ done }) => done));
   }
 
+  /** What runs, and what has been begun elsewhere and isn't here yet. */
   unfinished(): NotedJob[] {
-    return this.#running().map(({ id, projectId, spec: { kind, ifInterrupted } }) => {
-      return { id, kind, projectId, ...(ifInterrupted && { ifInterrupted }) };
-    });
+    const interrupted = [...this.#interrupted].map(([id, job]) => ({ id, ...job }));
+    const open = [...this.#jobs.values()].filter(
+      (job) => statusOf(job) === "running" || job.notes !== undefined,
+    );
+    return [
+      ...interrupted.filter(({ notes }) => notes !== undefined),
+      ...open.map(({ id, projectId, notes, spec: { kind, ifInterrupted } }) => {
+        const about = { id, kind, projectId, ...(ifInterrupted && { ifInterrupted }) };
+        return { ...about, ...(notes !== undefined && { notes }) };
+      }),
+    ];
   }
 
   #running(): Job[] {
@@ -210,7 +254,7 @@ export class LocalJobRunner {
 
   async #read(id: string, { projectId }: Project): Promise<JobRow> {
     const job = this.#jobs.get(id);
-    const interrupted = job ? undefined : this.#hooks.interrupted?.get(id);
+    const interrupted = job ? undefined : this.#interrupted.get(id);
     if (interrupted?.projectId === projectId) {
       const { kind, ifInterrupted: error = INTERRUPTED } = interrupted;
       return { id, kind, status: "interrupted", error };

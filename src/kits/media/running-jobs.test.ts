@@ -9,6 +9,7 @@ import { home } from "../../../tests/own-home.ts";
 import { until } from "../../../tests/processes.ts";
 import type { ToolContext } from "../../agents/tool-server/tool-contract.ts";
 import { workToLose } from "../../core/running-work.ts";
+import type { JobNotes } from "./local-job-runner.ts";
 import { startJobRunner } from "./running-jobs.ts";
 
 test("what ran as the studio ended is told as interrupted, however it ended", async () => {
@@ -16,7 +17,8 @@ test("what ran as the studio ended is told as interrupted, however it ended", as
   const file = join(home, "agents", "local-jobs.json");
   const start = () => startJobRunner({ file, log: { warn: assert.fail } });
   let hasTidiedUp = false;
-  const forStop = async (_report: unknown, stop: AbortSignal) => {
+  const forStop = async (_report: unknown, stop: AbortSignal, notes: JobNotes) => {
+    await notes.write({ order: 7 });
     await once(stop, "abort");
     await wait(50);
     hasTidiedUp = true;
@@ -30,7 +32,7 @@ test("what ran as the studio ended is told as interrupted, however it ended", as
   const long = first.jobs.start(ctx, { kind: "render", key: "1", ifInterrupted, run: forStop });
   await short.done;
   assert.deepEqual(workToLose("app"), ["job"]);
-  const row = { id: long.id, kind: "render", projectId: "p1", ifInterrupted };
+  const row = { id: long.id, kind: "render", projectId: "p1", ifInterrupted, notes: { order: 7 } };
   await until(async () => isDeepStrictEqual(await noted(), [row]));
   const rowIn = async ({ jobs }: Awaited<ReturnType<typeof start>>) =>
     jobs.source().read(long.id, ctx);

@@ -11,6 +11,7 @@ const NotedJob = z.object({
   kind: z.string(),
   projectId: z.string(),
   ifInterrupted: z.string().optional(),
+  notes: z.unknown().optional(),
 });
 
 /**
@@ -31,6 +32,10 @@ export async function startJobRunner({ file, log }: { file: string; log: Pick<Lo
 
   const jobs = new LocalJobRunner(LOCAL_JOB_PREFIX, {
     interrupted,
+    noted() {
+      note();
+      return saved;
+    },
     began(id, kind) {
       workStarted(APP_WORK_OWNER, id, "job");
       if (!blockers.has(id)) blockers.set(id, preventSleep(APP_WORK_OWNER, `agent ${kind}`));
