@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import {
+  appendFile,
   copyFile,
   mkdir,
   mkdtempDisposable,
@@ -93,6 +94,7 @@ test("a file comes into the project by where it lies", async () => {
   const kept = await lie("film", "media", "Interviews", "talk.mp4");
   const loose = await lie("film", "docs", "cut.mp4");
   const scratch = await lie("scratch", "cut.mp4");
+  await appendFile(scratch, "\0\0\0\bfree"); // another film than the one of this name
   const locked = await lie("own", "locked", "talk.mp4");
   const broken = await lie("scratch", "broken.mp4"); // by a program that was ended
   await truncate(broken, 2000);
@@ -117,11 +119,18 @@ test("a file comes into the project by where it lies", async () => {
   );
   assert.deepEqual([ok, next], [true, "Place them with add_clips by assetId."]);
   assert.deepEqual(at.imported, [rows]);
-  assert.equal(new Set(at.told.map(({ id }) => id)).size, 1); // the same bytes
+  assert.equal(new Set(at.told.map(({ id }) => id)).size, 2); // the same bytes have the same id
   const [{ id, localSig, ...told } = {}] = at.told;
   const facts = { width: 64, height: 36, durationSec: 1 };
   assert.deepEqual(told, { kind: "video", label: "talk.mp4", ...facts, hasAudio: true });
   assert.match(`${id} ${localSig}`, /^file_[0-9a-f]{12} tavren2:/);
+
+  const again = await Promise.all([at.bring(scratch), at.bring(scratch)]);
+  assert.deepEqual(
+    again.map(({ media: [row] }) => row),
+    [rows[3], rows[3]],
+  );
+  assert.equal((await readdir(join(at.folder, "generated"))).length, 2);
 });
 
 test("a file also comes in while its project gets a new title", async () => {

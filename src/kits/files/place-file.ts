@@ -1,9 +1,12 @@
 import { realpath, stat } from "node:fs/promises";
-import { basename } from "node:path";
+import { basename, join } from "node:path";
 import type { ToolContext } from "../../agents/tool-server/tool-contract.ts";
+import { nameIn, numbered } from "../../platform/files/file-names.ts";
 import { cloneInto, makeFolders, makeUnderFreeName } from "../../platform/files/new-files.ts";
 import { nullIfGone } from "../../platform/files/read-files.ts";
 import { folder } from "../../platform/identity.ts";
+import { queueByKey } from "../../platform/queue.ts";
+import { contentSigForFile } from "../../storage/media/content-signature.ts";
 import {
   GENERATED_DIR,
   isWithin,
@@ -14,6 +17,8 @@ import {
 
 /** Files that lie here were made for the moment, mostly by an agent. */
 export const SCRATCH_ROOTS = [folder("temp"), "/tmp", folder("userData")];
+
+const inTurn = queueByKey();
 
 export type Placed = { placed: "kept" | "copied" | "linked"; path: string };
 
@@ -53,10 +58,27 @@ export async function copyIntoProject(
   const isHere = home !== null && (await stat(home).catch(nullIfGone)) !== null;
   const target = isHere ? await makeFolder(home, dir) : elsewhere;
   if (!isHere) await makeFolders(target);
-  return makeUnderFreeName(target, name, async (free) => {
-    await cloneInto(path, free);
-    return free;
+  return inTurn(join(target, name), async () => {
+    const earlier = await copiedBefore(target, name, path);
+    if (earlier) return earlier;
+    return makeUnderFreeName(target, name, async (free) => {
+      await cloneInto(path, free);
+      return free;
+    });
   });
+}
+
+/** Agents that lose patience ask again. */
+async function copiedBefore(folder: string, name: string, path: string): Promise<string | null> {
+  const { size } = await stat(path);
+  for (let n = 1; ; n++) {
+    const there = await nameIn(folder, numbered(name, n, true));
+    if (there === null) return null;
+    const copy = join(folder, there);
+    const found = await stat(copy).catch(nullIfGone);
+    if (!found?.isFile() || found.size !== size) continue;
+    if ((await contentSigForFile(copy)) === (await contentSigForFile(path))) return copy;
+  }
 }
 
 async function isIn(folders: string[], path: string): Promise<boolean> {
