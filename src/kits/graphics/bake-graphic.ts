@@ -71,13 +71,9 @@ export async function bakeGraphic(
     reuse: (receipt) => standing.has(`${receipt.clipId} ${receipt.assetId}`),
     run: (report, stop) => bake(needs, baked, ctx, report, stop),
   });
+  const receipt = await jobs.reply(job, args, signal, NAME, `Rendering ${frames} frames.`);
   // Unlike others, this job is of no use to an agent that was stopped.
-  const giveUp = () => void jobs.cancel(ctx, NAME, key);
-  signal.addEventListener("abort", giveUp);
-  if (signal.aborted) giveUp();
-  const receipt = await jobs
-    .reply(job, args, signal, NAME, `Rendering ${frames} frames.`)
-    .finally(() => signal.removeEventListener("abort", giveUp));
+  if (signal.aborted && !jobs.isAwaited(job.id)) jobs.cancel(ctx, NAME, key);
   if (receipt.status !== "done") return receiptContent(receipt);
   const { pictures, images } = await inspected(needs, ctx, receipt.pictures as number[], signal);
   return receiptContent({ ...receipt, pictures }, images);

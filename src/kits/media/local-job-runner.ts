@@ -82,6 +82,8 @@ export class LocalJobRunner {
   #hooks: Hooks;
   /** The newest last. */
   #jobs = new Map<string, Job>();
+  /** How many calls wait for each job. */
+  #waiting = new Map<string, number>();
   /** What the application's last end interrupted, until it is started again. */
   #interrupted: Map<string, Omit<NotedJob, "id">>;
 
@@ -101,12 +103,13 @@ export class LocalJobRunner {
     const { kind, key } = spec;
     const id = this.idOf({ projectId }, kind, key);
     const known = this.#jobs.get(id);
-    if (known && isGood(known, spec)) return { id, done: known.done };
+    const isEnding = known?.stop.signal.aborted && statusOf(known) === "running";
+    if (known && !isEnding && isGood(known, spec)) return { id, done: known.done };
 
     const { notes } = known ?? this.#interrupted.get(id) ?? {};
     this.#interrupted.delete(id);
     const work: Work = { id, spec, projectId, fraction: 0, stop: new AbortController(), notes };
-    const done = this.#run(work);
+    const done = this.#run(work, isEnding ? known?.done : undefined);
     done.catch(() => {}); // who waits for it hears of it
     this.#jobs.delete(id);
     this.#jobs.set(id, Object.assign(work, { done }));
@@ -123,7 +126,8 @@ export class LocalJobRunner {
     return (known ?? this.#interrupted.get(id))?.notes !== undefined;
   }
 
-  async #run(work: Work): Promise<JobReceipt> {
+  /** `ending` is the same work, which was stopped a moment ago and still tidies up. */
+  async #run(work: Work, ending?: Promise<JobReceipt>): Promise<JobReceipt> {
     const { id, spec, stop } = work;
     const report = (fraction: number) => {
       if (Number.isFinite(fraction)) {
@@ -138,16 +142,22 @@ export class LocalJobRunner {
       },
     };
     // What fails at once also ends only after it has begun.
-    const run = async () => spec.run(report, stop.signal, notes);
+    const run = async () => {
+      const made = ending && (await ending.catch(() => null));
+      if (made && (spec.reuse?.(made) ?? true)) return made; // the stop came too late
+      if (ending) stop.signal.throwIfAborted();
+      return spec.run(report, stop.signal, notes);
+    };
     try {
       work.receipt = await run();
       work.notes = undefined;
       return work.receipt;
     } catch (error) {
       work.error = stop.signal.aborted ? STOPPED : faultMessage(error);
-      throw error;
+      throw stop.signal.aborted ? new Error(STOPPED) : error;
     } finally {
-      this.#hooks.ended?.(id);
+      const isCurrent = this.#jobs.get(id)?.stop === stop;
+      if (isCurrent) this.#hooks.ended?.(id);
     }
   }
 
@@ -164,12 +174,20 @@ export class LocalJobRunner {
     waitMs: number,
     signal: AbortSignal,
   ): Promise<JobReceipt | undefined> {
+    const waiting = this.#waiting.get(id) ?? 0;
+    this.#waiting.set(id, waiting + 1);
     try {
       return await withinPatience(done, { waitMs, signal });
-    } catch (error) {
-      if (this.#jobs.get(id)?.stop.signal.aborted) throw new Error(STOPPED);
-      throw error;
+    } finally {
+      const left = (this.#waiting.get(id) ?? 1) - 1;
+      if (left > 0) this.#waiting.set(id, left);
+      else this.#waiting.delete(id);
     }
+  }
+
+  /** Whether a call waits for a job now. */
+  isAwaited(id: string): boolean {
+    return this.#waiting.has(id);
   }
 
   /** The receipt of a job that a call waits for as long as it says, or word that it still runs. */

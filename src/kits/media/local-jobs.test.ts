@@ -103,12 +103,48 @@ test("work that was stopped or failed is told as that, and may begin again", asy
   assert.deepEqual(runner.unfinished(), [{ id: job.id, kind: "render", projectId: "p1" }]);
 });
 
+test("what is asked for again while its stop still goes on is made, once and after that", async () => {
+  const running = new Set<string>();
+  const runner = new LocalJobRunner("local_", {
+    began: (id) => void running.add(id),
+    ended: (id) => void running.delete(id),
+  });
+  const tidied = Promise.withResolvers<void>();
+  let isTidied = false;
+  const stopped = runner.start(ctx, {
+    ...work("film").spec,
+    async run(_report, stop) {
+      await new Promise((resolve) => stop.addEventListener("abort", resolve));
+      await tidied.promise;
+      isTidied = true;
+      throw new Error("killed");
+    },
+  });
+  const first = runner.answer(stopped, 60_000, signal);
+  runner.cancel(ctx, "render", "film");
+  const made = Promise.withResolvers<void>();
+  const again = work("film", { run: () => made.promise.then(() => ({ isTidied })) });
+  const asked = [runner.start(ctx, again.spec), runner.start(ctx, again.spec)];
+  assert.equal(asked[0]?.done, asked[1]?.done);
+  tidied.resolve();
+  await assert.rejects(first, /^Error: cancelled: the work was stopped$/);
+  assert.deepEqual([...running], [stopped.id]); // the creator is still asked before it is lost
+  made.resolve();
+  assert.deepEqual(await asked[0]?.done, { isTidied: true });
+  assert.equal(running.size, 0);
+
+  const late = runner.start(ctx, { ...work("late").spec, run: async () => ({ made: 1 }) });
+  runner.cancel(ctx, "render", "late");
+  const same = runner.start(ctx, { ...work("late").spec, run: async () => ({ made: 2 }) });
+  assert.deepEqual([await late.done, await same.done], [{ made: 1 }, { made: 1 }]);
+});
+
 test("a removed project's work ends, and no other's", async () => {
   const runner = new LocalJobRunner();
   const start = (projectId: string) => runner.start({ projectId }, work("a").spec);
   const [gone, kept] = [start("p1"), start("p2")];
   await runner.cancelAll("p1");
-  await assert.rejects(gone.done, /^Error: killed$/);
+  await assert.rejects(gone.done, /^Error: cancelled: the work was stopped$/);
   assert.deepEqual(runner.unfinished(), [{ id: kept.id, kind: "render", projectId: "p2" }]);
 });
 
