@@ -55,3 +55,29 @@ test("who has signed in and which models there are is known after a new start", 
   const [later] = await start().listAgents();
   assert.deepEqual([later?.signedIn, later?.models?.length], [true, 1]);
 });
+
+test("who gives an agent's installation up and asks for it again gets it, once", async () => {
+  const installing: string[] = [];
+  const adapter = {
+    id: "codex",
+    name: "Codex",
+    async install(signal: AbortSignal) {
+      installing.push("begins");
+      if (installing.length === 1) {
+        await once(signal, "abort");
+        await new Promise(setImmediate);
+        installing.push("ends");
+        throw new Error("given up");
+      }
+    },
+  } as unknown as AgentAdapter;
+  const registry = new AgentRegistry().register(adapter);
+  const agents = new KnownAgents({ registry, connectDir: tmpdir(), log: quiet });
+  const first = agents.install("codex");
+  assert.equal(agents.install("codex"), first);
+  agents.cancelSetup("codex");
+  const again = [agents.install("codex"), agents.install("codex")];
+  await assert.rejects(first, { message: "given up" });
+  await Promise.all(again);
+  assert.deepEqual(installing, ["begins", "ends", "begins"]);
+});

@@ -63,7 +63,7 @@ export class KnownAgents {
   #listing: Promise<AgentListing[]> | null = null;
   /** One for each agent that is being set up. */
   #setups = new Map<AgentId, AbortController>();
-  #installs = new Map<AgentId, Promise<void>>();
+  #installs = new Map<AgentId, { done: Promise<void>; stop: AbortSignal | undefined }>();
   #refreshes = new Map<AgentId, Promise<void>>();
   #learnt = new Set<AgentId>();
 
@@ -119,17 +119,27 @@ export class KnownAgents {
 
   install(agentId: AgentId): Promise<void> {
     const running = this.#installs.get(agentId);
-    if (running) return running;
-    const install = this.#install(agentId).finally(() => this.#installs.delete(agentId));
+    if (running && !running.stop?.aborted) return running.done;
+    const done = this.#install(agentId, running?.done).finally(() => {
+      if (this.#installs.get(agentId) === install) this.#installs.delete(agentId);
+    });
+    const install = { done, stop: this.#setups.get(agentId)?.signal };
     this.#installs.set(agentId, install);
-    return install;
+    return done;
   }
 
-  async #install(agentId: AgentId) {
+  /** `givenUp` is an earlier one, which may still be at its files. */
+  async #install(agentId: AgentId, givenUp?: Promise<void>) {
     const adapter = this.#needs.registry.get(agentId);
     if (!adapter.install) throw new Error(`${adapter.name} is not installed by Tavren`);
     this.#log(`installing ${agentId}`);
-    await this.#setUp(agentId, (signal) => adapter.install?.(signal));
+    await this.#setUp(agentId, async (signal) => {
+      if (givenUp) {
+        await givenUp.catch(() => {});
+        signal.throwIfAborted();
+      }
+      await adapter.install?.(signal);
+    });
     this.notifyAgentsChanged();
   }
 
