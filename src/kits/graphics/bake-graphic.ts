@@ -64,11 +64,12 @@ export async function bakeGraphic(
   );
   if (args.cancel === true) return receiptContent(jobs.cancel(ctx, NAME, key));
 
+  const isMaking = jobs.isMaking(ctx, NAME, key);
   const standing = await standingGraphics(needs, ctx, data);
   const job = jobs.start(ctx, {
     kind: NAME,
     key,
-    reuse: (receipt) => standing.has(`${receipt.clipId} ${receipt.assetId}`),
+    reuse: (receipt) => isMaking || standing.has(`${receipt.clipId} ${receipt.assetId}`),
     run: (report, stop) => bake(needs, baked, ctx, report, stop),
   });
   const receipt = await jobs.reply(job, args, signal, NAME, `Rendering ${frames} frames.`);

@@ -185,6 +185,15 @@ export class LocalJobRunner {
     }
   }
 
+  /**
+   * Whether the same is being made now. Who then looks at the timeline, and asks for it, may have looked
+   * too early to see the result there.
+   */
+  isMaking(project: Project, kind: string, key: string): boolean {
+    const job = this.#jobs.get(this.idOf(project, kind, key));
+    return job !== undefined && statusOf(job) === "running";
+  }
+
   /** Whether a call waits for a job now. */
   isAwaited(id: string): boolean {
     return this.#waiting.has(id);

@@ -43,6 +43,7 @@ export async function separate(
   if (args.cancel === true) return receiptContent(jobs.cancel(ctx, kind, key));
   if (placing?.refusal) throw new Error(placing.refusal);
 
+  const isMaking = jobs.isMaking(ctx, kind, key);
   const clipIds = placing ? await clipIdsNow(editors, ctx) : new Set<string>();
   const job = jobs.start(ctx, {
     kind,
@@ -50,7 +51,8 @@ export async function separate(
     progress: () => service.get(id)?.progress,
     run: (_report, stop) => run(needs, ctx, making, stop),
     // The creator may have deleted the files, or taken the placing back.
-    reuse: (receipt) => isStillThere(landedIn(receipt)) && (!placing || isPlaced(receipt, clipIds)),
+    reuse: (receipt) =>
+      isStillThere(landedIn(receipt)) && (!placing || isMaking || isPlaced(receipt, clipIds)),
   });
   return receiptContent(await jobs.reply(job, args, signal, kind, RUNNING));
 }

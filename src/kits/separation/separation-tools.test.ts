@@ -73,7 +73,12 @@ function timeline() {
       return { ok: true };
     },
   };
-  return { editor, clips: tracks[0]?.clips ?? [], added, muted };
+  return {
+    editor: editor as Record<string, (args: Record<string, unknown>) => unknown>,
+    clips: tracks[0]?.clips ?? [],
+    added,
+    muted,
+  };
 }
 
 async function project(name: string, { hasFolder = true } = {}) {
@@ -121,6 +126,21 @@ test("a dub's background goes where its clip lies now, and again when that was u
   await rm(made.voice.path);
   assert.equal((await at.call("separate_voice", asked)).placed.backgroundClipIds[0], "new3");
   assert.deepEqual(await at.files(), ["Night ride-background.wav", "Night ride-voice.wav"]);
+});
+
+test("who asks again just as it ends hasn't it placed twice", async () => {
+  const at = await project("impatient");
+  const asked = { clipId: "c1", keep: ["drums"], place: true };
+  await at.call("separate_stems", { ...asked, waitSec: 0 });
+  const { get_state: look } = at.editor;
+  let looks = 0;
+  at.editor.get_state = async (args) => {
+    const seen = structuredClone(look?.(args));
+    if (++looks === 2) await until(() => at.jobs.unfinished().length === 0);
+    return seen;
+  };
+  const made = await at.call("separate_stems", asked);
+  assert.deepEqual([made.placed.backgroundClipIds, at.added.length], [["new1"], 1]);
 });
 
 test("the files land alone when their clip has gone meanwhile", async () => {
