@@ -5,6 +5,7 @@ import test from "node:test";
 import { callTool, kitNeeds } from "../../../tests/kit-needs.ts";
 import { startLane } from "../../../tests/lanes.ts";
 import { mediaFolder } from "../../../tests/made-media.ts";
+import { until } from "../../../tests/processes.ts";
 import { writeQualityGraphs } from "../../../tests/quality-graphs.ts";
 import { qualityTools } from "./improve-video.ts";
 
@@ -18,6 +19,7 @@ async function projectWithClip() {
   const clip = { id: "c1", kind: "media", assetId: "a1", frames: [0, 30], source: [0.5, 1.5] };
   const muted: unknown[] = [];
   const lane = startLane(await writeQualityGraphs(media.path("models")));
+  const editor = { isReady: (): Promise<unknown> => Promise.resolve() };
   const { needs, asked } = kitNeeds({
     lanes: { video: lane } as never,
     pathForSig: async (sig) => files.get(sig) ?? null,
@@ -34,9 +36,10 @@ async function projectWithClip() {
         ok: true,
         data: { tracks: [{ clips: [{ ...clip, audio: { clipId: "c1s" } }] }] },
       }),
-      "tavren/media": ({ ids }) => ({
-        media: (ids as string[]).map((id) => ({ id, contentSig: id, kind: "video" })),
-      }),
+      async "tavren/media"({ ids }) {
+        await editor.isReady();
+        return { media: (ids as string[]).map((id) => ({ id, contentSig: id, kind: "video" })) };
+      },
       swap_clip_media: ({ assetId }) => ({ ok: true, ...Object.assign(clip, { assetId }) }),
       set_clip_properties({ items }) {
         const [{ clipId, source, mute }] = items as [Record<string, never>];
@@ -53,6 +56,8 @@ async function projectWithClip() {
     clip,
     muted,
     asked,
+    editor,
+    jobs: needs.jobs,
     improve: async (args: object) => (await callTool(tools, "improve_video", args)).receipt,
     async [Symbol.asyncDispose]() {
       await lane.shutdown();
@@ -77,7 +82,9 @@ test("a clip is slowed down once, however often the same is asked", async () => 
   );
 
   Object.assign(at.clip, { assetId: "a1", source: [0.5, 1.5] }); // the creator takes it back
-  assert.equal((await at.improve(slower)).swapped.assetId, "a3");
+  await at.improve({ ...slower, waitSec: 0 });
+  at.editor.isReady = () => until(() => at.jobs.unfinished().length === 0);
+  assert.equal((await at.improve(slower)).swapped.assetId, "a3"); // asked for just as it ends
 });
 
 test("the same film is made better once, until it or the copy changes", async () => {

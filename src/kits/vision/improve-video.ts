@@ -37,9 +37,11 @@ export function qualityTools(needs: KitNeeds): LocalTool[] {
     frame_rate: () => lane.interpolateAvailable,
   };
   /** What calls have put into clips. The same call again doesn't mean the film that it has made. */
-  const swaps = new Map<string, { assetId: string; key: string; job: StartedJob }>();
+  type Swap = { assetId: string; key: string; job: StartedJob; doneAt: number };
+  const swaps = new Map<string, Swap>();
 
   async function call(args: Record<string, unknown>, ctx: ToolContext, signal: AbortSignal) {
+    const askedAt = performance.now();
     const mode = QUALITY_MODES.find((one) => one === args.mode);
     if (!mode) throw new Error(`mode_needed: mode is one of ${QUALITY_MODES.join(", ")}`);
     if (!isOffered[mode]()) {
@@ -55,8 +57,13 @@ export function qualityTools(needs: KitNeeds): LocalTool[] {
     const { waitSec: _wait, cancel, clipId: _clip, ...wanted } = args;
     const same =
       target && JSON.stringify([ctx.projectId, target.id, Object.entries(wanted).sort()]);
-    const before = same && swaps.get(same);
-    if (before && before.assetId === clip?.assetId) {
+    /** What this call asks for, if its clip shows that, or has come to show it since the call came. */
+    const swapNow = () => {
+      const swap = same && swaps.get(same);
+      return swap && (swap.assetId === clip?.assetId || swap.doneAt > askedAt) ? swap : null;
+    };
+    const before = swapNow();
+    if (before) {
       if (cancel === true) return jobs.cancel(ctx, NAME, before.key);
       return jobs.reply(before.job, args, signal, NAME, RUNNING);
     }
@@ -71,6 +78,8 @@ export function qualityTools(needs: KitNeeds): LocalTool[] {
     const work = JSON.stringify({ mode, from, to, ...settings });
     const key = [await versionOf(path), work, target?.id ?? ""].join(":");
     if (cancel === true) return jobs.cancel(ctx, NAME, key);
+    const meanwhile = swapNow();
+    if (meanwhile) return jobs.reply(meanwhile.job, args, signal, NAME, RUNNING);
 
     const job = jobs.start(ctx, {
       kind: NAME,
@@ -99,13 +108,15 @@ export function qualityTools(needs: KitNeeds): LocalTool[] {
         const assetId = landed?.assetId;
         if (!target || !same || !assetId) return { ...receipt, next: NOT_PLACED };
         stop.throwIfAborted();
-        swaps.set(same, { assetId, key, job });
+        const swap = { assetId, key, job, doneAt: Number.POSITIVE_INFINITY };
+        swaps.set(same, swap);
         const silent = mode === "slow_motion";
         const film = { assetId, durationSec: made.durationSec, silent };
         const swapped = await swapInto(editors, ctx, target, film).catch((error) => {
           swaps.delete(same);
           throw error;
         });
+        swap.doneAt = performance.now();
         return { ...receipt, swapped, next: SWAPPED };
       },
       // A clip that no longer shows what was made for it wants it again.
