@@ -158,7 +158,7 @@ test("a file also comes in while its project gets a new title", async () => {
   assert.deepEqual(await readdir(join(root, "Voyage", "generated")), ["made.mp4"]);
 });
 
-test("what a phone took upright is told as it is shown, and where the project keeps it", async () => {
+test("what a phone took upright is told as it is shown, and as the project knows it", async () => {
   await using at = await project();
   await using media = await mediaFolder();
   const lying = await media.make("lying.mp4", ...film);
@@ -176,7 +176,8 @@ test("what a phone took upright is told as it is shown, and where the project ke
   await rename(await media.make("photo.jpg", ...film, "-frames:v", "1"), photo);
   await noteTurned(photo);
   const { media: rows } = await at.bring(upright, photo);
-  const [{ width, height, inProject, file }] = rows;
+  const [{ width, height, inProject, file, assetId }] = rows;
+  assert.equal(assetId, "a1"); // with another id it would be listed twice
   assert.deepEqual([width, height, inProject, file], [36, 64, "media/Town/phone.mp4", undefined]);
   assert.deepEqual([rows[1].width, rows[1].height, rows[1].file], [36, 64, photo]);
 });

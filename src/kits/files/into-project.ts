@@ -7,7 +7,7 @@ import type { MediaKind } from "../../core/answers/media.ts";
 import { shownSize } from "../../models/runtime/films/still-picture.ts";
 import { keepName } from "../../platform/files/being-written.ts";
 import { probeWith } from "../../storage/media/media-facts.ts";
-import { manifestAt } from "../../storage/project/project-manifest.ts";
+import { type MediaEntry, manifestAt } from "../../storage/project/project-manifest.ts";
 import type { KitNeeds } from "../kit.ts";
 import { type GivenFile, type GivenLut, type GivenMiss, unreadable } from "./given-files.ts";
 import { type Placed, placeFile } from "./place-file.ts";
@@ -48,6 +48,7 @@ export async function filesIntoProject(
     else misses.push(unreadable(file.given));
   }
 
+  const listed = await listedMedia(needs, ctx.projectId);
   const found: { sig: string; asset: Row; row: Row; path: string }[] = [];
   for (const { given, path, kind, facts, placed: how } of placed) {
     const [entry] = await needs.registerMedia([path]);
@@ -57,7 +58,7 @@ export async function filesIntoProject(
     }
     const sig = entry.contentSig;
     const label = basename(path);
-    const id = assetIdOf(sig);
+    const id = idIn(listed, sig);
     const { durationSec, width, height, hasAudio } = facts;
     const size = width && height ? { width, height } : {};
     const length = kind !== "image" && durationSec ? { durationSec } : {};
@@ -74,7 +75,9 @@ export async function filesIntoProject(
   const assets = found.map(({ asset }) => asset);
   await editorCall(needs.editors, ctx, "register_media", { assets }, { signal });
   await released(needs, ctx, signal);
-  const kept = await manifestPaths(needs, ctx.projectId);
+  const kept = new Map(
+    (await listedMedia(needs, ctx.projectId)).map(({ sig, path }) => [sig, path]),
+  );
   const rows = found.map(({ sig, path, row }) => {
     const inProject = kept.get(sig);
     return { ...row, ...(inProject ? { inProject } : { file: path }) };
@@ -145,14 +148,21 @@ async function shownFacts(
   return { durationSec, width, height, hasAudio: audio !== undefined };
 }
 
-/** Where the project keeps its media, by their content signatures. */
-async function manifestPaths(
+/** What the project has noted of its media. */
+async function listedMedia(
   { projectDataFolder, projectFolder }: IntoProjectNeeds,
   projectId: string,
-): Promise<Map<string, string>> {
+): Promise<MediaEntry[]> {
   const folder =
     (await projectDataFolder(projectId).catch(() => null)) ??
     (await projectFolder(projectId).catch(() => null));
   const manifest = folder ? await manifestAt(folder).catch(() => null) : null;
-  return new Map(manifest?.media.map(({ sig, path }) => [sig, path]));
+  return manifest?.media ?? [];
+}
+
+/** What was found in the project's folder has an id already: with another one it would be listed twice. */
+function idIn(listed: MediaEntry[], sig: string): string {
+  const ids = listed.filter((one) => one.sig === sig && !one.hidden).map(({ assetId }) => assetId);
+  const usual = assetIdOf(sig);
+  return ids.includes(usual) ? usual : (ids[0] ?? usual);
 }
