@@ -55,11 +55,14 @@ test("a creator makes a film with an agent, over a reload, a crash and a new sta
     await studio.until("document.querySelector('.agents [value=workbuddy]')");
     await press("Harbour at night");
     await shows(".agent:last-child", "Working");
-    await click("[value=stop]");
+    await studio.run(`for (let presses = 0; presses < 3; presses++) {
+      document.querySelector(".agents [value=stop]").click();
+    }`);
     await shows(".note", "You stopped the agent.");
 
     await write("say On it", "hang");
     await shows(".agent:last-child", "On it");
+    assert.equal(await studio.run("document.querySelectorAll('.agents .note').length"), 1);
     assert.equal(agentsRunning().length, 2); // one for each project
     studio.process.kill("SIGKILL");
     await until(() => agentsRunning().length === 0);

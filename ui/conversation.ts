@@ -63,6 +63,7 @@ export class Conversation {
   #scrolling = 0;
   /** Whether the creator pressed Stop in this turn. An agent may end one by itself. */
   isStopped = false;
+  #isTurn = false;
 
   constructor(list: HTMLElement, answer: Answer) {
     this.#list = list;
@@ -77,6 +78,10 @@ export class Conversation {
   }
 
   hear(event: HostEvent) {
+    const isLate = event.type === "cancelled" && !this.#isTurn; // Stop pressed once more
+    if (isLate) return;
+    if (event.type === "user_message") this.#isTurn = true;
+    if (["completed", "cancelled", "failed"].includes(event.type)) this.#isTurn = false;
     switch (event.type) {
       case "user_message":
         if (event.replayed && STOPPED.test(event.text)) this.#add("note", "You stopped the agent.");
