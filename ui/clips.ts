@@ -1,6 +1,7 @@
 import { corner, onSubmit } from "./corner.ts";
 import { cutDrawer } from "./load.ts";
 import { playDrawn } from "./media.ts";
+import { removeLeft } from "./page-file.ts";
 import { type Clip, LANES, readTimeline, undoClips } from "./timeline.ts";
 
 const section = corner(
@@ -30,6 +31,8 @@ document.addEventListener("project", (event) => {
   find("output").textContent = "";
   void show((event as CustomEvent<string>).detail);
 });
+
+void removeLeft();
 
 async function show(id: string) {
   projectId = id;

@@ -32,11 +32,10 @@ test("a preview is drawn and mixed in pieces, without a seam, and leaves nothing
   await using media = await mediaFolder();
   const tone = ["-f", "lavfi", "-i", `sine=${TONE_HZ}:d=12:r=44100,volume=4`];
   const sound = await media.make("tone.mp3", ...tone, "-b:a", "320k");
-  const film = await media.make("sea.webm", "-f", "lavfi", "-i", "color=blue:s=64x36:d=1");
   await using studio = new Studio(home);
   const { click, shows } = hands(studio, "main");
   await makeProject(studio, "Harbour");
-  studio.choose(sound, film);
+  studio.choose(sound);
   await click("[name=add]");
   await click('li[title="media/tone.mp3"] button');
   await click("[name=place]");
@@ -53,6 +52,6 @@ test("a preview is drawn and mixed in pieces, without a seam, and leaves nothing
   assert.ok(stray < 0.005, `it strays by ${stray}`);
   assert.equal(await studio.run(films), 1);
 
-  await click('li[title="media/sea.webm"] button'); // which plays it
+  await studio.run("location.reload()");
   await studio.until(`${films}.then((left) => left === 0)`);
 });

@@ -3,20 +3,33 @@ const FOLDER = "films";
 type Folder = FileSystemDirectoryHandle & { keys(): AsyncIterable<string> };
 export type PageFile = { handle: FileSystemFileHandle; remove(): Promise<void> };
 
+async function openFolder() {
+  const root = await navigator.storage.getDirectory();
+  return (await root.getDirectoryHandle(FOLDER, { create: true })) as Folder;
+}
+
 /** A file on disk for what would be too much for the page's memory. It doesn't outlast the page. */
 export async function pageFile(): Promise<PageFile> {
-  const root = await navigator.storage.getDirectory();
-  const folder = (await root.getDirectoryHandle(FOLDER, { create: true })) as Folder;
-  for await (const name of folder.keys()) await removeLeft(folder, name);
+  const folder = await openFolder();
   const name = crypto.randomUUID();
   const letGo = await hold(name);
   return {
     handle: await folder.getFileHandle(name, { create: true }),
     async remove() {
-      await folder.removeEntry(name).catch(() => {}); // what is still read of it goes with the next one
+      await folder.removeEntry(name).catch(() => {}); // what is still read of it goes later
       letGo();
     },
   };
+}
+
+/** Removes the files of pages that have gone. */
+export async function removeLeft() {
+  const folder = await openFolder();
+  for await (const name of folder.keys()) {
+    await navigator.locks.request(name, { ifAvailable: true }, async (lock) => {
+      if (lock) await folder.removeEntry(name).catch(() => {});
+    });
+  }
 }
 
 /** Until the page lets go of it, or has gone, nobody else takes the file for one that was left. */
@@ -31,8 +44,3 @@ function hold(name: string): Promise<() => void> {
     .catch(held.reject);
   return held.promise;
 }
-
-const removeLeft = (folder: Folder, name: string) =>
-  navigator.locks.request(name, { ifAvailable: true }, async (lock) => {
-    if (lock) await folder.removeEntry(name).catch(() => {});
-  });
