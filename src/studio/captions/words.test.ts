@@ -26,7 +26,7 @@ for (const [text, tokens] of texts) {
 for (const text of [
   "¿Qué hora es? Mañana, el 1 de mayo, “será” otro",
   "—¿Vienes? —preguntó Ana—. ¡Claro!",
-  "오늘은 iPhone을 3개월 써 봤습니다",
+  `오늘은 iPhone을 3개월(90일) 써 봤고, "좋다!"라고 했습니다`,
   "مرحبًا، كم الساعة؟ «10:30»، نعم؛ في عام ٢٠٢٦، أي ٥٠٪ فقط",
   "Где 5 км? پنج می‌خواهم पाँच गलतियाँ",
   "Er rief „Halt!“ und „Nein“, он сказал: «да!» и «нет» ещё раз",

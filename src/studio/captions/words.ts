@@ -37,6 +37,8 @@ const PROTECTED_SEGMENT_TEXT = new RegExp(
 
 const TRAILING_OPENER = /[（(「『“‘《¿¡]$/;
 const ONLY_OPENERS = /^[（(「『“‘《¿¡]+$/;
+const CLOSED = /["'”’»)\]]$/;
+const OPENS = /^[([]/;
 const EAST_ASIAN = /[\u4e00-\u9fff\u3040-\u30ff\uac00-\ud7af]/;
 
 const SEGMENT_CACHE_MAX = 1024;
@@ -88,7 +90,22 @@ function tokensBy(words: Intl.Segmenter, text: string): string[] {
     at = index + whole.length;
   }
   addStretch(text.slice(at));
-  return withOpeners(tokens);
+  return withoutNewSpaces(withOpeners(tokens), text);
+}
+
+/** What is written onto a bracket or quotation, as in "friend(s)", would be shown with a space before it. */
+function withoutNewSpaces(tokens: string[], text: string): string[] {
+  let written = 0;
+  const spaced = new Set(text.split(/\s+/).map((piece) => (written += piece.length)));
+  written = 0;
+  return tokens.reduce<string[]>((done, token) => {
+    const last = done.at(-1) ?? "";
+    const isOnto = !spaced.has(written) && (CLOSED.test(last) || OPENS.test(token));
+    if (isOnto && latinJoin(last, token)) done[done.length - 1] = last + token;
+    else done.push(token);
+    written += token.length;
+    return done;
+  }, []);
 }
 
 /** A bracket that opens stands with what it holds. */
