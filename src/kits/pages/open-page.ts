@@ -52,9 +52,9 @@ export async function openPage(
     ...(signal && { signal }),
   };
   let size = { width: 0, height: 0 };
-  const page = await LastingPage.open(async () => {
+  const page = await LastingPage.open(async (how) => {
     await using opening = new AsyncDisposableStack();
-    const drawn = await DrawnPage.open(url, options);
+    const drawn = await DrawnPage.open(url, { ...options, ...how });
     opening.defer(() => drawn.close());
     const stage = await drawn.measure();
     if (!stage) throw new Error("the page has no #stage with a size");

@@ -22,7 +22,7 @@ type Screenshot = Protocol.HeadlessExperimental.ScreenshotParams;
 export class PageStuck extends Error {
   constructor() {
     super(
-      "the browser got stuck as it drew this page: leave out what moves by itself, such as videos and frames with other pages",
+      "the browser got stuck as it drew this page: leave out what moves by itself, such as films, frames with other pages and workers that draw",
     );
   }
 }

@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import { execFileSync } from "node:child_process";
 import { test } from "node:test";
+import { BLINKING_GIF } from "../../../tests/blinking-gif.ts";
 import { home } from "../../../tests/own-home.ts";
 import { processesFor } from "../../../tests/processes.ts";
 import { registerSchemes } from "../addresses.ts";
@@ -21,19 +22,25 @@ test("a page whose browser gets stuck is opened anew, once for each frame", {
 }, async () => {
   registerSchemes([{ scheme: "drawn" }]);
   const session = namedSession("drawn");
-  const html = "<body style='background: red'>";
+  // No style stops a GIF that is a border.
+  const html = `<p style="border: 20px solid; border-image: url(${BLINKING_GIF}) 1">`;
   const headers = { "content-type": "text/html" };
   session.schemes.handle("drawn", () => new Response(html, { headers }));
   let opened = 0;
-  const page = await LastingPage.open(async () => {
-    const painted = await PaintedPage.open(session, { width: 320, height: 180 });
+  const page = await LastingPage.open(async (how) => {
+    const painted = await PaintedPage.open(session, { width: 320, height: 180, ...how });
     await painted.load("drawn://page/");
     opened++;
     return painted;
   });
-  stopPainting();
-  await page.ask((painted) => painted.picture("png"));
+  for (let i = 0; i < 60; i++) {
+    await page.ask(async (painted) => {
+      await painted.run(`document.body.style.paddingTop = "${i}px"`);
+      await painted.picture("png");
+    });
+  }
   assert.equal(opened, 2);
+
   const stuck = page.ask(async (painted) => {
     stopPainting();
     await painted.picture("png");

@@ -3,16 +3,23 @@ import { PageStuck } from "./frame-clock.ts";
 
 const log = logger("pages");
 
-/** A page that is opened anew when its browser gets stuck, and then asked the same again. */
+/** Whether nothing in the page is to move by itself. */
+type Open<Page> = (how: { isStill: boolean }) => Promise<Page>;
+
+/**
+ * A page that is opened anew when its browser gets stuck, and then asked the same again. It is what moves
+ * by itself that mostly got it stuck.
+ */
 export class LastingPage<Page extends { close(): Promise<void> }> {
-  #open: () => Promise<Page>;
+  #open: Open<Page>;
+  #isStill = false;
   #page: Page | undefined;
 
-  private constructor(open: () => Promise<Page>) {
+  private constructor(open: Open<Page>) {
     this.#open = open;
   }
 
-  static async open<Page extends { close(): Promise<void> }>(open: () => Promise<Page>) {
+  static async open<Page extends { close(): Promise<void> }>(open: Open<Page>) {
     const lasting = new LastingPage(open);
     await lasting.ask(async () => {});
     return lasting;
@@ -22,13 +29,16 @@ export class LastingPage<Page extends { close(): Promise<void> }> {
   async ask<T>(work: (page: Page) => Promise<T>): Promise<T> {
     for (let isLast = false; ; isLast = true) {
       try {
-        this.#page ??= await this.#open();
+        this.#page ??= await this.#open({ isStill: this.#isStill });
         return await work(this.#page);
       } catch (error) {
         if (!(error instanceof PageStuck)) throw error;
         this.#page = undefined;
         if (isLast) throw error;
-        log.warn("a browser got stuck as it drew a page, which is opened anew");
+        this.#isStill = true;
+        log.warn(
+          "a browser got stuck as it drew a page, which is opened anew without GIFs that move and animations in SVG",
+        );
       }
     }
   }

@@ -21,8 +21,7 @@ const SWITCHES = [
   "--mute-audio",
   "--enable-unsafe-swiftshader",
   "--disable-features=Translate",
-  // One that moves on just as its page is pictured would hold that up for good: GIFs and the like stand still.
-  "--blink-settings=imageAnimationPolicy=2",
+  "--enable-blink-features=CSSImageAnimation", // for pictures that stand still
 ];
 
 export type PaintProgram = {

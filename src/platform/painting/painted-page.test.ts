@@ -3,6 +3,7 @@ import assert from "node:assert/strict";
 import { after, before, test } from "node:test";
 import { setTimeout as wait } from "node:timers/promises";
 import sharp from "sharp";
+import { BLINKING_GIF } from "../../../tests/blinking-gif.ts";
 import { registerSchemes } from "../addresses.ts";
 import { closeNamedSessions, namedSession } from "../browser/named-session.ts";
 import { PaintedPage } from "./painted-page.ts";
@@ -48,15 +49,8 @@ test("every picture is the frame just drawn, see-through where nothing is", asyn
   await page.close();
 });
 
-test("a GIF that moves holds up no picture, wherever it is", { timeout: 60_000 }, async () => {
-  const frame = (pixel: string) => `21f90400040000002c000000000100010000 0202${pixel}0100`;
-  const loop = `21ff0b${Buffer.from("NETSCAPE2.0").toString("hex")}0301000000`;
-  const hex = `474946383961 01000100800000 ff00000000ff ${loop}${frame("44")}${frame("4c")}3b`;
-  const gif = Buffer.from(hex.replaceAll(" ", ""), "hex").toString("base64");
-  const url = `data:image/gif;base64,${gif}`;
-  const page =
-    await openPage(`<style>p::before { content: url(${url}) }</style><img width="320" src="${url}">
-    <div style="border: 20px solid; border-image: url(${url}) 1"></div><svg><image href="${url}"/></svg><p>`);
+test("a GIF that moves holds up no picture", { timeout: 60_000 }, async () => {
+  const page = await openPage(`<img width="320" src="${BLINKING_GIF}">`);
   for (let i = 0; i < 60; i++) {
     await page.run(`document.body.style.paddingTop = "${i}px"`);
     assert.deepEqual(pixel(await page.capture(), 100, 100), [0, 0, 255, 255], `picture ${i}`);

@@ -15,7 +15,12 @@ import { type PaintProgram, startPaintProgram } from "./paint-program.ts";
 import { type CapturedImage, decodePicture, type Rect } from "./picture.ts";
 
 type Size = { width: number; height: number };
-type Options = Size & { background?: Protocol.DOM.RGBA; signal?: AbortSignal };
+type Options = Size & {
+  background?: Protocol.DOM.RGBA;
+  signal?: AbortSignal;
+  /** Whether no picture moves by itself, wherever it is, nor an SVG's animation at all. */
+  isStill?: boolean;
+};
 type Events = {
   /** Its document has been read. */
   "dom-ready": [];
@@ -25,8 +30,16 @@ type Events = {
   gone: [];
 };
 
-/** What shows outside the page's own picture has no place in it, and some of it would hold that up. */
+const STILL = "--blink-settings=imageAnimationPolicy=2";
+
+/**
+ * A GIF that moves on just as its page is pictured would hold that up for good, so GIFs stand still: those
+ * that a style reaches. What shows outside the page's own picture may hold it up, too.
+ */
 const BEFORE_ITS_SCRIPTS = `{
+  const still = new CSSStyleSheet();
+  still.replaceSync("* { image-animation: stopped !important }");
+  document.adoptedStyleSheets.push(still);
   window.open = () => null;
   const nothing = async () => {};
   Element.prototype.requestFullscreen = Element.prototype.webkitRequestFullscreen = nothing;
@@ -68,11 +81,11 @@ export class PaintedPage extends EventEmitter<Events> {
    * signal ends the page whenever it comes.
    */
   static async open(session: NamedSession, options: Options): Promise<PaintedPage> {
-    const { width, height, background, signal } = options;
+    const { width, height, background, signal, isStill } = options;
     const proxy = await session.network();
     signal?.throwIfAborted();
     await using steps = new AsyncDisposableStack();
-    const program = await startPaintProgram(proxy.switches);
+    const program = await startPaintProgram([...proxy.switches, ...(isStill ? [STILL] : [])]);
     steps.defer(() => program.close());
     signal?.throwIfAborted();
     signal?.addEventListener("abort", () => void program.close());

@@ -88,8 +88,8 @@ export class OverlayRenderer {
 
     const size = { width: outputWidth, height: outputHeight };
     const address = `${WORK_SCHEME}://${token}/index.html`;
-    const page = await LastingPage.open(async () => {
-      const opened = await this.#openPage(address, { ...size, signal });
+    const page = await LastingPage.open(async (how) => {
+      const opened = await this.#openPage(address, { ...size, ...how, signal });
       opened.on("gone", () => {
         if (signal.aborted) return;
         log.warn(`overlay capture window ${id} render process gone`);

@@ -103,9 +103,9 @@ export class CodeStageRenderer {
       ...(!transparent && { background: BLACK }),
       signal,
     };
-    const openPage = async () => {
+    const openPage = async (how: { isStill: boolean }) => {
       await using opening = new AsyncDisposableStack();
-      const page = await DrawnPage.open(url, options);
+      const page = await DrawnPage.open(url, { ...options, ...how });
       opening.defer(() => page.close());
       await fit(page, size, output);
       page.painted.on("gone", () => {
