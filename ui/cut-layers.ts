@@ -132,8 +132,10 @@ function graphicPage({ html, data, durationFrames }: Clip): string {
     window.__hfPreview = {
       async seekTimelines(t) {
         about.t = t;
-        if (typeof frame === "function") await frame(t, element, about);
-        else if (typeof frameAt === "function") await frameAt(t);
+        let drawn;
+        if (typeof frame === "function") drawn = frame(t, element, about);
+        else if (typeof frameAt === "function") drawn = frameAt(t);
+        if (drawn instanceof Promise) await drawn; // an animation may only look like one
       },
     };
   </script></body></html>`;

@@ -1,6 +1,7 @@
 /** In a code stage's page that is drawn for a film: readies it, finds its stage and draws its frames. */
-import { composition, isReady, mergeStage, onPageError } from "./composition.ts";
+import { composition, isReady, mergeStage, onPageError, promised } from "./composition.ts";
 import { fontsLoaded } from "./fonts.ts";
+import { picturesLoaded } from "./pictures.ts";
 
 const MAX_ERRORS = 20;
 const TOLD_ERRORS = 5;
@@ -66,7 +67,8 @@ page.__tavrenCodeStage ??= stage;
 
 async function renderFrame(t: number, rafCount: number): Promise<string[]> {
   page.__tavrenCodeStageErrors?.splice(0);
-  await composition.frameAt?.(t);
+  await promised(composition.frameAt?.(t));
+  await picturesLoaded();
   await fontsLoaded();
   for (let i = 0; i < (rafCount === 1 ? 1 : 2); i++) await new Promise(requestAnimationFrame);
   return errors();

@@ -14,6 +14,11 @@ export function isReady(): boolean {
   return composition.__ready === true && typeof composition.frameAt === "function";
 }
 
+/** Waits for what a page promises. Some libraries' animations pass for promises, kept when they have played. */
+export async function promised(given: unknown) {
+  if (Object.prototype.toString.call(given) === "[object Promise]") await given;
+}
+
 /** Puts values into what the page knows of its stage. */
 export function mergeStage(values: Record<string, unknown>) {
   if (!isRecord(composition.__TAVREN_STAGE__)) composition.__TAVREN_STAGE__ = {};

@@ -6,6 +6,7 @@ import {
   isRecord,
   mergeStage,
   onPageError,
+  promised,
 } from "./composition.ts";
 
 /** The page may have declared it without putting it on its window. */
@@ -68,7 +69,7 @@ function install() {
     while (isWaiting && typeof composition.frameAt === "function") {
       isWaiting = false;
       try {
-        await composition.frameAt(latestT);
+        await promised(composition.frameAt(latestT));
       } catch (error) {
         post({ type: "tavren-code-stage:error", message: errorText(error, "frameAt failed") });
       }

@@ -1,5 +1,6 @@
 /** In an overlay's document: poses it at a time, and tells whether that changed what can be seen. */
 import type { OverlayPose } from "../capture/overlay-pose.ts";
+import { promised } from "./composition.ts";
 import { fontsLoaded } from "./fonts.ts";
 
 type OverlayWindow = {
@@ -29,8 +30,8 @@ async function install(): Promise<boolean> {
   });
 
   const seek = async (t: number) => {
-    await preview.seekTimelines?.(t);
-    if (typeof page.__hfFlushFrames === "function") await page.__hfFlushFrames();
+    await promised(preview.seekTimelines?.(t));
+    if (typeof page.__hfFlushFrames === "function") await promised(page.__hfFlushFrames());
   };
   let lastSignature: string | null = null;
   let lastT: number | undefined;

@@ -85,6 +85,29 @@ test("a text that comes later has its letters in its first frame", async () => {
   await renderer.close(OWNER, id);
 });
 
+test("an animation that passes for a promise holds up no frame, and pictures are there in theirs", async () => {
+  const square = (colour: string) =>
+    `data:image/svg+xml,<svg xmlns='http://www.w3.org/2000/svg'><rect width='99' height='99' fill='${colour}'/></svg>`;
+  const id = await open(`<img width="9" height="9" style="position: absolute; top: 0; left: 0">
+    <p style="position: absolute; top: 20px; left: 0; margin: 0; width: 9px; height: 9px"></p><script>
+    const [picture, box] = document.querySelectorAll("img, p");
+    window.frameAt = (t) => {
+      const src = t ? "${square("red")}" : "${square("lime")}";
+      picture.src = src;
+      box.style.backgroundImage = 'url("' + src + '")';
+      return { then() {} };
+    };
+    window.__ready = true;</script>`);
+  for (const [t, colour] of [
+    [0, [0, 255, 0, 255]],
+    [1, [255, 0, 0, 255]],
+  ] as const) {
+    const rgba = await renderer.frame(OWNER, id, t);
+    assert.deepEqual([pixelAt(rgba, 320, 4, 4), pixelAt(rgba, 320, 4, 24)], [colour, colour]);
+  }
+  await renderer.close(OWNER, id);
+});
+
 const fits: [what: string, body: string, output: [number, number]][] = [
   ["larger", PAGE, [640, 540]],
   ["smaller", PAGE, [160, 90]],
