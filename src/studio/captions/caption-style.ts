@@ -17,7 +17,7 @@ type Rule = Parameters<typeof scopedStyle>[1][number];
 export function captionStyle(caption: SettledCaption): string {
   const { id, look, sub } = caption;
   return scopedStyle(id, [
-    [".cap-root", FILLING],
+    [".cap-root", FILLING, sub && raised(sub, caption)],
     ...lineRules(caption),
     wordRule(caption),
     ...(look.deco ? [decoRule(caption)] : []),
@@ -151,6 +151,13 @@ function textRules({ fontPx, place, overrides }: SettledCaption): Rule[] {
       "text-decoration:underline 0.09em var(--word-highlight);text-underline-offset:0.16em",
     ],
   ];
+}
+
+/** Of a long translation under the caption, the last lines would lie below the canvas. */
+function raised({ place, fontPx, lines }: SettledSub, main: SettledCaption) {
+  if (place.yPct !== undefined) return false;
+  const neededPx = Math.round(main.fontPx * 0.2 + fontPx * (1.5 * lines.length + 0.4));
+  return `transform:translateY(min(0px,calc(${n(100 - main.place.yPct)}% - ${neededPx}px)))`;
 }
 
 function subRules(

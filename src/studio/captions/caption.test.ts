@@ -75,6 +75,12 @@ const captions: [what: string, slots: Slots, holds: string[], lacks?: string[]][
     ["font-size:45px;font-weight:700", "font-size:64px;font-weight:800"],
   ],
   [
+    "a translation with the spaces of its phrases, above the canvas's end",
+    { words, sub: "今日は　いい天気 ですね" },
+    ['<span class="sp">は</span>', "transform:translateY(min(0px,calc(12% - 98px)))"],
+    ['<span class="sp">今日</span>'],
+  ],
+  [
     "words as they are typed",
     { words, sub: "zwei", animation: "typewriter", subAnimation: "typewriter" },
     ['tl.set("#c-w2",{"opacity":1},1.2);', 'tl.fromTo("#c .cap-sub-line",{"opacity":0},'],

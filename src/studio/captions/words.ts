@@ -7,6 +7,8 @@ export type CaptionWord = {
   end: number;
   /** "estimated" times were spread over the text, not heard. */
   timing?: string;
+  /** A space was written after it where its script needs none: it parts phrases in Thai and Japanese. */
+  isSpaced?: true;
   /** It belongs to a key phrase. */
   emphasis?: boolean;
   decoration?: { highlight?: string; color?: string; animation?: string };
@@ -128,12 +130,35 @@ export function wordsFromText(text: string, start: number, end: number): Caption
   const tokens = segmentTokens(text);
   const length = tokens.join("").length || 1;
   const span = Math.max(0, end - start);
+  const spacedEnds = endsBeforeSpaces(text);
   let at = start;
-  return tokens.map((token) => {
+  let written = 0;
+  return tokens.map((token, i) => {
     const from = at;
     at += (token.length / length) * span;
-    return { text: token, start: round3(from), end: round3(at), timing: "estimated" };
+    written += token.length;
+    const isSpaced = spacedEnds.has(written) && !latinJoin(token, tokens[i + 1] ?? "");
+    return {
+      text: token,
+      start: round3(from),
+      end: round3(at),
+      timing: "estimated",
+      ...(isSpaced && { isSpaced }),
+    };
   });
+}
+
+/** After how many characters, spaces not counted, a text has spaces. */
+function endsBeforeSpaces(text: string): Set<number> {
+  let written = 0;
+  const ends = text
+    .trim()
+    .split(/\s+/)
+    .map((piece) => {
+      written += piece.length;
+      return written;
+    });
+  return new Set(ends.slice(0, -1));
 }
 
 /**
@@ -191,10 +216,15 @@ export const latinJoin = (left: string, right: string): boolean =>
   BEFORE_SPACE.test(left) && AFTER_SPACE.test(right);
 
 /** Whether a space stands between a word of a list and what comes next: some words are empty. */
-export function isSpacedAt(words: readonly Pick<CaptionWord, "text">[], place: number): boolean {
+export function isSpacedAt(
+  words: readonly Pick<CaptionWord, "text" | "isSpaced">[],
+  place: number,
+): boolean {
   let next = place + 1;
   while (words[next]?.text === "") next++;
-  return latinJoin(words[place]?.text ?? "", words[next]?.text ?? "");
+  const [word, other] = [words[place], words[next]];
+  if (!word || !other) return false;
+  return word.isSpaced === true || latinJoin(word.text, other.text);
 }
 
 export function joinWords(texts: readonly string[]): string {
