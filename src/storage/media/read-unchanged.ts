@@ -51,7 +51,9 @@ async function lookAt({ path }: MediaFile): Promise<Look | null> {
 }
 
 async function stateOf(path: string): Promise<string> {
-  const { ino, size, mtimeMs } = await stat(path);
+  const file = await stat(path);
+  if (!file.isFile()) throw new Error(`${basename(path)} is no file`); // to read a pipe may take for ever
+  const { ino, size, mtimeMs } = file;
   return [ino, size, mtimeMs].join();
 }
 
