@@ -86,6 +86,8 @@ test("the speech of a film whose sound begins late lies where it is heard", asyn
     ...["-f", "lavfi", "-i", "color=s=32x32:r=10:d=14", "-itsoffset", "9"],
     ...["-f", "lavfi", "-i", "sine=d=4:r=48000"],
   );
+  const slow = "aevalsrc='0.5*sin(2*PI*800*t)*gt(t,3)':s=8000:d=5,aselect='lt(t,1)+gt(t,2)'";
+  const paused = await media.make("paused.mkv", "-f", "lavfi", "-i", slow, "-c:a", "pcm_s16le");
   await using lane = startLane();
   const extract = (path: string, range?: SpeechRange) =>
     lane.measure(path, { op: "speech", range }) as Promise<SpeechExtract | null>;
@@ -97,13 +99,15 @@ test("the speech of a film whose sound begins late lies where it is heard", asyn
     [old, { start: 0, end: 5 }, 0],
     [alone, undefined, 1.2],
     [alone, { start: 2.5, end: 4 }, 2.5],
+    [paused, undefined, 0],
+    [paused, { start: 0.5, end: 4 }, 0.5],
   ];
   const checks = extracts.map(async ([path, range, offset]) => {
     const found = await extract(path, range);
     assert.ok(found);
     assert.ok(Math.abs(found.offset - offset) < 0.03, `it begins at ${found.offset}`);
     const heardAt = found.offset + (await toneAt(found.bytes, `${path}-${range?.start}.m4a`));
-    assert.ok(Math.abs(heardAt - 3) < 0.05, `the tone is heard at ${heardAt}`);
+    assert.ok(Math.abs(heardAt - 3) < 0.03, `the tone is heard at ${heardAt}`);
   });
   const late = await extract(recorded);
   assert.ok(

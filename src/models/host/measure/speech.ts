@@ -5,13 +5,15 @@ import type { SpeechExtract } from "../../../core/answers/scans.ts";
 import type { SpeechRange } from "../../../core/payloads/scans.ts";
 import { zeroOf } from "../../runtime/films/film-entry.ts";
 import { untilHeard } from "../../runtime/films/probe-stream.ts";
-import { soundSpan } from "../../runtime/sound/sound-range.ts";
+import { soundInPlace } from "../../runtime/sound/sound-range.ts";
 import { run, timeLeft } from "./run-program.ts";
 
 /** When a file's time and its first sound begin, in seconds; null without a sound. */
 type Starts = { audioStart: number | null; fileStart: number };
 
 const MIN_LENGTH_SEC = 0.1;
+/** Longer than any recording. */
+const ENDLESS_SEC = 10_000_000;
 /** Sounds that begin this little later are meant to begin with the film. */
 const SAME_TIME_SEC = 0.02;
 
@@ -27,14 +29,19 @@ export async function speech(
   const found = await streams(path, left(), signal);
   if (found.audioStart === null) return null;
   const file = join(folder, `speech-${randomUUID()}.m4a`);
-  const input = ["-hide_banner", "-v", "error", "-y", ...(await rangeArgs(path, range))];
-  const sound = ["-map", "0:a:0", "-vn", "-sn", "-dn", "-ac", "1", "-c:a", "aac", "-b:a", "48k"];
-  const packed = ["-avoid_negative_ts", "make_zero", "-movflags", "+faststart", file];
-  await run("ffmpeg", [...input, ...sound, ...packed], { timeoutMs: left(), signal });
+  // Whoever hears the extract counts its samples: where the sound pauses, there must be silence.
+  const offset = speechOffset(range, found);
+  const end = range ? Math.max(range.start + MIN_LENGTH_SEC, range.end) : ENDLESS_SEC;
+  if (end <= offset) return null;
+  const { input, filter } = await soundInPlace(path, offset, end - offset);
+  const sound = ["-af", filter, "-ac", "1", "-c:a", "aac", "-b:a", "48k"];
+  const packed = ["-movflags", "+faststart", file];
+  const quietly = ["-hide_banner", "-v", "error", "-y"];
+  await run("ffmpeg", [...quietly, ...input, ...sound, ...packed], { timeoutMs: left(), signal });
   // Of a range without sound ffmpeg makes a file without a stream.
   const made = await streams(file, left(), signal);
   if (made.audioStart === null) return null;
-  return { bytes: await readFile(file), offset: speechOffset(range, found), mime: "audio/mp4" };
+  return { bytes: await readFile(file), offset, mime: "audio/mp4" };
 }
 
 async function streams(path: string, timeoutMs: number, signal: AbortSignal): Promise<Starts> {
@@ -48,13 +55,6 @@ async function streams(path: string, timeoutMs: number, signal: AbortSignal): Pr
   const [sound] = streams ?? [];
   const audioStart = sound ? Math.max(0, Number(sound.start_time) || 0) : null;
   return { audioStart, fileStart: await zeroOf(path, format) };
-}
-
-async function rangeArgs(path: string, range: SpeechRange): Promise<string[]> {
-  if (!range) return ["-i", path];
-  const length = Math.max(MIN_LENGTH_SEC, range.end - range.start);
-  const { input, cut } = await soundSpan(path, range.start, length);
-  return [...input, "-af", cut];
 }
 
 /** The extract begins with the first sample there is, which may come later than the range. */
