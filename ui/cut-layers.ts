@@ -37,7 +37,14 @@ export async function openLayer(
   const shown = times.map((t) => Math.max(first, from + t * clip.speed));
   const pictures = new VideoSampleSink(track).samplesAtTimestamps(shown);
   return {
-    next: async () => (await pictures.next()).value ?? null,
+    async next() {
+      try {
+        return (await pictures.next()).value ?? null;
+      } catch (error) {
+        await addressOf(clip); // says so if the file is another one by now
+        throw error;
+      }
+    },
     async close() {
       await pictures.return();
       input.dispose();
@@ -59,7 +66,11 @@ export const contentOf = ({ locator }: Clip) =>
 export async function addressOf(clip: Clip): Promise<string> {
   const sig = contentOf(clip);
   const { [sig]: medium } = await resolveLocalMediaBySig([sig]);
-  if (!medium) throw new Error(`the file of “${clip.label}” is not on this computer`);
+  if (!medium) {
+    throw new Error(
+      `the file of “${clip.label}” is away or has changed: put it back, or try again in a moment`,
+    );
+  }
   return mediaAddress(medium);
 }
 

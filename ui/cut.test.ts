@@ -1,4 +1,6 @@
 import assert from "node:assert/strict";
+import { existsSync } from "node:fs";
+import { rename } from "node:fs/promises";
 import { join } from "node:path";
 import { test } from "node:test";
 import { run } from "../src/platform/run.ts";
@@ -6,6 +8,7 @@ import { toneOf } from "../tests/counting-frames.ts";
 import { hands, makeProject } from "../tests/hands.ts";
 import { mediaFolder } from "../tests/made-media.ts";
 import { home } from "../tests/own-home.ts";
+import { until } from "../tests/processes.ts";
 import { Studio } from "../tests/studio.ts";
 
 test("a creator puts media on the timeline, plays it and exports it", async () => {
@@ -94,4 +97,41 @@ test("a creator puts media on the timeline, plays it and exports it", async () =
   await press("Export the project");
   await says("output", `${sound} is there`);
   assert.equal(Math.round((await toneOf(sound)).seconds), 10);
+});
+
+test("a film that another program makes anew under its name is the one that is exported", async () => {
+  await using media = await mediaFolder();
+  const made = (colour: string) => [
+    ...["-f", "lavfi", "-i", `color=${colour}:s=64x36:d=20`, "-f", "lavfi", "-i", "sine=d=20"],
+    ...["-c:v", "libx264", "-pix_fmt", "yuv420p"],
+  ];
+  const film = await media.make("take.mp4", ...made("red"));
+  const better = await media.make("better.mp4", ...made("blue"));
+  await using studio = new Studio(home);
+  const { click, shows } = hands(studio, "main");
+  const { type, press, shows: says } = hands(studio, ".export");
+  await makeProject(studio, "Lake");
+  studio.choose(film);
+  await click("[name=add]");
+  await click('li[title="media/take.mp4"] button');
+  await click("[name=place]");
+  await shows(".tracks", "take.mp4");
+
+  const path = join(home, "lake.mp4");
+  studio.choose(path);
+  await type("size", "320x180");
+  await rename(better, film);
+  await press("Export the project");
+  await says("output", "the file of “take.mp4” is away or has changed");
+  await until(async () => {
+    await press("Export the project");
+    await studio.until(
+      "/is there|failed/.test(document.querySelector('.export output').textContent)",
+    );
+    return existsSync(path);
+  });
+  const one = ["-frames:v", "1", "-vf", "scale=1:1", "-f", "rawvideo", "-pix_fmt", "rgb24", "-"];
+  const args = ["-v", "error", "-i", path, ...one];
+  const [r = 0, , b = 0] = await run("ffmpeg", args, AbortSignal.timeout(60_000));
+  assert.ok(b > 200 && r < 50, `${r}, ${b}`);
 });

@@ -1,6 +1,6 @@
 import { type ExportFormat, isAudioFormat } from "../src/render/exports/formats.ts";
 import { filmOf } from "./cut-film.ts";
-import { contentOf } from "./cut-layers.ts";
+import { addressOf, contentOf } from "./cut-layers.ts";
 import { drawCut } from "./cut-picture.ts";
 import { gainOf, isHeard } from "./cut-sound.ts";
 import { factsOf, lackOf } from "./medium-facts.ts";
@@ -109,9 +109,9 @@ async function mixSound(exportId: string, clips: Clip[], totalSec: number) {
   });
   const sources = Object.fromEntries(clips.map((clip) => [clip.id, contentOf(clip)]));
   const plan = { totalSec, segs, sources, clips: [], tones: [] };
-  if (!(await nativeExport.mix(exportId, plan))) {
-    throw new Error("a sound on the timeline is no longer on this computer");
-  }
+  if (await nativeExport.mix(exportId, plan)) return;
+  for (const clip of clips) await addressOf(clip); // says which one is missing
+  throw new Error("the sound could not be mixed: try again");
 }
 
 export const cut = { render, inspect, factsOf, lackOf, film, send };

@@ -290,9 +290,6 @@ async function takeOver(id: string, { added = [], renamed = {}, replaced = [] }:
   const led = <T extends { assetId: string }>(one: T): T => {
     return { ...one, assetId: next.get(one.assetId) ?? one.assetId };
   };
-  const ledClip = (clip: Clip): Clip => {
-    return { ...led(clip), ...(clip.follow && { follow: led(clip.follow) }) };
-  };
   for (let at = 0; at < added.length; at += AT_ONCE) {
     await Promise.all(added.slice(at, at + AT_ONCE).map(learn));
   }
@@ -301,6 +298,15 @@ async function takeOver(id: string, { added = [], renamed = {}, replaced = [] }:
     const known = new Set(listed.map(({ assetId }) => assetId));
     const localAssets = [...added.filter(({ assetId }) => !known.has(assetId)), ...listed];
     for (const asset of localAssets) asset.label = renamed[asset.assetId] ?? asset.label;
+    const sigs = new Map(localAssets.map(({ assetId, contentSig }) => [assetId, contentSig]));
+    const ledClip = (clip: Clip): Clip => {
+      const localSig = next.has(clip.assetId) && sigs.get(next.get(clip.assetId) ?? "");
+      return {
+        ...led(clip),
+        ...(clip.follow && { follow: led(clip.follow) }),
+        ...(localSig && { locator: { localSig } }),
+      };
+    };
     const { clips, earlierClips } = timeline.comp;
     const comp = {
       ...timeline.comp,

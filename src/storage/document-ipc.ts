@@ -67,6 +67,7 @@ export function answerDocuments(
 
   const watch = watchFor(documents, (id) => projects.folderOf(id));
   projects.on("known", (id) => watch.tell(id));
+  projects.on("replaced", () => watch.tellAllSoon());
   return watch;
 }
 

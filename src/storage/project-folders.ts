@@ -85,6 +85,8 @@ type Options = Partial<Omit<MediaSources, "probe" | "trash">> & {
 type Events = {
   /** More is known of the files in a project's folder: its media panel has them. */
   known: [id: string];
+  /** A file outside holds something else now, and projects may link to it. */
+  replaced: [];
   /** A project's folder has another name now. */
   moved: [id: string, folder: string];
 };

@@ -56,6 +56,7 @@ export function createStorage(): Storage {
     own("local-media.json"),
     (sig) => media.find(sig),
     (sig) => projects.originalsFor(sig),
+    () => projects.emit("replaced"),
   );
   void media.removeLeftovers(startedAt);
   void removeLeftoverParts(own("stills"), startedAt);

@@ -119,6 +119,11 @@ export class ProjectWatch {
     if (owners) this.#needs.changed(id, [...owners.keys()]);
   }
 
+  /** Tells of news outside of the folders, as often as of those in them. */
+  tellAllSoon() {
+    for (const [id, watched] of this.#watched) this.#changed(id, watched);
+  }
+
   close() {
     this.#requests.clear();
     for (const id of this.#watched.keys()) this.#stop(id);

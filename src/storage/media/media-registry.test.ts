@@ -59,6 +59,9 @@ test("a film is found by its content after a restart, also once it is rewritten"
   const second = await later.resolveBySig(await contentSigForFile(path));
   assert.equal(second?.handle, entry.handle);
 
+  await writeFile(path, "the first cut");
+  assert.equal((await later.resolveBySig(entry.contentSig))?.handle, entry.handle);
+
   await assert.rejects(later.register(folder.at("gone.mp4")), { code: "ENOENT" });
   await assert.rejects(later.register(folder.at(".")), /^Error: not a file: /);
 });

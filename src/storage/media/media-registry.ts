@@ -4,6 +4,7 @@ import { basename, dirname, join, resolve, sep } from "node:path";
 import { setImmediate } from "node:timers/promises";
 import { writeFileWhole } from "../../platform/files/write-file.ts";
 import { queueByKey } from "../../platform/queue.ts";
+import { RecentlyUsed } from "../../platform/recently-used.ts";
 import { CONTENT_SIG_PREFIX, contentSigForFile, sigSize } from "./content-signature.ts";
 import { isHandle, newHandle } from "./media-handle.ts";
 import type { FoundMedia } from "./media-keep.ts";
@@ -14,6 +15,7 @@ const FILE_VERSION = 1;
 const WRITE_DELAY_MS = 500;
 const ROWS_PER_TURN = 500;
 const SIGNED_AT_ONCE = 4;
+const MOST_FORMER = 1000;
 
 export type LocalMediaEntry = {
   handle: string;
@@ -38,11 +40,14 @@ export class LocalMediaRegistry {
   #file: string;
   #findKept: KeepLookup;
   #originalsFor: OriginalsLookup;
+  #replaced: () => void;
   #entries = new Map<string, LocalMediaEntry>();
   #byPath = new Map<string, string>();
   /** Handles by signature, the one last put at the end. Unsigned entries are under "". */
   #bySig = new Map<string, Set<string>>();
   #movedFiles = new MovedFiles();
+  /** Handles by the signatures that their files had before: what was replaced may be put back. */
+  #formerly = new RecentlyUsed<string>(MOST_FORMER);
   /** One look at a file at a time, so that no look undoes what a later one saw. */
   #inTurn = queueByKey();
   #timer: NodeJS.Timeout | undefined;
@@ -51,10 +56,13 @@ export class LocalMediaRegistry {
     file: string,
     findKept: KeepLookup = async () => null,
     originalsFor: OriginalsLookup = async () => [],
+    /** Hears that a file holds something else than before. */
+    replaced = () => {},
   ) {
     this.#file = file;
     this.#findKept = findKept;
     this.#originalsFor = originalsFor;
+    this.#replaced = replaced;
     for (const entry of savedEntries(file)) this.#index(entry);
   }
 
@@ -112,6 +120,7 @@ export class LocalMediaRegistry {
   async resolveBySig(sig: string): Promise<LocalMediaEntry | null> {
     return (
       (await this.#known(sig, () => true)) ??
+      (await this.#putBack(sig)) ??
       (await this.#fromKeep(sig)) ??
       (await this.fromProjects(sig)) ??
       (await this.#fromUnsigned(sig)) ??
@@ -225,6 +234,11 @@ export class LocalMediaRegistry {
     return null;
   }
 
+  async #putBack(sig: string): Promise<LocalMediaEntry | null> {
+    const entry = await this.resolve(this.#formerly.get(sig) ?? "");
+    return entry?.contentSig === sig ? entry : null;
+  }
+
   async #fromKeep(sig: string): Promise<LocalMediaEntry | null> {
     try {
       const found = await this.#findKept(sig);
@@ -270,6 +284,11 @@ export class LocalMediaRegistry {
   }
 
   #put(entry: LocalMediaEntry): LocalMediaEntry {
+    const former = this.#entries.get(entry.handle)?.contentSig;
+    if (former && former !== entry.contentSig) {
+      this.#formerly.keep(former, entry.handle);
+      this.#replaced();
+    }
     this.#unindex(entry.handle);
     this.#index(entry);
     this.#scheduleWrite();
