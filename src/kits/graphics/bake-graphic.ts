@@ -133,7 +133,7 @@ async function bake(
 ): Promise<JobReceipt> {
   const { width, height, fps, frames, label, box } = baked;
   const id = ID + randomBytes(6).toString("hex");
-  const { film, stage } = await makeFilm(needs, id, baked, ctx, report, stop);
+  const { film, stage, leftOut } = await makeFilm(needs, id, baked, ctx, report, stop);
   const [medium] = await needs.registerMedia([film]);
   if (!medium) {
     for (const left of [film, film.replace(/\.webm$/, "")]) {
@@ -157,6 +157,7 @@ async function bake(
     box,
     renderedPx: { width, height, ...(isOther && { pageStage: stage, note }) },
     pictures: inspectionMoments(start, frames),
+    ...leftOut,
   };
 }
 
@@ -181,12 +182,12 @@ async function makeFilm(
     const url = buildCodeStageUrl(token, PAGE, { liveHost: false });
     const film = { frames, fps, width, height, out };
     const making = { ffmpeg: needs.ffmpeg(), report, signal };
-    const stage = await renderTransparent(url, film, making);
+    const { stage, leftOut } = await renderTransparent(url, film, making);
     signal.throwIfAborted();
     await rename(page, join(folder, id));
     const place = join(folder, `${id}.webm`);
     await moveToNew(out, place);
-    return { film: place, stage };
+    return { film: place, stage, leftOut };
   } finally {
     needs.workFolders.close(folderKey);
   }

@@ -8,13 +8,13 @@ type Making = { ffmpeg: string; report(fraction: number): void; signal: AbortSig
 
 /**
  * Draws a page into a film that is transparent where the page paints nothing. Gives the size of the
- * page's stage, which fills the picture.
+ * page's stage, which fills the picture, and what was left out.
  */
 export async function renderTransparent(
   url: string,
   { frames, fps, width, height, out }: Film,
   { ffmpeg, report, signal }: Making,
-): Promise<Size> {
+): Promise<{ stage: Size; leftOut: { note?: string } }> {
   signal.throwIfAborted();
   const page = await openPage(url, { transparent: true, signal });
   const colours = "out_color_matrix=bt709:out_range=tv";
@@ -33,7 +33,7 @@ export async function renderTransparent(
   };
   try {
     await encodeFrames(ffmpeg, args, draw, signal);
-    return { width: page.width, height: page.height };
+    return { stage: { width: page.width, height: page.height }, leftOut: page.leftOut() };
   } finally {
     await page.close();
   }

@@ -14,6 +14,8 @@ export type OpenedPage = {
   height: number;
   /** The stage at a time in seconds. One picture is asked for after the other. */
   capture(t: number, as?: PictureFile): Promise<Buffer>;
+  /** What was left out of the pictures so far, for whoever asked for them. */
+  leftOut(): { note?: string };
   close(): Promise<void>;
 };
 
@@ -24,6 +26,8 @@ type Options = {
   signal?: AbortSignal;
 };
 
+const STILL =
+  "the page got its browser stuck, so GIFs stand still in it and SVG animations are missing: let frameAt draw what they show";
 const CLOSED = "the page was closed";
 const NO_ANSWER = "the page did not answer in time";
 const COMPLAINTS: Complaints = {
@@ -71,6 +75,7 @@ export async function openPage(
   return {
     ...size,
     close,
+    leftOut: () => (page.isStill ? { note: STILL } : {}),
     async capture(t, as = "png") {
       try {
         return await page.ask(async (drawn) => {

@@ -51,7 +51,7 @@ export async function renderFrames(
     const { width, height } = page;
     const seconds = Math.round((Date.now() - began) / 1000);
     log.info(`rendered ${count} frames (${width}x${height}) in ${seconds}s`);
-    return { frames: count, width, height, seconds };
+    return { frames: count, width, height, seconds, leftOut: page.leftOut() };
   } catch (error) {
     if (!signal.aborted) throw error;
     throw new Error(`cancelled: the render stopped after ${done} of ${count} frames`);

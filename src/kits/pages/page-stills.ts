@@ -20,7 +20,8 @@ export async function renderStills(
       signal.throwIfAborted();
       stills.push(await stillOf(page, t, mostHeight));
     }
-    return { stills, motion: motion && (await pageMotion(page, motion, signal)) };
+    const moved = motion && (await pageMotion(page, motion, signal));
+    return { stills, motion: moved, leftOut: page.leftOut() };
   } finally {
     await page.close();
   }

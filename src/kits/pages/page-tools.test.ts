@@ -1,8 +1,9 @@
 import assert from "node:assert/strict";
-import { mkdir, readdir, symlink, writeFile } from "node:fs/promises";
+import { mkdir, readdir, rm, symlink, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { after, before, test } from "node:test";
 import sharp from "sharp";
+import { BLINKING_GIF } from "../../../tests/blinking-gif.ts";
 import { callTool, kitNeeds, toolContext } from "../../../tests/kit-needs.ts";
 import { home } from "../../../tests/own-home.ts";
 import { programsFor } from "../../../tests/processes.ts";
@@ -60,6 +61,18 @@ async function pointIn(picture: string | Buffer, x: number, y: number) {
 }
 const isNear = (found: number[], wanted: number[]) =>
   found.every((value, at) => Math.abs(value - (wanted[at] ?? 0)) < 6);
+
+test("an agent reads what had to be left out of a page that gets its browser stuck", async () => {
+  // No style stops a GIF that is a border.
+  const border = `<p style="border: 20px solid; border-image: url(${BLINKING_GIF}) 1">`;
+  const file = join(edit, "stuck.html");
+  await writeFile(file, page() + border);
+  const tool = tools.find(({ name }) => name === "look");
+  const { signal } = new AbortController();
+  const parts = await tool?.call({ page: "edit/stuck.html", times: [0, 1] }, ctx, signal);
+  await rm(file);
+  assert.match(JSON.stringify(parts?.at(-1)), /GIFs stand still/);
+});
 
 test("an agent sees its page at the times that it asks for, and how it moves", async () => {
   const motion = { from: 1, duration: 0.5 };

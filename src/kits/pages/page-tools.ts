@@ -44,12 +44,13 @@ export function pageTools(needs: KitNeeds): LocalTool[] {
     const window = motionWindow(args.motion);
     const url = addressOf(ctx.sessionId, await compositionEntry(args.page, ctx));
     const wanted = { times: times as number[], mostHeight, ...(window && { motion: window }) };
-    const { stills, motion } = await renderStills(url, wanted, signal);
+    const { stills, motion, leftOut } = await renderStills(url, wanted, signal);
     const pictures = stills.flatMap(({ t, jpeg, width, height }): ToolContent[] => [
       { type: "text", text: `t=${t}s (${width}x${height})` },
       { type: "image", data: jpeg.toString("base64"), mimeType: "image/jpeg" },
     ]);
-    return motion ? receiptContent({ motion }, pictures) : pictures;
+    if (motion) return receiptContent({ motion, ...leftOut }, pictures);
+    return leftOut.note ? [...pictures, { type: "text", text: leftOut.note }] : pictures;
   }
 
   async function render(args: Args, ctx: ToolContext, signal: AbortSignal) {
@@ -73,11 +74,13 @@ export function pageTools(needs: KitNeeds): LocalTool[] {
         try {
           const url = addressOf(folderKey, entry);
           await mkdir(out, { recursive: true });
-          const { frames, width, height, seconds } = await alone(await realpath(out), stop, () =>
+          const { width, height, leftOut, ...drawn } = await alone(await realpath(out), stop, () =>
             renderFrames(url, { ...run, out }, { report, signal: stop }),
           );
           const pattern = transparent ? "%05d.png" : "%05d.jpg";
-          return { frames, fps, out, pattern, size: `${width}x${height}`, seconds };
+          const { frames, seconds } = drawn;
+          const size = `${width}x${height}`;
+          return { frames, fps, out, pattern, size, seconds, ...leftOut };
         } finally {
           workFolders.close(folderKey);
         }

@@ -25,6 +25,11 @@ export class LastingPage<Page extends { close(): Promise<void> }> {
     return lasting;
   }
 
+  /** Whether it had to be opened anew, without what moves by itself. */
+  get isStill(): boolean {
+    return this.#isStill;
+  }
+
   /** What is asked must not build on what was asked before. */
   async ask<T>(work: (page: Page) => Promise<T>): Promise<T> {
     for (let isLast = false; ; isLast = true) {
