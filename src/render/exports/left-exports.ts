@@ -1,5 +1,5 @@
 import { mkdir, readdir, readFile, rm, stat, writeFile } from "node:fs/promises";
-import { basename, join } from "node:path";
+import { basename, dirname, join } from "node:path";
 import { z } from "zod";
 import { folder } from "../../platform/identity.ts";
 
@@ -30,6 +30,7 @@ export async function sweepExports(startedAt = performance.timeOrigin): Promise<
     try {
       if ((await stat(note)).mtimeMs >= startedAt) continue;
       const { scratch, partial } = Note.parse(JSON.parse(await readFile(note, "utf8")));
+      await stat(dirname(partial)); // its disk may come back only later
       await rm(partial, { force: true });
       if (basename(scratch).startsWith(SCRATCH_PREFIX)) {
         await rm(scratch, { recursive: true, force: true });

@@ -370,6 +370,7 @@ test("an export whose folder is taken away says so, in the middle and at the end
   const id = await open("h264", "Disk/film.mp4");
   await rename(place, away);
   await assert.rejects(exports.finish(PAGE, id), gone);
+  await sweepExports(Date.now() + 1000); // at a start without that disk
   await rename(away, place);
   assert.equal((await readdir(place)).length, 1);
   await sweepExports(Date.now() + 1000); // at the next start
