@@ -17,7 +17,12 @@ const PLACE = existsSync("/dev/shm") ? "/dev/shm" : tmpdir();
 export async function lightStudio() {
   const temp = await mkdtempDisposable(join(PLACE, "tavren-light-"));
   const at = (...path: string[]) => join(temp.path, ...path);
-  const media = at("Videos", "Trip", "media");
+  /** Where the project's folder has its media: it may get another name. */
+  const media = () => {
+    const [name = "Trip"] = existsSync(at("Videos")) ? readdirSync(at("Videos")) : [];
+    return at("Videos", name, "media");
+  };
+  let outside = at("outside");
   for (const made of ["outside", "bin"]) mkdirSync(at(made));
   const clock = { laterMs: 0 };
   const originals = new Set<string>();
@@ -46,7 +51,9 @@ export async function lightStudio() {
   let run = start();
 
   return {
-    media,
+    get media() {
+      return media();
+    },
     clock,
     get panel() {
       return run.panel;
@@ -65,15 +72,22 @@ export async function lightStudio() {
     },
     /** A film outside of the project, as the editor lists it. */
     async original(name: string): Promise<Listed> {
-      this.film(at("outside", name));
-      const { contentSig = "" } = await run.registry.register(at("outside", name));
+      const path = join(outside, name);
+      this.film(path);
+      const { contentSig = "" } = await run.registry.register(path);
       originals.add(contentSig);
       return { assetId: name, contentSig, label: name };
+    },
+    /** The disk with the films outside of the project is connected again, at another place. */
+    moveOutside() {
+      const next = at(`outside ${++films}`);
+      renameSync(outside, next);
+      outside = next;
     },
     /** The creator deletes a file: its inode isn't free as long as it lies in the bin. */
     bin: (file: string) => renameSync(file, at("bin", `${++binned}`)),
     files: () =>
-      readdirSync(media, { withFileTypes: true, recursive: true })
+      readdirSync(media(), { withFileTypes: true, recursive: true })
         .filter((one) => !one.isDirectory() && !one.name.startsWith("."))
         .map((one) => join(one.parentPath, one.name)),
     sigOf: async (file: string) => (await run.registry.register(file)).contentSig ?? "",
@@ -94,7 +108,8 @@ export async function lightStudio() {
       assert.ok(panel && !panel.added && !panel.renamed && !panel.removed);
       const { files, replaced = [] } = panel;
       const listed = new Map(opened.assets.map((one) => [one.assetId, one.contentSig]));
-      for (const { path, assetId, sig } of files.filter(({ size }) => size > 0)) {
+      for (const { path, assetId, sig, offline } of files.filter(({ size }) => size > 0)) {
+        assert.ok(!offline || !originals.has(String(sig)), `${path} leads nowhere`);
         assert.equal(listed.get(String(assetId)), sig ?? "none", `${path} is no asset's file`);
         listed.delete(String(assetId));
       }

@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { existsSync, lstatSync, mkdirSync, readFileSync, renameSync } from "node:fs";
-import { basename, dirname, join } from "node:path";
+import { basename, dirname, join, relative } from "node:path";
 import { test } from "node:test";
 import { killedAt } from "../../tests/killed-at.ts";
 import { type Listed, lightStudio } from "../../tests/light-studio.ts";
@@ -34,7 +34,7 @@ async function sequence(seed: number, done: string[]) {
   /** The content that each clip was cut from, by its asset. */
   const shown = new Map<string, string>();
   /** What another computer has taken away and will bring again. */
-  const away: { file: string; text: string }[] = [];
+  const away: { path: string; text: string }[] = [];
   /** The content that the creator took out of the project: it may be hidden. */
   const dismissed = new Set<string>();
   const list = (next: Listed[]) => {
@@ -126,24 +126,34 @@ async function sequence(seed: number, done: string[]) {
     }),
     "elsewhere: delete": withFile((file) => {
       if (isEmpty(file)) return;
-      const next = join(at.media, `${++count} ${basename(file)}`);
-      away.push({ file: upTo(2) ? file : next, text: readFileSync(file, "utf8") });
+      const next = `${++count} ${basename(file)}`;
+      away.push({
+        path: upTo(2) ? relative(at.media, file) : next,
+        text: readFileSync(file, "utf8"),
+      });
       at.bin(file);
     }),
     "elsewhere: add": () => {
       const film = away.pop();
       if (!film) return;
-      if (existsSync(film.file)) at.bin(film.file);
-      mkdirSync(dirname(film.file), { recursive: true });
-      at.film(film.file, film.text);
+      const file = join(at.media, film.path);
+      if (existsSync(file)) at.bin(file);
+      mkdirSync(dirname(file), { recursive: true });
+      at.film(file, film.text);
     },
     "elsewhere: a piece": withFile((file) => {
       if (isEmpty(file) || lstatSync(file).isSymbolicLink()) return;
       const text = readFileSync(file, "utf8");
-      away.push({ file, text });
+      away.push({ path: relative(at.media, file), text });
       at.bin(file);
       at.film(file, text.slice(0, upTo(text.length)));
     }),
+    async "elsewhere: rename the project"() {
+      await steps.look?.(); // by the files that it had it is found again
+      if (at.files().every(isEmpty)) return;
+      renameSync(dirname(at.media), join(at.media, "../..", `Trip ${++count}`));
+    },
+    "a disk gets another place": () => at.moveOutside(),
     "elsewhere: rename a group": () => {
       const day = join(at.media, "Day");
       if (existsSync(day)) renameSync(day, join(at.media, `Day ${++count}`));

@@ -79,7 +79,8 @@ test("films on a disk that is connected elsewhere are found there, by the names 
     );
   }
   await rename(folder.at("media/usb"), folder.at("media/usb1"));
-  await mkdir(folder.at("media/usb")); // it often stays
+  await mkdir(folder.at("media/usb")); // it often stays, or is another disk's by now
+  await folder.write("media/usb/c.mp4", "another film");
   for (const { handle, name, contentSig = "" } of films) {
     const found = await registry.originalBySig(contentSig, false);
     assert.deepEqual([found?.handle, found?.path], [handle, folder.at(`media/usb1/Day 1/${name}`)]);

@@ -47,18 +47,20 @@ async function foldersLike(folder: string): Promise<string[]> {
   let below = "";
   // Beside the top folders lie the system's own.
   for (let at = folder; dirname(dirname(at)) !== dirname(at); at = dirname(at)) {
-    // Where a disk was, an empty folder may stay. One that holds something hasn't moved.
-    const isThere = (await readdir(at).catch(() => [])).length > 0;
-    const items = isThere
-      ? []
-      : await readdir(dirname(at), { withFileTypes: true }).catch(() => []);
+    const items = await readdir(dirname(at), { withFileTypes: true }).catch(() => []);
     for (const item of items) {
       const isHidden = /^[.$]/.test(item.name);
       if (!item.isDirectory() || isHidden || item.name === basename(at)) continue;
       const like = join(dirname(at), item.name, below);
-      if ((await stat(like).catch(() => null))?.isDirectory()) found.push(like);
+      if (await isFolder(like)) found.push(like);
     }
+    // Where a disk was, an empty folder or another disk may be now. Above that nothing has moved.
+    if (await isFolder(at)) break;
     below = join(basename(at), below);
   }
   return found;
+}
+
+async function isFolder(path: string): Promise<boolean> {
+  return (await stat(path).catch(() => null))?.isDirectory() ?? false;
 }

@@ -52,13 +52,16 @@ export function takeReturned(manifest: ProjectManifest): Replaced[] {
   return back.map(({ assetId, sig }) => ({ assetId, path: paths.get(sig) ?? "" }));
 }
 
-/** Drops the swaps, and the assets that went, that no timeline waits for any more. */
-export function settleSwaps(manifest: ProjectManifest, timeline: Timeline) {
+/** Drops the swaps, and the assets that went, that no timeline waits for any more. Answers whether there were any. */
+export function settleSwaps(manifest: ProjectManifest, timeline: Timeline): boolean {
   const { replaced = [], gone = [] } = manifest;
-  if (replaced.length + gone.length === 0) return;
+  if (replaced.length + gone.length === 0) return false;
   const shown = assetsOnTimelines(timeline);
-  manifest.gone = unlessNone(gone.filter(({ assetId }) => shown.has(assetId)));
-  manifest.replaced = unlessNone(replaced.filter(({ from }) => shown.has(from)));
+  const waiting = gone.filter(({ assetId }) => shown.has(assetId));
+  const open = replaced.filter(({ from }) => shown.has(from));
+  manifest.gone = unlessNone(waiting);
+  manifest.replaced = unlessNone(open);
+  return waiting.length + open.length < gone.length + replaced.length;
 }
 
 function unlessNone<T>(list: T[]): T[] | undefined {

@@ -32,7 +32,6 @@ export async function tidy(
   const changes = await takeChanges(timeline, opening, deps);
   const tidied = withChanges(timeline, changes, new Set(deps.book.removed));
   dropOldTombstones(deps.book, timeline);
-  settleSwaps(deps.book, tidied);
   const wanted = wantedOf(tidied);
   // New files don't count as taken up before a timeline that lists them is stored.
   const newIds = new Set(changes.added.map(({ assetId }) => assetId));
@@ -44,9 +43,10 @@ export async function tidy(
 
 /**
  * Settles the entries of media that a stored timeline lists: not earlier, or a killed process would
- * leave a book that takes them for removed. Answers whether there were any.
+ * leave a book that takes them for removed, and clips that wait for nothing. Answers whether there were any.
  */
-export function takeUp(book: MediaBook, timeline: Timeline): boolean {
+export function takeUp(book: ProjectManifest, timeline: Timeline): boolean {
+  const isSettled = settleSwaps(book, timeline);
   const labels = new Map(panelEntries(timeline).map(({ assetId, label }) => [assetId, label]));
   const open = book.media.filter(({ assetId, confirmed, label, labelBefore }) => {
     const isRenamed = labelBefore !== undefined && labels.get(assetId) === label;
@@ -56,7 +56,7 @@ export function takeUp(book: MediaBook, timeline: Timeline): boolean {
     Object.assign(entry, { confirmed: undefined, found: undefined });
     if (labels.get(entry.assetId) === entry.label) entry.labelBefore = undefined;
   }
-  return open.length > 0;
+  return isSettled || open.length > 0;
 }
 
 /**

@@ -1,5 +1,6 @@
 import { lstat, realpath, rename, rm, rmdir, stat } from "node:fs/promises";
 import { basename, join } from "node:path";
+import { isDeepStrictEqual } from "node:util";
 import { projectId } from "../../core/payloads/fields.ts";
 import { isWrittenInto } from "../../platform/files/being-written.ts";
 import { folderSegment, freeFolder } from "../../platform/files/file-names.ts";
@@ -17,7 +18,7 @@ import {
   type ProjectManifest,
   writeManifest,
 } from "./project-manifest.ts";
-import { renamedFolder } from "./renamed-folder.ts";
+import { markOf, renamedFolder } from "./renamed-folder.ts";
 
 /** The queue of folder names. */
 const NAMING = "folder names";
@@ -138,7 +139,10 @@ export class ProjectIndex {
    */
   async visit(project: Project): Promise<string | null> {
     const found = await realpath(project.folder).catch(nullIfGone);
-    if (found && (await isThere(join(found, MEDIA_DIR)))) return found;
+    if (found && (await isThere(join(found, MEDIA_DIR)))) {
+      await this.#markFolder(project, found);
+      return found;
+    }
     const isLink = !found && (await isThere(project.folder));
     if (isLink || !(await stat(this.#needs.root).catch(nullIfGone))) return null;
     if (project.manifest.media.length) {
@@ -148,6 +152,13 @@ export class ProjectIndex {
     }
     await makeFolders(join(project.folder, MEDIA_DIR));
     return realpath(project.folder);
+  }
+
+  async #markFolder(project: Project, folder: string) {
+    const folderMark = await markOf(folder);
+    if (isDeepStrictEqual(folderMark, project.manifest.folderMark)) return;
+    project.manifest.folderMark = folderMark;
+    await this.save(project).catch(() => {}); // on a full disk it comes later
   }
 
   /** Stores a project's manifest. */
@@ -260,10 +271,10 @@ export class ProjectIndex {
   /** Somebody may have given the folder another name, here or on a computer that shares it. */
   async #followFolder(project: Project): Promise<Project> {
     const { id, folder, manifest } = project;
-    if (manifest.media.length === 0 || (await isThere(folder))) return project;
+    if (await isThere(folder)) return project;
     const others = [...this.#projects.values()].filter((one) => one.id !== id);
     const isTaken = (path: string) => others.some((other) => other.folder === path);
-    const renamed = await renamedFolder(this.#needs.root, manifest.media, isTaken);
+    const renamed = await renamedFolder(this.#needs.root, manifest, isTaken);
     if (renamed === null) return project;
     const name = basename(renamed);
     const followed = { ...project, folder: renamed, manifest: { ...manifest, folder: name } };

@@ -75,6 +75,8 @@ const Manifest = z.looseObject({
   createdAt: z.number().catch(0),
   /** The name of the project's folder. */
   folder: z.string().refine(isSafeFolderName).optional(),
+  /** By this the folder is known again under another name. */
+  folderMark: z.object({ ino: z.number(), bornMs: z.number() }).optional().catch(undefined),
   /** The folder's former name, while it is being moved. */
   movedFrom: z.string().refine(isSafeFolderName).optional().catch(undefined),
   media: listOf(MediaEntry),

@@ -1,21 +1,28 @@
-import { lstat, readdir, readlink } from "node:fs/promises";
+import { lstat, readdir, readlink, stat } from "node:fs/promises";
 import { join } from "node:path";
+import { isDeepStrictEqual } from "node:util";
 import { isSafeFolderName } from "../../platform/files/file-names.ts";
 import { inFolder } from "./project-layout.ts";
-import type { MediaEntry } from "./project-manifest.ts";
+import type { MediaEntry, ProjectManifest } from "./project-manifest.ts";
 
 /** So many of a project's files tell whether a folder is its own. */
 const MOST_LOOKED_AT = 50;
 /** Disks and programs that copy files keep the time of a change, but not to the millisecond. */
 const SAME_TIME_MS = 2000;
 
+/** What stays the same when a folder gets another name. A disk may give a number again, so its birth counts too. */
+export async function markOf(folder: string): Promise<ProjectManifest["folderMark"]> {
+  const { ino, birthtimeMs: bornMs } = await stat(folder);
+  return { ino, bornMs };
+}
+
 /**
- * The folder beside a project's former one that has its files: it got another name here or on another
- * computer. Null when none has any.
+ * The folder beside a project's former one that is the same under another name, or that has its files: then
+ * it came here anew from another computer. Null when there is none.
  */
 export async function renamedFolder(
   root: string,
-  media: MediaEntry[],
+  { media, folderMark }: Pick<ProjectManifest, "media" | "folderMark">,
   isTaken: (folder: string) => boolean,
 ): Promise<string | null> {
   const known = media.slice(-MOST_LOOKED_AT);
@@ -23,6 +30,7 @@ export async function renamedFolder(
   for (const item of await readdir(root, { withFileTypes: true }).catch(() => [])) {
     const folder = join(root, item.name);
     if (!item.isDirectory() || !isSafeFolderName(item.name) || isTaken(folder)) continue;
+    if (isDeepStrictEqual(await markOf(folder).catch(() => null), folderMark)) return folder;
     const files = (await Promise.all(known.map((entry) => isFileOf(folder, entry)))).filter(
       Boolean,
     );
