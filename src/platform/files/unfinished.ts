@@ -1,10 +1,15 @@
-import { randomBytes } from "node:crypto";
+import { hash, randomBytes } from "node:crypto";
 import { lstat, open, readdir, readlink, rm, symlink } from "node:fs/promises";
+import { hostname } from "node:os";
 import { basename, dirname, join } from "node:path";
 import { sliceUtf16Safe } from "./file-names.ts";
 
 const READABLE_LENGTH = 40;
-const PART = /^\..*\.[0-9a-f]{8}\.tmp$/s;
+/** Computers may share a folder. Each knows by these digits what it has begun there itself. */
+const OWN = hash("sha256", hostname()).slice(0, 3);
+const PART = /^\..*\.([0-9a-f]{3})[0-9a-f]{5}\.tmp$/s;
+/** What another computer hasn't touched for so long is nobody's any more. */
+const ABANDONED_MS = 24 * 60 * 60_000;
 /** Leads nowhere on any computer. */
 const CLAIM = "/dev/null/claimed";
 /** A new file may seem a little older than it is: the clocks of disks are coarse. */
@@ -16,7 +21,8 @@ export const CLOCK_SLACK_MS = 100;
  */
 export function placeBeside(path: string): string {
   const readable = sliceUtf16Safe(basename(path), READABLE_LENGTH);
-  return join(dirname(path), `.${readable}.${randomBytes(4).toString("hex")}.tmp`);
+  const digits = OWN + randomBytes(3).toString("hex").slice(1);
+  return join(dirname(path), `.${readable}.${digits}.tmp`);
 }
 
 /** Takes a name that nothing has, for a file that is about to get it. */
@@ -36,15 +42,17 @@ export async function claimName(path: string) {
 export async function removeUnfinished(folder: string, time: number, below = true) {
   for (const entry of await readdir(folder, { withFileTypes: true }).catch(() => [])) {
     const path = join(folder, entry.name);
-    const isPart = PART.test(entry.name);
-    if (entry.isDirectory() && !isPart) {
+    const [, maker] = PART.exec(entry.name) ?? [];
+    if (entry.isDirectory() && !maker) {
       if (below) await removeUnfinished(path, time);
       continue;
     }
     const isClaim = entry.isSymbolicLink() && (await readlink(path).catch(() => "")) === CLAIM;
-    if (!isClaim && !isPart) continue;
+    if (!isClaim && !maker) continue;
     const found = await lstat(path).catch(() => null);
-    if (found && found.ctimeMs < time - CLOCK_SLACK_MS)
+    const isForeign = maker !== undefined && maker !== OWN;
+    const latest = isForeign ? Math.min(time, Date.now() - ABANDONED_MS) : time - CLOCK_SLACK_MS;
+    if (found && found.ctimeMs < latest)
       await rm(path, { recursive: true, force: true }).catch(() => {});
   }
 }

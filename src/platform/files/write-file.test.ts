@@ -1,12 +1,12 @@
 import assert from "node:assert/strict";
 import { mkdir, mkdtempDisposable, readdir, readFile, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
-import { dirname, join } from "node:path";
+import { basename, dirname, join } from "node:path";
 import { test } from "node:test";
 import { killedAt } from "../../../tests/killed-at.ts";
 import { smallDisk } from "../../../tests/small-disk.ts";
 import { moveToNew } from "./new-files.ts";
-import { removeUnfinished } from "./unfinished.ts";
+import { placeBeside, removeUnfinished } from "./unfinished.ts";
 import { writeFileWhole } from "./write-file.ts";
 
 test("of writes at the same time the last one stays, and a reader sees whole texts", async () => {
@@ -34,13 +34,18 @@ test("what killed processes had begun is cleared, and nothing else", async () =>
   await mkdir(dirname(file));
   await killedAt(2, () => writeFileWhole(file, "killed before it is renamed"));
   await killedAt(2, () => moveToNew(temp.path, file));
-  await mkdir(join(dirname(file), ".work.0123abcd.tmp", "half"), { recursive: true });
-  const others = [".hidden.tmp", "film.12345678.tmp", ".notes.md.tmp"];
+  const work = placeBeside(join(dirname(file), "work"));
+  await mkdir(join(work, "half"), { recursive: true });
+  // Another computer, which shares the folder, has begun it just now.
+  const elsewhere = basename(work).replace(/\w(?=\w{7}\.tmp)/, (digit) =>
+    digit === "0" ? "1" : "0",
+  );
+  const others = [".hidden.tmp", "film.12345678.tmp", ".notes.md.tmp", elsewhere];
   for (const name of others) await writeFile(join(temp.path, "docs", name), "");
-  assert.equal((await readdir(dirname(file))).length, 6);
+  assert.equal((await readdir(dirname(file))).length, 7);
   await removeUnfinished(temp.path, Date.now() + 1000, false);
   await removeUnfinished(temp.path, Date.now() - 60_000);
-  assert.equal((await readdir(dirname(file))).length, 6);
+  assert.equal((await readdir(dirname(file))).length, 7);
   await removeUnfinished(temp.path, Date.now() + 1000);
   assert.deepEqual((await readdir(dirname(file))).sort(), others.sort());
 });
