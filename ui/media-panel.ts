@@ -83,6 +83,8 @@ const makeTile = mediaTiles(studio.resolveLocalMediaBySig, (path, isMore) => {
   if (file?.sig && (file.kind === "video" || file.kind === "audio")) void showFilm(file.sig);
 });
 let last: Promise<unknown> = Promise.resolve();
+/** What was last found to be wrong with its media, without the creator having done anything. */
+let trouble = "";
 
 /** What the creator meant: the panel may show something else by the time it is done. */
 type Wish = { id: string; folder: string; paths: string[]; text: string };
@@ -133,7 +135,10 @@ document.addEventListener("project", (event) => {
   if (!id) return;
   stopWatching = projects.watch(id, () => {
     last = last.then(async () => {
-      said.textContent = (await refresh()) || said.textContent;
+      const before = trouble;
+      trouble = await refresh();
+      const isOver = said.textContent === before && !view.files.some(({ isBroken }) => isBroken);
+      if (trouble || isOver) said.textContent = trouble;
     });
   });
   inTurn(() => "");

@@ -10,7 +10,7 @@ const [PAGE, OTHER_PAGE] = [1, 2];
 
 /** A watch whose clock and file system are in the hands of the test. */
 function watchFor(t: TestContext) {
-  t.mock.timers.enable({ apis: ["setTimeout"] });
+  t.mock.timers.enable({ apis: ["setTimeout", "setInterval"] });
   const place: { folder: string | null } = { folder: "/films/Trip" };
   const told: unknown[] = [];
   const open = new Map<string, (path?: string) => void>();
@@ -96,14 +96,15 @@ test("a project whose disk was away is watched on when it is back", async (t) =>
   at.place.folder = folder;
   await at.watch.add(FILM, PAGE);
   await rename(folder, `${folder} away`);
-  at.change("media"); // the last that is heard of a disk
-  at.after(250);
-  // Each pass gives the watch the time for a look at the folder.
-  for (let pass = 0; pass < 100; pass++) await stat(temp.path);
+  const look = async () => {
+    at.after(2000);
+    for (let pass = 0; pass < 100; pass++) await stat(temp.path); // it takes as long as these
+    return [...at.told];
+  };
+  assert.deepEqual(await look(), [[PAGE]]);
   await rename(`${folder} away`, folder);
-  at.after(11_000);
-  for (let pass = 0; pass < 100; pass++) await stat(temp.path);
-  assert.deepEqual(at.told.slice(-3), ["stopped", "started", [PAGE]]);
+  assert.deepEqual(await look(), ["stopped", "started", [PAGE]]);
+  assert.deepEqual(await look(), []);
 });
 
 test("a project is watched for as long as a page wants it, wherever its folder moves", async (t) => {

@@ -21,8 +21,8 @@ const WATCHED = [MEDIA_DIR, DOCS_DIR, GENERATED_DIR, LIBRARY_DIR, RENDERS_DIR, L
 const NOTICES_MS = [250, 2300, 10_300];
 /** How long changed documents are gathered from the first one on. */
 const DOCUMENTS_MS = 150;
-/** How often a look is taken whether a folder is there again. */
-const RETURN_MS = 2000;
+/** How often a look is taken whether a folder is there: of a disk that is pulled out nothing is heard. */
+const LOOK_EVERY_MS = 2000;
 
 type Needs = {
   folderOf: (id: string) => Promise<string | null>;
@@ -42,13 +42,14 @@ type Watched = {
   ino: number | undefined;
   /** Its disk was pulled out, or it was deleted: what comes back in its place has to be watched anew. */
   isAway: boolean;
+  isLookedAfter?: boolean;
   /** How often each owner has asked for the watch. */
   owners: Map<number, number>;
   watcher: { close(): void };
   notices: NodeJS.Timeout[];
   documents: Set<string>;
   batch?: NodeJS.Timeout;
-  returning?: NodeJS.Timeout;
+  looks: NodeJS.Timeout;
 };
 
 /** Watches the folders of projects for as long as a page wants that. */
@@ -140,7 +141,14 @@ export class ProjectWatch {
     const isSame = ino === undefined || (ino === former?.ino && !former.isAway);
     if (former?.folder === folder && isSame) return;
     this.#stop(id);
-    const watched = { ...place, owners, isAway: false, notices: [], documents: new Set<string>() };
+    const watched = {
+      ...place,
+      owners,
+      isAway: false,
+      notices: [],
+      documents: new Set<string>(),
+      looks: setInterval(() => this.#lookAfter(id), LOOK_EVERY_MS).unref(),
+    };
     try {
       const { watch = watchFolder } = this.#needs;
       const watcher = watch(folder, (path) => this.#hear(id, path));
@@ -148,41 +156,38 @@ export class ProjectWatch {
       this.#needs.started(id);
     } catch (error) {
       this.#needs.log(`the folder of ${id} cannot be watched: ${(error as Error).message}`);
-      if (ino !== undefined) return;
-      this.#watched.set(id, { ...watched, watcher: { close() {} }, isAway: true });
-      void this.#lookAfter(id);
+      if (ino === undefined) {
+        this.#watched.set(id, { ...watched, watcher: { close() {} }, isAway: true });
+      } else {
+        clearInterval(watched.looks);
+      }
     }
   }
 
-  /** Once its folder is there again, a project is watched on and its owners hear of it. */
+  /** Once its folder is there again, or under another name, a project is watched on and its owners hear of it. */
   async #lookAfter(id: string) {
     const watched = this.#watched.get(id);
-    if (!watched || watched.returning) return;
+    if (!watched || watched.isLookedAfter) return;
+    watched.isLookedAfter = true;
     let { folder } = watched;
     let ino = await inodeOf(folder);
     if (ino === undefined) {
-      folder = (await this.#needs.folderOf(id)) ?? folder; // it may only have got another name
+      folder = (await this.#needs.folderOf(id).catch(() => null)) ?? folder;
       ino = await inodeOf(folder);
     }
-    if (this.#watched.get(id) !== watched || watched.returning) return;
+    watched.isLookedAfter = false;
+    if (this.#watched.get(id) !== watched) return;
+    const wasAway = watched.isAway;
     watched.isAway ||= ino === undefined;
-    if (!watched.isAway && folder === watched.folder) return;
-    if (ino !== undefined) {
-      this.#watch(id, { folder, ino }, watched.owners);
-      this.tell(id);
-      return;
-    }
-    watched.returning = setTimeout(() => {
-      watched.returning = undefined;
-      void this.#lookAfter(id);
-    }, RETURN_MS).unref();
+    if (ino !== undefined) this.#watch(id, { folder, ino }, watched.owners);
+    if (this.#watched.get(id) !== watched || watched.isAway !== wasAway) this.tell(id);
   }
 
   #stop(id: string) {
     const watched = this.#watched.get(id);
     if (!watched) return;
-    const { notices, batch, returning } = watched;
-    for (const timer of [...notices, batch, returning]) clearTimeout(timer);
+    const { notices, batch, looks } = watched;
+    for (const timer of [...notices, batch, looks]) clearTimeout(timer);
     watched.watcher.close();
     this.#watched.delete(id);
     this.#needs.stopped(id);
@@ -200,11 +205,7 @@ export class ProjectWatch {
 
   #changed(id: string, watched: Watched) {
     for (const notice of watched.notices) clearTimeout(notice);
-    const tell = () => {
-      this.tell(id);
-      void this.#lookAfter(id);
-    };
-    watched.notices = NOTICES_MS.map((ms) => setTimeout(tell, ms).unref());
+    watched.notices = NOTICES_MS.map((ms) => setTimeout(() => this.tell(id), ms).unref());
   }
 
   /** The time isn't extended: who writes all the time is heard all the time. */
