@@ -98,6 +98,15 @@ test("clauses stay whole where they fit", () => {
   assert.deepEqual(linesOf(spoken(["a", "pneumonoultramicroscopic-thing"]), plain).length, 2);
 });
 
+test("no line is over before it can be read", () => {
+  const plain = getCaptionPreset("ln-clean");
+  const texts = ["So,", "today", "we", "will", "talk", "about", "the", "light."];
+  const words = (wordSec: number) =>
+    texts.map((text, i) => ({ text, start: i * wordSec, end: (i + 1) * wordSec }));
+  assert.deepEqual(linesOf(words(0.3), plain), ["So, today we", "will talk about", "the light."]);
+  assert.equal(linesOf(words(0.6), plain)[0], "So,");
+});
+
 test("a stacked look fills two rows of its own width", () => {
   const beast = getCaptionPreset("art-beast");
   const words = spoken(["明天", "我们", "去", "海边", "走"]);

@@ -15,6 +15,7 @@ const PUNCT_ROW_BONUS = 0.3;
 /** How full the rows may get: less full ones leave more freedom where to break. */
 const FILLS = [1, 0.9, 0.8, 0.7];
 const MAX_CARRIED = 3;
+const READABLE_SEC = 0.45;
 
 type Layout = {
   groups: WordGroup[];
@@ -25,13 +26,17 @@ type Layout = {
 type Room = [widthPct: number, scale: number, canvasW?: number, options?: LineOptions];
 
 function layoutOf(words: readonly CaptionWord[], preset: CaptionPreset, ...room: Room): Layout {
-  const groups = lexicalWordGroups(words).map((members) => ({
-    text: joinWords(members.map(({ text }) => text)),
-    members,
-  }));
+  const groups = lexicalWordGroups(words).map(groupOf);
   const metrics = groupedMetrics(lineMetrics(words, preset, ...room));
   return { groups, metrics, breakCost: breakShare(groups) };
 }
+
+const groupOf = (members: CaptionWord[]): WordGroup => ({
+  text: joinWords(members.map(({ text }) => text)),
+  members,
+});
+
+const joinedGroup = (groups: readonly WordGroup[]) => groupOf(wordsIn(groups));
 
 function groupedMetrics(metrics: LineMetrics<CaptionWord>): LineMetrics<WordGroup> {
   return { ...metrics, widthOf: ({ members }) => widthOfAll(members, metrics) };
@@ -58,11 +63,28 @@ export function captionLineSegments(
 function singleLines({ groups, metrics, breakCost }: Layout): WordGroup[][] {
   const { availablePx, widthOf } = metrics;
   const share: typeof breakCost = (left, right) => breakCost(left, right) * availablePx;
-  return joinedClauses(
-    groups,
-    (line) => widthOfAll(line, metrics) <= availablePx + TOLERANCE_PX,
-    (clause) => chunkWordsBalanced(clause, availablePx, widthOf, share),
+  const fits = (line: WordGroup[]) => widthOfAll(line, metrics) <= availablePx + TOLERANCE_PX;
+  return joinedClauses(withoutFlashes(groups, fits), fits, (clause) =>
+    chunkWordsBalanced(clause, availablePx, widthOf, share),
   );
+}
+
+/** A clause such as "So," is over before anybody could read it: it stays with the word that follows. */
+function withoutFlashes(groups: readonly WordGroup[], fits: (line: WordGroup[]) => boolean) {
+  const kept: WordGroup[] = [];
+  let brief: WordGroup | undefined;
+  clauseRuns(groups).forEach((run, i, runs) => {
+    const [first, ...others] = run as [WordGroup, ...WordGroup[]];
+    const clause = [brief ? joinedGroup([brief, first]) : first, ...others];
+    const whole = joinedGroup(clause);
+    const next = runs[i + 1]?.[0];
+    const shownSec = (next?.members[0]?.start ?? Number.NaN) - (whole.members[0]?.start ?? 0);
+    const isHeard = whole.members.every(({ timing }) => timing !== "estimated");
+    const isBrief = isHeard && shownSec > 0 && shownSec < READABLE_SEC;
+    brief = isBrief && next && fits([whole, next]) ? whole : undefined;
+    if (!brief) kept.push(...clause);
+  });
+  return kept;
 }
 
 function stackedParts({ groups, metrics, breakCost }: Layout, stack: CaptionStack): WordGroup[][] {
