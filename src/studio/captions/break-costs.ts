@@ -16,6 +16,8 @@ const CJK_TRAILING = /^(?:[的了吗呢啊吧呀哦嘛么们]|[着过得地]$)/;
 
 const PAUSE_FULL_SEC = 0.35;
 const PAUSE_BONUS = 0.6;
+/** It decides where a line ends, but makes none more. */
+const PHRASE_BONUS = 0.3;
 const MIN_PAUSE_SEC = 0.04;
 const ENCLOSED_BREAK_COST = 1.5;
 
@@ -58,8 +60,9 @@ export function enclosedBreaks(texts: readonly string[]): Set<number> {
   return enclosed;
 }
 
-/** Where the speaker pauses, a break is welcome. */
+/** Where the speaker pauses, a break is welcome, and where a space parts phrases. */
 export function pauseBreakBonus(left?: CaptionWord, right?: CaptionWord): number {
+  if (left?.isSpaced) return PHRASE_BONUS;
   const gapSec = (right?.start ?? Number.NaN) - (left?.end ?? Number.NaN);
   if (!Number.isFinite(gapSec) || gapSec <= MIN_PAUSE_SEC) return 0;
   return Math.min(1, gapSec / PAUSE_FULL_SEC) * PAUSE_BONUS;

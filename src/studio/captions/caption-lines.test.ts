@@ -4,7 +4,7 @@ import { chunkWordsBalanced } from "./balanced-lines.ts";
 import { enclosedBreaks, lineBreakCost, pauseBreakBonus } from "./break-costs.ts";
 import { captionLineSegments, captionStackRows } from "./caption-lines.ts";
 import { CAPTION_PRESETS, type CaptionPreset, getCaptionPreset } from "./caption-presets.ts";
-import { type CaptionWord, joinWords } from "./words.ts";
+import { type CaptionWord, joinWords, wordsFromText } from "./words.ts";
 
 const spoken = (texts: readonly string[]): CaptionWord[] =>
   texts.map((text, i) => ({ text, start: i, end: i + 1 }));
@@ -96,6 +96,14 @@ test("clauses stay whole where they fit", () => {
   ]);
   assert.deepEqual(linesOf(words, plain), ["你好，明天见。", "后天我们一起去", "海边走走吧"]);
   assert.deepEqual(linesOf(spoken(["a", "pneumonoultramicroscopic-thing"]), plain).length, 2);
+});
+
+test("a Thai line ends with its phrase", () => {
+  const phrases = ["กล้องตัวนี้ดีมาก", "วันนี้เราจะมาพูดถึงกล้อง"];
+  assert.deepEqual(
+    linesOf(wordsFromText(phrases.join(" "), 0, 1), getCaptionPreset("ln-clean")),
+    phrases,
+  );
 });
 
 test("no line is over before it can be read", () => {
