@@ -71,11 +71,12 @@ test("a sign-in can be cancelled at any time, and says how it failed", async () 
   site.routes[path] = right;
   connected = service.connect("cn");
   await inPhase("signing-in");
-  await service.cancel();
-  assert.deepEqual(await connected, { status: "signed-out", region: "cn" });
   cn.oddly({ "auth wait": { exitCode: 12, error: { code: "40012" } } });
+  void service.cancel();
+  const again = service.connect("cn"); // while the first one still ends
+  assert.deepEqual(await connected, { status: "signed-out", region: "cn" });
   const unfinished = { status: "signed-out", region: "cn", failed: "sign-in" };
-  assert.deepEqual(await service.connect("cn"), unfinished);
+  assert.deepEqual(await again, unfinished);
   assert.equal(opened.length, 2);
 });
 
