@@ -153,6 +153,14 @@ async function sequence(seed: number, done: string[]) {
       if (at.files().every(isEmpty)) return;
       renameSync(dirname(at.media), join(at.media, "../..", `Trip ${++count}`));
     },
+    async "the library's disk is away for a while"() {
+      const library = join(at.media, "../..");
+      renameSync(library, `${library} away`);
+      await assert.rejects(at.panel.panel("trip"), /disk is away/);
+      await steps.save?.();
+      await open();
+      renameSync(`${library} away`, library);
+    },
     "a disk gets another place": () => at.moveOutside(),
     "elsewhere: rename a group": () => {
       const day = join(at.media, "Day");
