@@ -131,6 +131,22 @@ test("a connected account gets a film, with all that belongs to it", async () =>
   assert.equal(JSON.parse(file).accounts[0].accountId, accountId);
 });
 
+test("a film that is made anew while a platform gets it says so, and nothing is posted", async () => {
+  const posted = site.posts.length;
+  const film = join(home, "film");
+  const publishing = publishRunner.run(
+    request,
+    ({ phase }) => {
+      if (phase === "uploading_video") writeFileSync(film, randomBytes(300_000));
+    },
+    AbortSignal.timeout(60_000),
+  );
+  const why = "video_upload_failed: film changed while it was read: try again";
+  await assert.rejects(publishing, { message: why });
+  writeFileSync(film, media.film ?? "");
+  assert.equal(site.posts.length, posted);
+});
+
 test("a draft waits out a check, and a form that was changed waits for the creator", async () => {
   site.checksUpload = true;
   const drafting = publish({ intent: "draft" });

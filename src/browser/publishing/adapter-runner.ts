@@ -1,5 +1,6 @@
 import { setTimeout as wait } from "node:timers/promises";
 import type { ConnectorAccount } from "../../core/answers/connectors.ts";
+import { checkOf } from "../../storage/media/read-unchanged.ts";
 import { DEFAULT_HANDOFF_TIMEOUT_MS } from "../accounts/connector-sign-in.ts";
 import type {
   ElementLocator,
@@ -22,6 +23,8 @@ import type {
 } from "./publish-request.ts";
 import { RateLimits } from "./rate-limits.ts";
 
+/** From then on an upload may have ended without a word. */
+const STUCK_MS = 5000;
 export const DEFAULT_UPLOAD_TIMEOUT_MS = 10 * 60_000;
 const CHALLENGE_POLL_MS = 1000;
 const UPLOAD_POLL_MS = 800;
@@ -338,7 +341,15 @@ export class DeclarativeAdapterRunner {
     const { upload } = document;
     report(0.1, "uploading_video");
     const film = { assetId: request.videoAssetId };
-    await target.uploads.setFiles(upload.videoInput, [film], request.authContext, { signal });
+    // Browsers send nothing more of a file that has changed, and few pages say so.
+    let checkFilm = async () => {};
+    const given = async (paths: string[]) => {
+      checkFilm = await checkOf(paths.map((path) => ({ path })));
+    };
+    const how = { signal, given };
+    await target.uploads.setFiles(upload.videoInput, [film], request.authContext, how);
+    let progress = "";
+    let progressAt = performance.now();
     const read = (locator: ElementLocator, mode: "textContent" | "elementPresent") =>
       evaluateLocatorPresenceOrRead(target, locator, mode, signal);
     const until = performance.now() + uploadTimeoutMs;
@@ -355,8 +366,15 @@ export class DeclarativeAdapterRunner {
       if ((await read(upload.uploadCompleteLocator, "elementPresent")).found) return;
       if (upload.uploadingProgressLocator) {
         const { value } = await read(upload.uploadingProgressLocator, "textContent");
+        if (value !== progress) progressAt = performance.now();
+        progress = value;
         const percent = /(\d{1,3})\s*%/.exec(value)?.[1];
         if (percent) report(0.1 + (0.6 * Math.min(Number(percent), 99)) / 100, "uploading_video");
+      }
+      if (performance.now() - progressAt > STUCK_MS) {
+        await checkFilm().catch(({ message }) => {
+          throw new Error(`video_upload_failed: ${message}`);
+        });
       }
       await wait(pollIntervalMs, undefined, { signal }).catch(() => {});
     }

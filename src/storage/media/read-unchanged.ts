@@ -26,6 +26,12 @@ export async function readUnchanged<T>(files: MediaFile[], read: () => Promise<T
   return result;
 }
 
+/** Gives what fails once one of the files has changed or gone. */
+export async function checkOf(files: MediaFile[]): Promise<() => Promise<void>> {
+  const looks = (await Promise.all(files.map(lookAt))).filter((look) => look !== null);
+  return () => checkAll(looks, { mustExist: true });
+}
+
 /** The same files with their content signatures, where they can be read. */
 export async function signed(files: MediaFile[]): Promise<MediaFile[]> {
   const looks = await Promise.all(files.map(lookAt));
