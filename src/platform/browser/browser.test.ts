@@ -30,6 +30,18 @@ test("a lock left from before a restart costs no other program its life", async 
   assert.ok(other.kill());
 });
 
+test("further windows leave no measurements on the disk", async (t) => {
+  const profile = join(home, "windows");
+  const left = join(profile, "DeferredBrowserMetrics");
+  await ensureDisplay();
+  await prepareProfile(profile);
+  await mkdir(left); // not every browser measures
+  const browser = await startBrowser({ profile });
+  t.after(() => browser.close());
+  await browser.openWindow("data:text/html,");
+  assert.ok(!existsSync(left));
+});
+
 test("the browser has nothing to say to its user, even of a damaged profile", async (t) => {
   const profile = join(home, "damaged");
   await ensureDisplay();

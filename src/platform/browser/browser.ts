@@ -1,7 +1,8 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { existsSync } from "node:fs";
-import { isAbsolute } from "node:path";
+import { rm } from "node:fs/promises";
+import { isAbsolute, join } from "node:path";
 import type { Duplex } from "node:stream";
 import { setTimeout as wait } from "node:timers/promises";
 import { application } from "../identity.ts";
@@ -120,6 +121,9 @@ export async function startBrowser(needs: {
     const second = spawn(...endingWithUs(program, args), { stdio: "ignore" });
     ended.then(() => second.kill("SIGKILL"));
     const [code] = await once(second, "exit");
+    // Each such start puts 4 MB of measurements by, which stay until the browser itself starts again.
+    const measurements = join(needs.profile, "DeferredBrowserMetrics");
+    await rm(measurements, { recursive: true, force: true }).catch(() => {}); // the next one tries again
     if (code !== 0) throw new Error(`the browser opened no window (exit code ${code})`);
   }
 
