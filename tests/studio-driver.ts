@@ -1,10 +1,28 @@
 /** The studio itself, run as a child of a test that asks things of it. */
 import "../src/launch.ts";
+import { setFlagsFromString } from "node:v8";
+import { runInNewContext } from "node:vm";
 import { replaceDialogs } from "../src/platform/dialogs.ts";
 import { getMainWindow } from "../src/shell/main-window.ts";
 
-export type Request = { id: number; run: string } | { choose: string[] } | { crash: true };
+export type Request =
+  { id: number; run: string } | { id: number; held: true } | { choose: string[] } | { crash: true };
+export type Held = Awaited<ReturnType<typeof held>>;
 export type Answer = { id: number; value?: unknown; error?: string };
+
+/** What the main process and the main window's page hold, without what only waits to be thrown away. */
+async function held() {
+  const page = getMainWindow()?.page.debugger;
+  await page?.attach();
+  await page?.send("HeapProfiler.collectGarbage");
+  const counted = (await page?.send("Memory.getDOMCounters")) ?? {};
+  await page?.detach();
+  setFlagsFromString("--expose-gc");
+  runInNewContext("gc")({ type: "major", execution: "sync", flavor: "last-resort" });
+  const resources: Record<string, number> = {};
+  for (const kind of process.getActiveResourcesInfo()) resources[kind] = (resources[kind] ?? 0) + 1;
+  return { memory: process.memoryUsage(), resources, page: counted as Record<string, number> };
+}
 
 process.on("message", async (request: Request) => {
   if ("choose" in request) {
@@ -18,7 +36,7 @@ process.on("message", async (request: Request) => {
   }
   const answer: Answer = { id: request.id };
   try {
-    answer.value = await getMainWindow()?.page.run(request.run);
+    answer.value = "held" in request ? await held() : await getMainWindow()?.page.run(request.run);
   } catch (error) {
     answer.error = (error as Error).message;
   }

@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 import { programsFor, until } from "./processes.ts";
-import type { Answer, Request } from "./studio-driver.ts";
+import type { Answer, Held, Request } from "./studio-driver.ts";
 
 const DRIVER = fileURLToPath(new URL("./studio-driver.ts", import.meta.url));
 const UI = fileURLToPath(new URL("../ui", import.meta.url));
@@ -45,7 +45,16 @@ export class Studio implements AsyncDisposable {
   }
 
   /** Runs a script in the main window's page. */
-  async run(script: string): Promise<unknown> {
+  run(script: string): Promise<unknown> {
+    return this.#ask({ run: script });
+  }
+
+  /** What its main process and its page hold. */
+  held(): Promise<Held> {
+    return this.#ask({ held: true });
+  }
+
+  async #ask<T>(question: { run: string } | { held: true }): Promise<T> {
     if (!this.process.connected) throw this.#gone();
     const id = ++this.#lastId;
     const answered = new Promise<Answer>((resolve, reject) => {
@@ -57,10 +66,10 @@ export class Studio implements AsyncDisposable {
       this.process.on("message", hear);
       this.process.once("exit", () => reject(this.#gone()));
     });
-    this.process.send({ id, run: script } satisfies Request);
+    this.process.send({ id, ...question } satisfies Request);
     const { value, error } = await answered;
     if (error !== undefined) throw new Error(error);
-    return value;
+    return value as T;
   }
 
   /** What the creator chooses in every file dialog from now on. */
