@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import {
+  cpSync,
   mkdirSync,
   readdirSync,
   readFileSync,
@@ -183,24 +184,30 @@ test("a project's folder that was away for a moment brings each film back once",
   );
 });
 
-test("a project whose folder got another name elsewhere goes on in it", async () => {
+test("a project whose folder got another name elsewhere goes on in it, and in no other", async () => {
   const { at, assets } = await withFilms();
   await using _ = at;
   const root = join(at.media, "../..");
-  renameSync(join(root, "Trip"), join(root, "Trip 2026"));
+  await at.open();
+  const copy = (name: string) => {
+    cpSync(join(root, "Trip"), join(root, name), { recursive: true, preserveTimestamps: true });
+  };
+  copy("Another");
+  rmSync(join(root, "Another/media/new.mp4"));
+  copy("Trip 2026");
   for (const name of ["lake.mp4", "new.mp4"]) {
     const film = join(root, "Trip 2026/media", name);
     const seconds = Math.floor(statSync(film).mtimeMs / 1000); // all that some programs keep of it
     utimesSync(film, seconds, seconds);
   }
-  const opened = await at.open();
-  assert.deepEqual(opened.assets.map(({ label }) => label).sort(), [
-    "lake.mp4",
-    "new.mp4",
-    "red.mp4",
-  ]);
+  rmSync(join(root, "Trip"), { recursive: true });
+  const labels = (await at.open()).assets.map(({ label }) => label);
+  assert.deepEqual(labels.sort(), ["lake.mp4", "new.mp4", "red.mp4"]);
+  assert.deepEqual(readdirSync(root).sort(), ["Another", "Trip 2026"]);
+
+  rmSync(join(root, "Trip 2026"), { recursive: true });
   await at.save(assets);
-  assert.deepEqual(readdirSync(root), ["Trip 2026"]);
+  assert.deepEqual(readdirSync(root).sort(), ["Another", "Trip 2026"]);
 });
 
 test("two assets of one content have a file each", async () => {

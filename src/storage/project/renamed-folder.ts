@@ -17,26 +17,26 @@ export async function markOf(folder: string): Promise<ProjectManifest["folderMar
 }
 
 /**
- * The folder beside a project's former one that is the same under another name, or that has its files: then
- * it came here anew from another computer. Null when there is none.
+ * The folder beside a project's former one that is the same under another name, or that has most of its
+ * files: then it came here anew from another computer. With a few, it is another project's of that computer.
  */
 export async function renamedFolder(
   root: string,
   { media, folderMark }: Pick<ProjectManifest, "media" | "folderMark">,
   isTaken: (folder: string) => boolean,
 ): Promise<string | null> {
-  const known = media.slice(-MOST_LOOKED_AT);
-  let best = { folder: "", files: 0 };
+  const files = media.filter(({ kind }) => kind !== "link"); // links often don't get to other computers
+  const known = (files.length ? files : media).slice(-MOST_LOOKED_AT);
+  let best: { folder: string | null; count: number } = { folder: null, count: known.length / 2 };
   for (const item of await readdir(root, { withFileTypes: true }).catch(() => [])) {
     const folder = join(root, item.name);
     if (!item.isDirectory() || !isSafeFolderName(item.name) || isTaken(folder)) continue;
     if (isDeepStrictEqual(await markOf(folder).catch(() => null), folderMark)) return folder;
-    const files = (await Promise.all(known.map((entry) => isFileOf(folder, entry)))).filter(
-      Boolean,
-    );
-    if (files.length > best.files) best = { folder, files: files.length };
+    const found = await Promise.all(known.map((entry) => isFileOf(folder, entry)));
+    const count = found.filter(Boolean).length;
+    if (count > best.count) best = { folder, count };
   }
-  return best.folder || null;
+  return best.folder;
 }
 
 async function isFileOf(folder: string, entry: MediaEntry): Promise<boolean> {
