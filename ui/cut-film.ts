@@ -59,9 +59,10 @@ export async function filmOf(
     await output.finalize();
     return { file: await handle.getFile(), remove };
   } catch (error) {
-    await output.cancel();
+    await output.cancel().catch(() => {}); // it may have no room for its last bytes
     await remove();
-    throw error;
+    if ((error as Error).name !== "QuotaExceededError") throw error;
+    throw new Error("the disk is full: free some space, then try again");
   } finally {
     await mixed.return();
   }

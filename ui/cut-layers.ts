@@ -37,19 +37,18 @@ export async function openLayer(
   const shown = times.map((t) => Math.max(first, from + t * clip.speed));
   const pictures = new VideoSampleSink(track).samplesAtTimestamps(shown);
   return {
-    async next() {
-      try {
-        return (await pictures.next()).value ?? null;
-      } catch (error) {
-        await addressOf(clip); // says so if the file is another one by now
-        throw error;
-      }
-    },
+    next: async () => (await pictures.next().catch(() => notRead(clip))).value ?? null,
     async close() {
       await pictures.return();
       input.dispose();
     },
   };
+}
+
+/** What reads a medium tells neither which one it was nor what to do. */
+export async function notRead(clip: Clip): Promise<never> {
+  await addressOf(clip); // says so if the file is away, or another one by now
+  throw new Error(`“${clip.label}” can't be read on: its file was moved meanwhile, or is damaged`);
 }
 
 function notShown({ label }: Clip): never {

@@ -1,5 +1,5 @@
 import { AudioBufferSink } from "mediabunny";
-import { addressOf } from "./cut-layers.ts";
+import { addressOf, notRead } from "./cut-layers.ts";
 import { openMedium } from "./open-medium.ts";
 import { CANVAS, type Clip } from "./timeline.ts";
 
@@ -72,7 +72,7 @@ async function openSound(clip: Clip): Promise<Sound> {
   let held: { at: number; buffer: AudioBuffer }[] = [];
 
   async function readOn() {
-    const { value } = await parts.next();
+    const { value } = await parts.next().catch(() => notRead(clip));
     if (!value) return false;
     const { buffer, timestamp } = value;
     const told = Math.round((timestamp - start) * buffer.sampleRate);
