@@ -58,6 +58,27 @@ for (const [what, job] of Object.entries(jobs)) {
   });
 }
 
+test("killed while a link is led to a film's new place, the studio knows the link wherever it is moved", async () => {
+  await killedAnywhere(
+    async () => {
+      const { at } = await withFilms();
+      at.moveOutside();
+      return at;
+    },
+    (at) => at.open(),
+    async (at) => {
+      await using _ = at;
+      await at.restart();
+      renameSync(join(at.media, "red.mp4"), join(at.media, "moved.mp4"));
+      at.moveOutside();
+      const { clips } = await at.open();
+      const { files } = await at.openWhole();
+      const { assetId, offline } = files.find(({ name }) => name === "moved.mp4") ?? {};
+      assert.deepEqual([assetId, offline], [clips[0], false]);
+    },
+  );
+});
+
 test("an editor that saves what it knew earlier undoes nothing", async () => {
   const { at, assets } = await withFilms();
   await using _ = at;

@@ -107,12 +107,19 @@ export async function moveEntry(folder: string, entry: MediaEntry, group: string
   entry.path = mediaPath(group, entry.name);
 }
 
-/** Leads a link that is broken to where a file of its content lies now. */
-export async function repoint(entry: MediaEntry, place: string, deps: MediaDeps) {
-  const { folder } = deps;
-  const original = await deps.original(entry.sig);
-  if (!original || !(isWithin(folder, original.path) || deps.linkable(original.path))) return;
-  await aim(folder, entry, place, original);
+/** Leads links that are broken, each at its place, to where files of their content lie now. */
+export async function repoint(broken: Map<MediaEntry, string>, deps: MediaDeps) {
+  const { folder, failures } = deps;
+  const found: [MediaEntry, string, Original][] = [];
+  for (const [entry, place] of broken) {
+    const original = await deps.original(entry.sig);
+    if (!original || !(isWithin(folder, original.path) || deps.linkable(original.path))) continue;
+    entry.original = original.path;
+    found.push([entry, place, original]);
+  }
+  // The stored book knows first what the links will say: by that they are found when they are moved.
+  if (found.length) await deps.save();
+  for (const one of found) await aim(folder, ...one).catch((error) => failures.push(error));
 }
 
 /** Gives a link another original. The old link stays until the new one takes its place. */

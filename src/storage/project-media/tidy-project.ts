@@ -80,10 +80,11 @@ async function takeChanges(
     ? await takeNews(timeline, look, deps)
     : { added: [], renamed: new Map<string, string>() };
   // Only now: the work is no longer put off.
+  const broken = new Map<MediaEntry, string>();
   for (const [entry, { place, isLink, file }] of look.seen) {
-    if (entry.kind !== "link" || !isLink || file) continue;
-    await repoint(entry, place, deps).catch((error) => deps.failures.push(error));
+    if (entry.kind === "link" && isLink && !file) broken.set(entry, place);
   }
+  await repoint(broken, deps).catch((error) => deps.failures.push(error));
   return changes;
 }
 
