@@ -324,3 +324,39 @@ test("a word is found where it is said", async () => {
   ]);
   assert.deepEqual(await at.panel.searchFiles("trip", " "), []);
 });
+
+test("what is said is found in every language, however it is typed", async () => {
+  const at = desk();
+  const red = await at.film("red");
+  await at.save([red]);
+  const lines = [
+    "İSTANBUL'DA AÇILIŞ",
+    "Instagram IŞIĞI",
+    "Una canción",
+    "Die Straße",
+    "ＡＩ が 話す",
+    "한국 사람",
+    "今天天气很好",
+  ];
+  const segments = lines.map((text, start) => ({ start, end: start + 1, text }));
+  await at.projects.noteTranscript(red.contentSig, segments);
+  const found: [query: string, at: number[]][] = [
+    ["istanbul", [0]],
+    ["açılış", [0]],
+    ["instagram", [1]],
+    ["ışığı", [1]],
+    ["CANCIO\u0301N", [2]],
+    ["cancion", [2]],
+    ["STRASSE", [3]],
+    ["AI", [4]],
+    ["が", [4]],
+    ["か", []],
+    ["한국".normalize("NFD"), [5]],
+    ["하", []],
+    ["天气", [6]],
+  ];
+  for (const [query, places] of found) {
+    const hits = await at.panel.searchFiles("trip", query);
+    assert.deepEqual([query, hits.map((hit) => hit.at)], [query, places]);
+  }
+});

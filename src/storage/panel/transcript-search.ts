@@ -12,7 +12,7 @@ export async function searchTranscripts(
   book: MediaBook,
   query: string,
 ): Promise<TranscriptHit[]> {
-  const needle = query.trim().toLocaleLowerCase();
+  const needle = asSearched(query.trim());
   const hits: TranscriptHit[] = [];
   if (!needle) return hits;
   const shown = book.media.filter(({ hidden }) => !hidden);
@@ -24,11 +24,20 @@ export async function searchTranscripts(
     const batch = await Promise.all(shown.slice(next, next + STAT_BATCH).map(read));
     for (const { path, segments } of batch) {
       if (hits.length >= MAX_HITS) return hits;
-      const found = segments.filter(({ text }) => text.toLocaleLowerCase().includes(needle));
+      const found = segments.filter(({ text }) => asSearched(text).includes(needle));
       for (const { start, end, text } of found.slice(0, MAX_HITS_PER_FILE)) {
         hits.push({ path, at: start, to: end, text });
       }
     }
   }
   return hits;
+}
+
+/**
+ * Letter case, accents and the widths of letters make no difference: recognisers and keyboards have them
+ * or not. Only capitals are alike in all languages: Turkish has two small ones for "I", German "ß" for "SS".
+ */
+function asSearched(text: string): string {
+  const plain = text.normalize("NFKD").replace(/[\u0300-\u036f]/g, "");
+  return plain.toUpperCase().normalize("NFC");
 }
