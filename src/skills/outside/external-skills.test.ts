@@ -195,6 +195,22 @@ test("a package that somebody changed reaches nobody", async () => {
   assert.match(made.log[0] ?? "", /integrity mismatch for ext:.* \(film-grain\)/);
 });
 
+test("who reads a skill while it is replaced gets the old one or the new one", async () => {
+  await using made = await store();
+  const { skills } = made;
+  const { id } = await made.install(await made.inspect());
+  let isOver = false;
+  const replacing = (async () => {
+    for (const policy of ["auto", "explicit", "auto", "explicit"] as const) {
+      await skills.setInvocationPolicy(id, policy);
+    }
+    isOver = true;
+  })();
+  while (!isOver) assert.match((await skills.readSkill(id))?.content ?? "", /Do it\./);
+  await replacing;
+  assert.deepEqual(made.log, []);
+});
+
 test("wherever the replacement of a skill is killed, the old one or the new one is there", async () => {
   const seen = new Set<string>();
   await killedAnywhere(

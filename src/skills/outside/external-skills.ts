@@ -61,8 +61,14 @@ export class ExternalSkills {
 
   /** The installed files, or null when they aren't as they were installed. */
   async verifyPackage({ id }: { id: string }): Promise<PackageFiles | null> {
-    const skill = await this.get(id);
-    const files = skill && (await this.#shelf.read(skill));
+    const read = async () => {
+      const skill = await this.get(id);
+      return { skill, files: skill && (await this.#shelf.read(skill)) };
+    };
+    const found = await read().catch(() => null);
+    // Another version may be taking its place.
+    const isSettled = found && (found.files || !found.skill);
+    const { skill, files } = isSettled ? found : await this.#inTurn("", read);
     if (skill && !files) {
       const which = `${id} (${skill.slug})`;
       this.#log.warn(`[external-skills] integrity mismatch for ${which}; refusing to load`);
@@ -98,7 +104,7 @@ export class ExternalSkills {
   setInvocationPolicy(id: string, policy: InvocationPolicy): Promise<ExternalSkillRecord> {
     return this.#change(async (records) => {
       const known = recordOf(records, id);
-      const files = await this.verifyPackage(known);
+      const files = await this.#shelf.read(known);
       if (!files) throw failedCheck(id);
       const { skillMd, openAiYaml } = rewriteInvocationPolicy(textOf(files), policy);
       const next = new Map(files)
