@@ -37,7 +37,8 @@ export async function openLayer(
   const shown = times.map((t) => Math.max(first, from + t * clip.speed));
   const pictures = new VideoSampleSink(track).samplesAtTimestamps(shown);
   return {
-    next: async () => (await pictures.next().catch(() => notRead(clip))).value ?? null,
+    // There is a picture for every time, unless the film was cut off.
+    next: async () => (await pictures.next().catch(() => notRead(clip))).value ?? notRead(clip),
     async close() {
       await pictures.return();
       input.dispose();

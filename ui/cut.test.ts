@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { existsSync } from "node:fs";
-import { rename } from "node:fs/promises";
+import { rename, stat, truncate } from "node:fs/promises";
 import { join } from "node:path";
 import { test } from "node:test";
 import { run } from "../src/platform/run.ts";
@@ -103,7 +103,7 @@ test("a film that another program makes anew under its name is the one that is e
   await using media = await mediaFolder();
   const made = (colour: string) => [
     ...["-f", "lavfi", "-i", `color=${colour}:s=64x36:d=20`, "-f", "lavfi", "-i", "sine=d=20"],
-    ...["-c:v", "libx264", "-pix_fmt", "yuv420p"],
+    ...["-c:v", "libx264", "-pix_fmt", "yuv420p", "-movflags", "+faststart"],
   ];
   const film = await media.make("take.mp4", ...made("red"));
   const better = await media.make("better.mp4", ...made("blue"));
@@ -134,4 +134,12 @@ test("a film that another program makes anew under its name is the one that is e
   const args = ["-v", "error", "-i", path, ...one];
   const [r = 0, , b = 0] = await run("ffmpeg", args, AbortSignal.timeout(60_000));
   assert.ok(b > 200 && r < 50, `${r}, ${b}`);
+
+  await truncate(film, Math.round((await stat(film)).size / 2));
+  const text = "document.querySelector('.export output').textContent";
+  await until(async () => {
+    await press("Export the project");
+    await studio.until(`/is there|failed/.test(${text})`);
+    return studio.run(`${text}.includes("“take.mp4” can't be read on")`);
+  });
 });
