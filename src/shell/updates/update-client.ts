@@ -86,8 +86,12 @@ export class UpdateClient extends EventEmitter<UpdateEvents> {
     this.#needs.feedUrl = feedUrl;
   }
 
-  /** Fails when the feed can't be read. What it offers is fetched without waiting for it. */
+  /**
+   * Fails when the feed can't be read. What it offers is fetched without waiting for it, and until that is
+   * here there is nothing to look for.
+   */
   async check(): Promise<void> {
+    if (this.#bringing) return;
     this.emit("checking-for-update");
     try {
       const release = await this.#newest();
@@ -96,7 +100,7 @@ export class UpdateClient extends EventEmitter<UpdateEvents> {
         return;
       }
       this.emit("update-available", release.version);
-      this.#bringing ??= this.#bring(release, this.#needs.feedUrl)
+      this.#bringing = this.#bring(release, this.#needs.feedUrl)
         .catch((error) => void this.emit("error", error))
         .finally(() => {
           this.#bringing = undefined;
