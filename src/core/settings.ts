@@ -111,6 +111,12 @@ export function appLanguage() {
   return language;
 }
 
+/** The creator's choice, where the system speaks another language. */
+export function chosenLanguage(): Locale | undefined {
+  const spoken = shellLanguage();
+  return spoken === systemLanguage(systemLocale()) ? undefined : spoken;
+}
+
 /** The language in which the main process shows its own texts. */
 export function shellLanguage(): Locale {
   return shellLocale(appLanguage().get());

@@ -64,6 +64,23 @@ test("a message box closes when its question has become pointless", async () => 
   assert.equal(await messageBox({ type: "warning", ...question, signal }), 1);
 });
 
+for (const LC_ALL of ["C", "xx_XX.UTF-8"]) {
+  test(`a question in Japanese can be asked where the system's locale is ${LC_ALL}`, async () => {
+    const before = process.env.LC_ALL;
+    process.env.LC_ALL = LC_ALL;
+    const question = {
+      message: "離れますか？",
+      buttons: ["離れる", "とどまる"],
+      defaultId: 0,
+      cancelId: 1,
+    };
+    const answered = messageBox({ type: "question", ...question });
+    assert.equal(await actIn(answered, TEXT, "key", "Return"), 0);
+    if (before === undefined) delete process.env.LC_ALL;
+    else process.env.LC_ALL = before;
+  });
+}
+
 test("a file is chosen whatever its name, or a folder, or nothing", async () => {
   await using temp = await mkdtempDisposable(join(tmpdir(), "tavren-dialogs-"));
   process.env.HOME = temp.path;

@@ -1,9 +1,10 @@
-import { spawn } from "node:child_process";
+import { execFile, spawn } from "node:child_process";
 import { existsSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { text } from "node:stream/consumers";
+import { promisify } from "node:util";
 import { isVirtual } from "./display.ts";
-import { application, folder } from "./identity.ts";
+import { application, folder, userLanguage } from "./identity.ts";
 import { logger } from "./log.ts";
 import { endingWithUs, findProgram } from "./programs.ts";
 
@@ -181,6 +182,7 @@ async function zenity(parent: Parent | undefined, args: string[], signal?: Abort
   const id = await parent?.displayId().catch(() => undefined);
   const before = id ? ["--modal", `--attach=${id}`] : [];
   const child = spawn(...endingWithUs("zenity", [...args, ...before]), {
+    env: await shownEnv(),
     signal,
     stdio: ["ignore", "pipe", "ignore"],
   });
@@ -190,4 +192,18 @@ async function zenity(parent: Parent | undefined, args: string[], signal?: Abort
   const isAnswer = code === 0 || code === 1 || signal?.aborted;
   if (!isAnswer) throw new Error(`zenity, which asks the user, failed (exit code ${code})`);
   return { code, printed: printed.replace(/\n$/, "") };
+}
+
+/**
+ * What lets zenity speak the user's language. It refuses every text that the system's character set
+ * lacks: in a plain "C" locale, and in one that isn't installed, all but English.
+ */
+async function shownEnv(): Promise<NodeJS.ProcessEnv> {
+  const { language, region } = userLanguage();
+  const env = { ...process.env, LANGUAGE: `${language}_${region}` };
+  const knowsAll = await promisify(execFile)("locale", ["charmap"]).then(
+    ({ stdout, stderr }) => stdout.trim() === "UTF-8" && stderr === "",
+    () => false,
+  );
+  return knowsAll ? env : { ...env, LC_ALL: "C.UTF-8" };
 }

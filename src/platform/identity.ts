@@ -21,7 +21,30 @@ export const application = {
 
 /** The language tag that the system asks programs to speak, such as "en-US". */
 export function systemLocale(): string {
-  return Intl.DateTimeFormat().resolvedOptions().locale;
+  if (process.platform !== "linux") return Intl.DateTimeFormat().resolvedOptions().locale;
+  // `Intl` takes a variable that is there but empty for a language of its own.
+  const { LC_ALL, LC_MESSAGES, LANG } = process.env;
+  const [named = ""] = (LC_ALL || LC_MESSAGES || LANG || "").split(/[.@]/);
+  try {
+    const [tag] = Intl.getCanonicalLocales(named.replaceAll("_", "-"));
+    return tag && tag !== "posix" ? tag : "en-US";
+  } catch {
+    return "en-US"; // such as "C"
+  }
+}
+
+let chosenLanguage: () => string | undefined = () => undefined;
+
+/** Sets what tells the language that the user has chosen here, where the system speaks another. */
+export function setChosenLanguage(choice: typeof chosenLanguage) {
+  chosenLanguage = choice;
+}
+
+/** The language and country of the user, as other programs and sites are told them: "es" and "MX". */
+export function userLanguage(): { language: string; region: string } {
+  const tag = chosenLanguage() ?? systemLocale();
+  const { language, region = "" } = new Intl.Locale(tag).maximize();
+  return { language, region };
 }
 
 export type FolderName =
@@ -83,7 +106,7 @@ function userFolder(key: string, usual: string): string {
   try {
     const text = readFileSync(join(settingsFolder(), "user-dirs.dirs"), "utf8");
     const value = new RegExp(`^XDG_${key}_DIR="(.*)"$`, "m").exec(text)?.[1];
-    const path = value?.replace(/^\$HOME(?=\/|$)/, homedir());
+    const path = value?.replace(/^\$HOME(?=\/|$)/, homedir).replace(/(?<=.)\/+$/, "");
     return path && isAbsolute(path) && path !== homedir() ? path : fallback;
   } catch {
     return fallback;

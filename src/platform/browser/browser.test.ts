@@ -42,6 +42,24 @@ test("further windows leave no measurements on the disk", async (t) => {
   assert.ok(!existsSync(left));
 });
 
+test("sites are asked for the user's language, which the browser itself may not speak", async (t) => {
+  const { LANG } = process.env;
+  process.env.LANG = "es_MX.UTF-8";
+  t.after(() => {
+    process.env.LANG = LANG;
+  });
+  const profile = join(home, "spanish");
+  await ensureDisplay();
+  await prepareProfile(profile);
+  const firstWindow = "data:text/html,<script>document.title = navigator.languages</script>";
+  const browser = await startBrowser({ profile, firstWindow });
+  t.after(() => browser.close());
+  await until(async () => {
+    const { targetInfos } = await browser.root.call("Target.getTargets");
+    return targetInfos.some(({ title }) => title === "es-MX,es,en-US,en");
+  });
+});
+
 test("the browser has nothing to say to its user, even of a damaged profile", async (t) => {
   const profile = join(home, "damaged");
   await ensureDisplay();

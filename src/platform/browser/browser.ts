@@ -5,7 +5,7 @@ import { rm } from "node:fs/promises";
 import { isAbsolute, join } from "node:path";
 import type { Duplex } from "node:stream";
 import { setTimeout as wait } from "node:timers/promises";
-import { application } from "../identity.ts";
+import { application, userLanguage } from "../identity.ts";
 import { endingWithUs, findProgram } from "../programs.ts";
 import { browserEnv } from "./browser-profile.ts";
 import { BrowserGone, type DebuggerConnection, DebuggerPipe } from "./debugger-pipe.ts";
@@ -66,6 +66,12 @@ export type Browser = {
   close(): Promise<void>;
 };
 
+/** What pages and sites are told of the user's languages. By itself the browser only tells its own. */
+function languages(): string[] {
+  const { language, region } = userLanguage();
+  return [...new Set([`${language}-${region}`, language, "en-US", "en"])];
+}
+
 /**
  * Starts a browser in a profile that is ready; its process is there when this returns. It outlives its
  * windows, and ends by itself soon after this process does.
@@ -86,6 +92,7 @@ export async function startBrowser(needs: {
     ...common,
     ...SWITCHES,
     ...(needs.switches ?? []),
+    `--accept-lang=${languages().join()}`,
     `--class=${application.name}`, // by which a desktop finds the application's icon
     "--remote-debugging-pipe",
     // With a window from the start, it would end with its last one.

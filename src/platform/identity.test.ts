@@ -1,0 +1,42 @@
+import assert from "node:assert/strict";
+import { writeFile } from "node:fs/promises";
+import { homedir } from "node:os";
+import { join } from "node:path";
+import { test } from "node:test";
+import { home } from "../../tests/own-home.ts";
+import { folder, setChosenLanguage, systemLocale, userLanguage } from "./identity.ts";
+
+const locales: [variables: NodeJS.ProcessEnv, tag: string, spoken: string][] = [
+  [{ LANG: "ja_JP.UTF-8" }, "ja-JP", "ja_JP"],
+  [{ LANG: "en_US.UTF-8", LC_ALL: "", LC_MESSAGES: "ko_KR.UTF-8" }, "ko-KR", "ko_KR"],
+  [{ LANG: "ja_JP.UTF-8", LC_ALL: "zh_Hant_HK.UTF-8@x" }, "zh-Hant-HK", "zh_HK"],
+  [{ LANG: "es" }, "es", "es_ES"],
+  [{ LANG: "C.UTF-8" }, "en-US", "en_US"],
+  [{ LANG: "POSIX" }, "en-US", "en_US"],
+  [{}, "en-US", "en_US"],
+];
+for (const [variables, tag, spoken] of locales) {
+  test(`the system speaks ${tag} with ${JSON.stringify(variables)}`, (t) => {
+    const { env } = process;
+    t.after(() => {
+      process.env = env;
+    });
+    process.env = variables;
+    const { language, region } = userLanguage();
+    assert.deepEqual([systemLocale(), `${language}_${region}`], [tag, spoken]);
+  });
+}
+
+test("programs and sites are told the language that was chosen here", (t) => {
+  t.after(() => setChosenLanguage(() => undefined));
+  setChosenLanguage(() => "zh-TW");
+  assert.deepEqual(userLanguage(), { language: "zh", region: "TW" });
+});
+
+test("the videos folder has the name that the desktop gave it, and is never the home itself", async () => {
+  const folders = { "$HOME/ビデオ/": "ビデオ", "$HOME/": "Videos", $HOME: "Videos" };
+  for (const [named, name] of Object.entries(folders)) {
+    await writeFile(join(home, "user-dirs.dirs"), `XDG_VIDEOS_DIR="${named}"\n`);
+    assert.equal(folder("videos"), join(homedir(), name));
+  }
+});
