@@ -79,6 +79,18 @@ test("an entry's keys choose it, unless the page takes them or it is off", async
   assert.ok(userPresence.idleSeconds < 10);
 });
 
+test("keys of an input method that composes a word choose no entry", async () => {
+  chosen = [];
+  const { debugger: connection } = await window.page.ready;
+  const type = "rawKeyDown";
+  const key = { code: "KeyO", modifiers: 2, windowsVirtualKeyCode: 229 };
+  await window.page.run("keys = []; 1");
+  await connection.call("Input.dispatchKeyEvent", { type, ...key, key: "Process" });
+  await connection.call("Input.dispatchKeyEvent", { type, ...key, key: "O" });
+  await until(() => chosen.length > 0);
+  assert.deepEqual([chosen, await window.page.run("keys")], [["Open"], ["Process", "O"]]);
+});
+
 test("Alt opens the bar above the page's dialog, and its entries work where the text is", async () => {
   chosen = [];
   await press("a", "b", "Alt_L");

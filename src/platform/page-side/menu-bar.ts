@@ -59,7 +59,8 @@ export function listenForMenu(afterPage: Listen) {
     window.addEventListener(kind, other, { capture: true, passive: true });
   }
   afterPage("keydown", (event) => {
-    if (event.defaultPrevented) {
+    // An input method has short cuts of its own while it composes a word.
+    if (event.defaultPrevented || event.isComposing || event.key === "Process") {
       isAltAlone = false;
       return;
     }
