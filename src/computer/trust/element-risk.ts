@@ -14,7 +14,7 @@ export type ElementFacts = {
 const TEXT_INPUT_ROLE_RE = /textfield|textarea|edit|input|searchfield|combobox|document/i;
 const PASSWORD_ROLE_RE = /password|securetext|axsecuretextfield/i;
 const PASSWORD_LABEL_RE =
-  /\b(password|passcode|pin\s*code|one[- ]time\s*code|otp|2fa|verification\s*code|cvv|cvc|security\s*code|secret\s*key|private\s*key|api\s*key|recovery\s*phrase|seed\s*phrase)\b|密码|口令|验证码|动态码|安全码|私钥|助记词/i;
+  /\b(password|passcode|pin\s*code|one[- ]time\s*code|otp|2fa|verification\s*code|cvv|cvc|security\s*code|secret\s*key|private\s*key|api\s*key|recovery\s*phrase|seed\s*phrase)\b|密码|口令|验证码|动态码|安全码|私钥|助记词|密碼|驗證碼|動態碼|安全碼|私鑰|助記詞|パスワード|暗証番号|認証コード|確認コード|セキュリティコード|秘密鍵|비밀번호|인증\s*번호|인증\s*코드|보안\s*코드|개인\s*키|contraseña|c[oó]digo de (?:verificaci[oó]n|seguridad)|clave (?:privada|secreta)|frase de recuperaci[oó]n/i;
 const SECRET_STATES = new Set(["protected", "password", "secure"]);
 
 /** The labels of controls whose press can't be taken back. */
@@ -41,11 +41,35 @@ const HIGH_STAKES_PHRASES = [
   "format drive",
   "permanently delete",
   "factory reset",
+  "publicar(?: ahora)?",
+  "programar publicación",
+  "enviar (?:mensaje|correo|ahora|publicación|dinero|pago)",
+  "hacer público",
+  "pagar",
+  "realizar (?:el )?(?:pedido|pago)",
+  "(?:finalizar|completar) (?:la )?compra",
+  "tramitar (?:el )?pedido",
+  "comprar (?:ahora|ya)",
+  "confirmar (?:el |la )?(?:pago|pedido|compra|transferencia|eliminación)",
+  "autorizar (?:el )?pago",
+  "suscribir(?:se|me)",
+  "(?:eliminar|borrar|cerrar) (?:la |mi |tu )?cuenta",
+  "vaciar (?:la )?papelera",
+  "borrar (?:el )?disco",
+  "(?:eliminar|borrar) (?:permanentemente|definitivamente)",
 ].map((phrase) => phrase.replaceAll(" ", String.raw`\s+`));
 const HIGH_STAKES_CHINESE =
   "立即发布|确认发布|定时发布|发表作品|确认发送|提交审核|公开分享|立即支付|确认付款|提交订单|立即购买|确认转账|立即订阅|注销账号|删除账号|清倒废纸篓|清空回收站|永久删除|抹掉磁盘";
+const HIGH_STAKES_OTHERS = [
+  "立即發[佈布]|確認發[佈布]|定時發[佈布]|發表作品|確認傳送|提交審[核查]|公開分享|立即(?:支付|付款|結帳|購買|訂閱)",
+  "確認(?:付款|轉帳|購買|訂單)|(?:提交|送出)訂單|(?:註銷|刪除)帳[號戶]|(?:清空|清理)(?:垃圾桶|資源回收筒)|永久刪除|清除磁碟",
+  "公開する|今すぐ(?:投稿|公開|送信|購入|買う|支払う)|投稿を予約|送金|支払う|支払いを確定|(?:注文|購入)を確定|注文する|購入する|レジに進む",
+  "アカウントを(?:削除|解約)|ゴミ箱を空に|ディスクを消去|完全に削除|定期購入",
+  "게시하기|지금\\s*게시|게시\\s*예약|송금|결제(?!\\s*(?:내역|수단|방법|정보))|주문하기|구매하기|(?:바로|지금)\\s*구매|구독하기|계정\\s*(?:삭제|탈퇴)|회원\\s*탈퇴",
+  "휴지통\\s*비우기|디스크\\s*지우기|영구\\s*삭제|영구적으로\\s*삭제|공장\\s*초기화",
+].join("|");
 const HIGH_STAKES_CONTROL_RE = new RegExp(
-  String.raw`\b(?:${HIGH_STAKES_PHRASES.join("|")})\b|${HIGH_STAKES_CHINESE}`,
+  String.raw`\b(?:${HIGH_STAKES_PHRASES.join("|")})\b|${HIGH_STAKES_CHINESE}|${HIGH_STAKES_OTHERS}`,
   "i",
 );
 const TRIGGERS = new Set([

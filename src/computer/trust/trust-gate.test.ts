@@ -110,6 +110,22 @@ test("characters that show nothing don't hide what a control does", () => {
   assert.deepEqual(classifyElementRisk(button, "click"), publishing);
 });
 
+const controls: [label: string, kind: string][] = [
+  ["Pagar 12,50 €", "high_stakes"],
+  ["Eliminar la cuenta", "high_stakes"],
+  ["注文を確定する", "high_stakes"],
+  ["결제하기", "high_stakes"],
+  ["결제 내역", "safe"],
+  ["刪除帳號", "high_stakes"],
+  ["Página siguiente", "safe"],
+  ["再生", "safe"],
+];
+for (const [name, kind] of controls) {
+  test(`a press on "${name}" is ${kind}`, () => {
+    assert.equal(classifyElementRisk({ role: "button", name }, "click").kind, kind);
+  });
+}
+
 test("a browser of the studio's accounts is known by its profile, also when it has just begun", async () => {
   const gate = new ComputerTrustGate({
     browserProfilesRootDir: () => "/profiles/of/accounts",
