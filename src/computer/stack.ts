@@ -2,6 +2,7 @@ import { join } from "node:path";
 import type { SkillTaint } from "../agents/host/skill-taint.ts";
 import { asRecord } from "../agents/runtimes/loosely.ts";
 import type { LocalTool } from "../agents/tool-server/tool-contract.ts";
+import type { Locale } from "../core/locales.ts";
 import type { KitNeeds } from "../kits/kit.ts";
 import type { Logger } from "../platform/log.ts";
 import { AgentDesktopRunner } from "./agent-desktop.ts";
@@ -34,7 +35,7 @@ type Needs = Pick<KitNeeds, "jobs" | "scratch"> &
     platform?: string;
     /** Opens a pane of the system's settings. */
     openExternalUrl(url: string): Promise<void>;
-    getLocale(): string;
+    getLocale(): Locale;
     skillTaint: Pick<SkillTaint, "evaluate">;
     ownPids(): ReadonlySet<number>;
     managedBrowserPids?(): ReadonlySet<number>;

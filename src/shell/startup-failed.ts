@@ -2,11 +2,12 @@ import { shellLocale } from "../core/locales.ts";
 import { faultMessage, faultText, log } from "../core/log.ts";
 import { reportFatal } from "../core/reports.ts";
 import { shellLanguage } from "../core/settings.ts";
+import type { ShellMessageKey } from "../core/shell-messages/en.ts";
 import { shellText } from "../core/shell-messages.ts";
 import { runShutdown, SHUTDOWN_DEADLINE_MS } from "../core/shutdown.ts";
 import { app } from "../platform/app.ts";
 import { messageBox } from "../platform/dialogs.ts";
-import { explainDiskFault } from "../platform/files/disk-faults.ts";
+import { diskRefusal } from "../platform/files/disk-faults.ts";
 import { folder, systemLocale } from "../platform/identity.ts";
 import { openPath } from "../platform/system.ts";
 import { getMainWindow } from "./main-window.ts";
@@ -19,14 +20,15 @@ export async function startupFailed(error: unknown): Promise<void> {
   await reportFatal(error, "startup");
   if (getMainWindow()) return;
 
+  const text = (key: ShellMessageKey) => shellText(language(), key);
   // What the system refuses, the creator can mend.
-  const refused = error instanceof Error && "syscall" in error && explainDiskFault(error);
-  const reason = refused ? `\n\n${faultMessage(refused)}` : "";
-  const text = (key: Parameters<typeof shellText>[1]) => shellText(language(), key);
+  const refused = diskRefusal(error);
+  const fromSystem = error instanceof Error && "syscall" in error ? faultMessage(error) : "";
+  const reason = refused ? `${text(`startup.${refused.kind}`)}\n${refused.place}` : fromSystem;
   const answer = await messageBox({
     type: "error",
     message: text("startup.title"),
-    detail: text("startup.detail") + reason,
+    detail: `${text("startup.detail")}\n\n${reason}`.trim(),
     buttons: [text("startup.logs"), text("startup.quit")],
     defaultId: QUIT,
     cancelId: QUIT,

@@ -3,14 +3,13 @@ import type { SkillTaint } from "../agents/host/skill-taint.ts";
 import { type ComputerUseStack, createComputerUseStack } from "../computer/stack.ts";
 import { openTakeoverPill } from "../computer/takeover/takeover-pill.ts";
 import { scoped } from "../core/log.ts";
-import { pageLocale } from "../core/navigation.ts";
+import { shellLanguage } from "../core/settings.ts";
 import type { KitNeeds } from "../kits/kit.ts";
 import { browserPids } from "../platform/browser/browser.ts";
 import { globalShortcuts, pointerPosition } from "../platform/global-input.ts";
 import { folder } from "../platform/identity.ts";
 import { openSystemSettings } from "../platform/system.ts";
 import { agentDesktopPath, desktopToolsStandIn, recorderHelperPath } from "../shell/app-tools.ts";
-import { getMainWindow } from "../shell/main-window.ts";
 import type { StudioStorage } from "./storage.ts";
 
 type Needs = {
@@ -37,7 +36,7 @@ export function startComputerUse(
     recorderBin: recorderHelperPath,
     ...(desktopToolsStandIn() && { platform: "darwin" }),
     openExternalUrl: openSystemSettings,
-    getLocale: () => pageLocale(getMainWindow()?.page.getURL()),
+    getLocale: shellLanguage,
     ownPids: () => new Set([process.pid, ...browserPids()]),
     getCursorPoint: pointerPosition,
     registerShortcut: globalShortcuts.register,

@@ -1,3 +1,4 @@
+import type { Locale } from "../../core/locales.ts";
 import { withinPatience } from "../../platform/within-patience.ts";
 import { throwIfCancelled } from "../agent-desktop.ts";
 import { CodedError } from "../fault.ts";
@@ -35,7 +36,7 @@ export type TakeoverNeeds = {
   registerShortcut?(accelerator: string, pressed: () => void): boolean;
   unregisterShortcut?(accelerator: string): void;
   openPill?(state: PillState, pressed: (press: PillPress) => void): Promise<PillHandle | null>;
-  getLocale?(): string;
+  getLocale?(): Locale;
   onTakeover?(chatId: string, reason: TakeoverReason): void;
   onStopRecording?(chatId: string, reason: TakeoverReason): void;
   now?(): number;

@@ -28,6 +28,9 @@ export const SHELL_MESSAGES_EN = {
     "Your projects on this computer are not affected. Open Tavren again; if it still does not open, send us the files in the logs folder.",
   "startup.logs": "Open Logs Folder",
   "startup.quit": "Quit",
+  "startup.diskFull": "The disk is full: free some space, then try again.",
+  "startup.readOnly": "The disk is read-only: choose another place.",
+  "startup.noAccess": "The system refuses access: allow reading and writing there, then try again.",
   "menu.about": "About Tavren",
   "menu.checkForUpdates": "Check for Updates…",
   "menu.services": "Services",
@@ -97,6 +100,8 @@ export const SHELL_MESSAGES_EN = {
   "updateCheck.ok": "OK",
   "updateCheck.later": "Later",
   "dialog.media": "Media files",
+  "dialog.skillArchive": "Skill archive",
+  "dialog.skillPackage": "Skill Package",
   "workbench.title": "Account Window",
   "workbench.signInBanner": "Sign in to your account below, then click Done to continue.",
   "workbench.verifyBanner": "Complete the security check below to continue.",
@@ -105,6 +110,10 @@ export const SHELL_MESSAGES_EN = {
   "workbench.mismatchBanner": "Some fields need your check below before you publish.",
   "workbench.done": "Done, continue",
   "workbench.cancel": "Cancel",
+  "takeover.recording": "Recording {label} · {clock}",
+  "takeover.recordingAndOperating": "Recording & operating {label} · {clock}",
+  "takeover.operating": "Operating {label} · Press Esc to take over",
+  "takeover.stop": "Stop",
 };
 
 export type ShellMessageKey = keyof typeof SHELL_MESSAGES_EN;

@@ -30,6 +30,10 @@ export const SHELL_MESSAGES_ES: ShellMessages = {
     "Tus proyectos en este equipo no se ven afectados. Vuelve a abrir Tavren; si sigue sin abrirse, envíanos los archivos de la carpeta de registros.",
   "startup.logs": "Abrir carpeta de registros",
   "startup.quit": "Salir",
+  "startup.diskFull": "El disco está lleno: libera espacio y vuelve a intentarlo.",
+  "startup.readOnly": "El disco es de solo lectura: elige otra ubicación.",
+  "startup.noAccess":
+    "El sistema deniega el acceso: permite leer y escribir ahí y vuelve a intentarlo.",
   "menu.about": "Acerca de Tavren",
   "menu.checkForUpdates": "Buscar actualizaciones…",
   "menu.services": "Servicios",
@@ -100,6 +104,8 @@ export const SHELL_MESSAGES_ES: ShellMessages = {
   "updateCheck.ok": "Aceptar",
   "updateCheck.later": "Más tarde",
   "dialog.media": "Archivos multimedia",
+  "dialog.skillArchive": "Archivo de habilidad",
+  "dialog.skillPackage": "Paquete de habilidad",
   "workbench.title": "Ventana de la cuenta",
   "workbench.signInBanner":
     "Inicia sesión en tu cuenta aquí abajo y después haz clic en «Listo, continuar».",
@@ -109,4 +115,8 @@ export const SHELL_MESSAGES_ES: ShellMessages = {
   "workbench.mismatchBanner": "Revisa algunos de los campos de abajo antes de publicar.",
   "workbench.done": "Listo, continuar",
   "workbench.cancel": "Cancelar",
+  "takeover.recording": "Grabando {label} · {clock}",
+  "takeover.recordingAndOperating": "Grabando y controlando {label} · {clock}",
+  "takeover.operating": "Controlando {label} · Pulsa Esc para tomar el control",
+  "takeover.stop": "Detener",
 };

@@ -30,6 +30,10 @@ export const SHELL_MESSAGES_JA: ShellMessages = {
     "このコンピュータ上のプロジェクトに影響はありません。もう一度 Tavren を開いてください。それでも開けない場合は、ログフォルダ内のファイルをお送りください。",
   "startup.logs": "ログフォルダを開く",
   "startup.quit": "終了",
+  "startup.diskFull": "ディスクがいっぱいです。空き容量を増やしてから、もう一度お試しください。",
+  "startup.readOnly": "ディスクは読み取り専用です。別の場所を選択してください。",
+  "startup.noAccess":
+    "システムがアクセスを拒否しています。読み書きを許可してから、もう一度お試しください。",
   "menu.about": "Tavren について",
   "menu.checkForUpdates": "アップデートを確認…",
   "menu.services": "サービス",
@@ -100,6 +104,8 @@ export const SHELL_MESSAGES_JA: ShellMessages = {
   "updateCheck.ok": "OK",
   "updateCheck.later": "あとで",
   "dialog.media": "メディアファイル",
+  "dialog.skillArchive": "スキルのアーカイブ",
+  "dialog.skillPackage": "スキルパッケージ",
   "workbench.title": "アカウントウインドウ",
   "workbench.signInBanner":
     "下の画面でアカウントにサインインしてから、「完了して続ける」をクリックしてください。",
@@ -109,4 +115,8 @@ export const SHELL_MESSAGES_JA: ShellMessages = {
   "workbench.mismatchBanner": "公開する前に、下のいくつかの項目を確認してください。",
   "workbench.done": "完了して続ける",
   "workbench.cancel": "キャンセル",
+  "takeover.recording": "{label} を録画中 · {clock}",
+  "takeover.recordingAndOperating": "{label} を録画・操作中 · {clock}",
+  "takeover.operating": "{label} を操作中 · Esc で操作を引き継ぐ",
+  "takeover.stop": "停止",
 };

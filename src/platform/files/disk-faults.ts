@@ -5,27 +5,29 @@ export function isDiskFull(error: unknown): boolean {
   return DISK_FULL.includes((error as NodeJS.ErrnoException | null)?.code ?? "");
 }
 
+/** What the disk refuses, and the user can mend, with the place where it is known. */
+export function diskRefusal(error: unknown) {
+  if (!(error instanceof Error) || !("syscall" in error)) return;
+  const { code = "", path, dest } = error as NodeJS.ErrnoException & { dest?: string };
+  const place = dest ?? path ?? "";
+  if (isDiskFull(error)) return { kind: "diskFull", place } as const;
+  if (code === "EROFS") return { kind: "readOnly", place } as const;
+  if (NOT_ALLOWED.includes(code)) return { kind: "noAccess", place } as const;
+}
+
 /**
  * An error that somebody will read: where the disk refused, it says what to do in place of the
  * system's own words, and keeps their code. Any other error stays as it is.
  */
 export function explainDiskFault(error: unknown): unknown {
-  if (!(error instanceof Error) || !("syscall" in error)) return error;
-  const { code = "", path, dest } = error as NodeJS.ErrnoException & { dest?: string };
-  const place = dest ?? path;
-  const at = place ? ` at "${place}"` : "";
-  const explained = (message: string) =>
-    Object.assign(new Error(message, { cause: error }), { code });
-  if (isDiskFull(error)) {
-    return explained("the disk is full: free some space, then try again");
-  }
-  if (code === "EROFS") {
-    return explained(`nothing can be written${at}: the disk is read-only. Choose another place`);
-  }
-  if (NOT_ALLOWED.includes(code)) {
-    return explained(
-      `the system refuses access${at}: allow reading and writing there, then try again`,
-    );
-  }
-  return error;
+  const refusal = diskRefusal(error);
+  if (!refusal) return error;
+  const at = refusal.place ? ` at "${refusal.place}"` : "";
+  const messages = {
+    diskFull: "the disk is full: free some space, then try again",
+    readOnly: `nothing can be written${at}: the disk is read-only. Choose another place`,
+    noAccess: `the system refuses access${at}: allow reading and writing there, then try again`,
+  };
+  const { code } = error as NodeJS.ErrnoException;
+  return Object.assign(new Error(messages[refusal.kind], { cause: error }), { code });
 }

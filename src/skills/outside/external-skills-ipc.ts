@@ -3,6 +3,8 @@ import { basename, resolve } from "node:path";
 import type { SavedSkill, SkillUpdate } from "../../core/answers/skills.ts";
 import { handle } from "../../core/handle.ts";
 import { IPC } from "../../core/ipc-table.ts";
+import { shellLanguage } from "../../core/settings.ts";
+import { shellText } from "../../core/shell-messages.ts";
 import { windowOf } from "../../platform/browser/windows.ts";
 import { openDialog, saveDialog } from "../../platform/dialogs.ts";
 import { writeFileWhole } from "../../platform/files/write-file.ts";
@@ -20,7 +22,8 @@ export function registerExternalSkillsIpc(skills: ExternalSkills, inspections: S
   const picked = new Set<string>();
 
   handle(IPC.skillsPickExternalArchive, async ({ sender }) => {
-    const filters = [{ name: "Skill archive", extensions: ["zip", "skill"] }];
+    const name = shellText(shellLanguage(), "dialog.skillArchive");
+    const filters = [{ name, extensions: ["zip", "skill"] }];
     const [chosen] = (await openDialog({ parent: windowOf(sender), files: true, filters })) ?? [];
     if (!chosen) return null;
     const path = await realpath(chosen).catch(() => resolve(chosen));
@@ -58,7 +61,8 @@ export function registerExternalSkillsIpc(skills: ExternalSkills, inspections: S
 
   handle(IPC.skillsExportExternal, async ({ sender }, { id }): Promise<SavedSkill> => {
     const { fileName, zipBuffer } = await skills.exportPackage(id);
-    const filter = { name: "Skill Package", extensions: ["skill", "zip"] };
+    const name = shellText(shellLanguage(), "dialog.skillPackage");
+    const filter = { name, extensions: ["skill", "zip"] };
     const path = await saveDialog({ parent: windowOf(sender), defaultPath: fileName, filter });
     if (!path) return { canceled: true };
     await writeFileWhole(path, zipBuffer);
