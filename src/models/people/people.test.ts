@@ -223,6 +223,17 @@ test("people who are forgotten during a scan don't come back", async () => {
   assert.deepEqual(await readdir(at.folder, { recursive: true }), ["faces"]);
 });
 
+test("who looks for people right after forgetting them finds them anew", async () => {
+  await using at = await peopleWith({ a: [0], b: [90] });
+  const sources = [source("a"), source("b")];
+  await at.people.scan(PROJECT, sources, signal);
+  const listed = at.people.list(PROJECT, sources); // it keeps the others waiting
+  const forgotten = at.people.forget(PROJECT, ["a", "b"]);
+  assert.equal((await at.people.scan(PROJECT, sources, signal)).length, 2);
+  await Promise.all([listed, forgotten]);
+  assert.deepEqual(at.scanned, ["/a", "/b", "/a", "/b"]);
+});
+
 const LIKE = (likeness: number) => (Math.acos(likeness) * 180) / Math.PI;
 const GROUPS: [string, tracks: [angle: number, quality: number][], people: string[][]][] = [
   [

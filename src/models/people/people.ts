@@ -68,6 +68,7 @@ export class People {
     this.#scans.add(scan);
     const stop = AbortSignal.any([signal, scan.stop.signal]);
     try {
+      await this.#inTurn(project.id, async () => {}); // faces that are just being forgotten don't count
       for (const source of wanted) {
         stop.throwIfAborted();
         const progress = (fraction: number) => {
