@@ -128,6 +128,24 @@ test("files that come, go and change are assets that come, go and change", async
   assert.equal(at.manifest().replaced, undefined);
 });
 
+test("a film that grows while a page hears of it is listed once", async () => {
+  const at = studio();
+  await at.save([]);
+  const write = (color: string) => {
+    makeFilm(join(at.folder, "media/lake.mp4"), color);
+    at.shell("touch -d '1 minute ago' lake.mp4");
+  };
+  write("blue");
+  const { added = [] } = (await at.projects.groups("trip")) ?? {};
+  assert.equal(added.length, 1);
+  write("green");
+  const listed = await at.open();
+  await at.save([...added, ...listed]);
+  const [lake, ...others] = await at.open();
+  assert.notEqual(lake?.assetId, added[0]?.assetId);
+  assert.deepEqual(names(others), []);
+});
+
 test("a film that is moved while the folder is looked at stays the same", async (t) => {
   const at = studio();
   const films = [await at.film("red"), await at.film("blue")];

@@ -132,6 +132,12 @@ export async function rewritten(
   return assets;
 }
 
+/** Whether an entry's file was written to since the entry was made. */
+export function hasChanged({ seen }: Pick<Look, "seen">, entry: MediaEntry): boolean {
+  const file = seen.get(entry)?.file;
+  return Boolean(file && !isSame(file, entry));
+}
+
 /** Whether what lies at an entry's place is evidently not the file that it had. */
 function isOther(seen: Seen | undefined, entry: MediaEntry): boolean {
   if (!seen?.file || isSame(seen.file, entry)) return false;

@@ -6,7 +6,7 @@ import { noteGone, noteSwaps, settleSwaps, takeReturned } from "./asset-swaps.ts
 import { dropOldTombstones, keepsFile, namesFromFinder } from "./media-book.ts";
 import type { MediaDeps } from "./media-deps.ts";
 import { type Claims, findDrops } from "./media-drops.ts";
-import { follow, type Look, rewritten, showAgain } from "./media-follow.ts";
+import { follow, hasChanged, type Look, rewritten, showAgain } from "./media-follow.ts";
 import { repoint } from "./media-links.ts";
 import { mirror, prune } from "./media-mirror.ts";
 import { panelEntries, type WantedMedia, wantedOf } from "./wanted-media.ts";
@@ -97,9 +97,10 @@ async function takeNews(timeline: Timeline, look: Look, deps: MediaDeps): Promis
     if (labelBefore !== undefined && listed.get(assetId) === labelBefore)
       renamed.set(assetId, label);
   }
-  // What no page took over is found again, and then listed.
-  const isUntaken = ({ found, hidden, assetId }: MediaEntry) =>
-    found && !hidden && !listed.has(assetId);
+  // What no page took over is found again, and then listed. If its file has changed, a page may still be
+  // about to list it: only what stays in the book can give way to the file's next asset.
+  const isUntaken = (entry: MediaEntry) =>
+    entry.found && !entry.hidden && !listed.has(entry.assetId) && !hasChanged(look, entry);
   const untaken = book.media.filter(isUntaken);
   book.media = book.media.filter((entry) => !isUntaken(entry));
   const claims = { waiting: () => withoutFile(book, timeline), untaken };
