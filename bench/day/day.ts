@@ -88,7 +88,7 @@ function worksIn(studio: Studio, media: Media, film: string, title: string) {
       rmSync(left);
     },
     "footage is read": () => call("read_footage", { paths: [film], pictures: 4 }),
-    "frames are searched": () => made("find_frames", { query: "red", path: film }),
+    "frames are searched": () => made("find_frames", { query: "red", path: film, sheet: false }),
     "people are cut out": () => made("cut_out", { path: film }),
     async "a cut-out is given up"() {
       const long = ["-f", "lavfi", "-i", "testsrc2=s=320x180:r=25:d=60", "-preset", "ultrafast"];
