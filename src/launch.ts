@@ -1,6 +1,7 @@
 import { faultText, log, setUpLogging } from "./core/log.ts";
 import { startCrashReports } from "./core/reports.ts";
 import { DESKTOP_APP_SCHEME, MEDIA_SCHEME, WORK_SCHEME } from "./core/schemes.ts";
+import { startInStoredLanguage } from "./core/stored-language.ts";
 import { registerSchemes } from "./platform/addresses.ts";
 import { app } from "./platform/app.ts";
 import { application } from "./platform/identity.ts";
@@ -9,6 +10,7 @@ import { application } from "./platform/identity.ts";
 // nothing is imported here that it doesn't need.
 setUpLogging();
 startCrashReports();
+startInStoredLanguage();
 registerSchemes([
   // A new window begins on a host of the first, and the editor then goes on in the same process.
   { scheme: DESKTOP_APP_SCHEME, codeCache: true },

@@ -12,6 +12,17 @@ function isKept() {
   return readdirSync(folder).some((name) => readFileSync(join(folder, name)).includes("kept"));
 }
 
+/** A letter that looks otherwise in Japan than in China. */
+const DRAWN = `((lang) => {
+  const canvas = document.body.appendChild(document.createElement("canvas"));
+  canvas.lang = lang;
+  const pen = canvas.getContext("2d");
+  pen.font = "80px sans-serif";
+  pen.fillText("直", 0, 90);
+  canvas.remove();
+  return canvas.toDataURL();
+})`;
+
 const ready = "document.querySelectorAll('section').length > 0";
 
 test("a studio keeps its language and its page's storage, and leaves nothing running", async () => {
@@ -29,10 +40,13 @@ test("a studio keeps its language and its page's storage, and leaves nothing run
   await until(isKept);
   studio.process.kill("SIGKILL");
   await studio.ended;
-  await using again = new Studio(home);
+  await using again = new Studio(home, { LANG: "zh_CN.UTF-8" });
   await again.until(ready);
   assert.equal(await again.run("location.pathname + localStorage.kept"), "/ja/studioyes");
   assert.equal(await again.run("document.querySelector('[name=language]').value"), "ja");
+  assert.equal(await again.run("navigator.language"), "ja-JP"); // as sites are asked
+  assert.equal(await again.run(`${DRAWN}("") === ${DRAWN}("ja")`), true);
+  assert.equal(await again.run(`${DRAWN}("") === ${DRAWN}("zh")`), false);
 
   again.process.kill("SIGINT");
   await using last = new Studio(home); // while that one is ending

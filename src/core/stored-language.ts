@@ -1,0 +1,27 @@
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import { folder, setChosenLanguage, systemLocale, userLanguage } from "../platform/identity.ts";
+import { isLocale, shellLocale } from "./locales.ts";
+
+/**
+ * Has the browser start in the language that the creator has chosen, before the settings can be read as
+ * usual: what checks them takes long to load. Fonts go by the variable: the same Chinese letter looks
+ * otherwise in Japan, in the editor and in films alike.
+ */
+export function startInStoredLanguage() {
+  const chosen = storedLanguage();
+  if (!chosen || chosen === shellLocale(systemLocale())) return;
+  setChosenLanguage(() => chosen);
+  const { language, region } = userLanguage();
+  process.env.FC_LANG ??= `${language}_${region}`;
+}
+
+function storedLanguage() {
+  try {
+    const file = join(folder("userData"), "settings.json");
+    const { language } = JSON.parse(readFileSync(file, "utf8"));
+    return isLocale(language) ? language : undefined;
+  } catch {
+    return; // none was chosen yet
+  }
+}
