@@ -1,64 +1,68 @@
 import { readdir, stat } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 
-/** How long it is remembered which folders may be a missing one. */
+/** How long it is remembered where the files of a folder may be. */
 const RECENT_MS = 10_000;
-/** When so many files of a folder are nowhere, the others aren't looked for either. */
-const MOST_MISSED = 8;
+/** After so many looks for a folder's files in vain, only the places are tried where others were found. */
+const MOST_IN_VAIN = 1000;
 
-type Look = { at: number; folders: Promise<string[]>; missed: number };
+/** The folders that may be a missing one under another name, those first in which files were found. */
+type Search = { moves: { from: string; to: string; isSure?: boolean }[]; inVain: number };
 
 /**
  * Finds files again whose folder, or one above it, has another name now. So it is with all on a disk that is
  * connected again and gets another place.
  */
 export class MovedFiles {
-  #looks = new Map<string, Look>();
+  #searches = new Map<string, Promise<Search>>();
+  #since = Number.NEGATIVE_INFINITY;
 
   /** Where a file lies now; `isIt` tells the very file from others of its name. */
   async find(path: string, isIt: (path: string) => Promise<boolean>): Promise<string | null> {
-    const look = this.#lookFor(dirname(path));
-    if (look.missed >= MOST_MISSED) return null;
-    const folders = await look.folders;
-    for (const folder of folders) {
-      const file = join(folder, basename(path));
-      if (!(await isIt(file).catch(() => false))) continue;
-      look.missed = Number.NEGATIVE_INFINITY;
-      folders.unshift(...folders.splice(folders.indexOf(folder), 1)); // the others will be there too
-      return file;
+    if (performance.now() - this.#since > RECENT_MS) {
+      this.#searches.clear();
+      this.#since = performance.now();
     }
-    look.missed++;
+    const search = await this.#searchFor(dirname(path));
+    for (const move of [...search.moves]) {
+      if (!move.isSure && search.inVain >= MOST_IN_VAIN) break;
+      const file = move.to + path.slice(move.from.length);
+      if (await isIt(file).catch(() => false)) {
+        if (!move.isSure) search.moves = [move, ...search.moves.filter((one) => one !== move)];
+        move.isSure = true;
+        return file;
+      }
+      search.inVain++;
+    }
     return null;
   }
 
-  #lookFor(folder: string): Look {
-    const now = performance.now();
-    const known = this.#looks.get(folder);
-    if (known && now - known.at < RECENT_MS) return known;
-    const look = { at: now, folders: foldersLike(folder), missed: 0 };
-    this.#looks.set(folder, look);
-    return look;
+  #searchFor(folder: string): Promise<Search> {
+    const search = this.#searches.get(folder) ?? this.#begin(folder);
+    this.#searches.set(folder, search);
+    return search;
+  }
+
+  async #begin(folder: string): Promise<Search> {
+    const above = dirname(folder);
+    // What lay in a folder that has gone went with it: all of it is looked for together.
+    if (above !== folder && !(await isFolder(above))) return this.#searchFor(above);
+    const moves = await movesOf(folder);
+    // Where a disk was, an empty folder or another disk may be now. Above that nothing has moved.
+    if (!(await isFolder(folder))) moves.push(...(await movesOf(above)));
+    return { moves, inVain: 0 };
   }
 }
 
-/** The folders that would have a folder's path if one name in it were another. The nearest come first. */
-async function foldersLike(folder: string): Promise<string[]> {
-  const found: string[] = [];
-  let below = "";
-  // Beside the top folders lie the system's own.
-  for (let at = folder; dirname(dirname(at)) !== dirname(at); at = dirname(at)) {
-    const items = await readdir(dirname(at), { withFileTypes: true }).catch(() => []);
-    for (const item of items) {
-      const isHidden = /^[.$]/.test(item.name);
-      if (!item.isDirectory() || isHidden || item.name === basename(at)) continue;
-      const like = join(dirname(at), item.name, below);
-      if (await isFolder(like)) found.push(like);
-    }
-    // Where a disk was, an empty folder or another disk may be now. Above that nothing has moved.
-    if (await isFolder(at)) break;
-    below = join(basename(at), below);
-  }
-  return found;
+/** From a folder to each one beside it. */
+async function movesOf(folder: string): Promise<Search["moves"]> {
+  const above = dirname(folder);
+  if (dirname(above) === above) return []; // beside the top folders lie the system's own
+  const items = await readdir(above, { withFileTypes: true }).catch(() => []);
+  return items
+    .filter((item) => item.isDirectory() && !/^[.$]/.test(item.name))
+    .filter(({ name }) => name !== basename(folder))
+    .map(({ name }) => ({ from: folder, to: join(above, name) }));
 }
 
 async function isFolder(path: string): Promise<boolean> {
