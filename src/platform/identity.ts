@@ -106,7 +106,7 @@ function userFolder(key: string, usual: string): string {
   try {
     const text = readFileSync(join(settingsFolder(), "user-dirs.dirs"), "utf8");
     const value = new RegExp(`^XDG_${key}_DIR="(.*)"$`, "m").exec(text)?.[1];
-    const path = value?.replace(/^\$HOME(?=\/|$)/, homedir).replace(/(?<=.)\/+$/, "");
+    const path = value?.replace(/^\$HOME(?=\/|$)/, homedir);
     return path && isAbsolute(path) && path !== homedir() ? path : fallback;
   } catch {
     return fallback;
