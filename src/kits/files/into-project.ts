@@ -1,18 +1,27 @@
 import { hash } from "node:crypto";
-import { realpath } from "node:fs/promises";
+import { realpath, stat } from "node:fs/promises";
 import { basename } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
 import { askEditor, editorCall } from "../../agents/tool-server/editor-call.ts";
 import type { ToolContext } from "../../agents/tool-server/tool-contract.ts";
 import type { MediaKind } from "../../core/answers/media.ts";
 import { shownSize } from "../../models/runtime/films/still-picture.ts";
 import { keepName } from "../../platform/files/being-written.ts";
+import { isCutOff } from "../../storage/media/cut-off.ts";
 import { probeWith } from "../../storage/media/media-facts.ts";
+import { SETTLED_MS } from "../../storage/project/project-layout.ts";
 import { type MediaEntry, manifestAt } from "../../storage/project/project-manifest.ts";
 import type { KitNeeds } from "../kit.ts";
 import { type GivenFile, type GivenLut, type GivenMiss, unreadable } from "./given-files.ts";
 import { type Placed, placeFile } from "./place-file.ts";
 
 const RELEASE_MS = 60_000;
+/** Programs that write a film or sound write on within this time. */
+const PAUSE_MS = 300;
+const STILL_WRITTEN = {
+  error: "still_written",
+  fix: "Another program is still writing this file: bring it in once that has finished.",
+};
 
 export type IntoProjectNeeds = Pick<
   KitNeeds,
@@ -43,8 +52,13 @@ export async function filesIntoProject(
   const misses: GivenMiss[] = [];
   const placed: (GivenFile & Placed & { facts: Facts })[] = [];
   for (const file of files) {
-    const facts = await shownFacts(needs.ffprobe, file.path, file.kind);
-    if (facts) placed.push({ ...file, facts, ...(await placeFile(needs, ctx, home, file.path)) });
+    const [facts, isGrowing] = await Promise.all([
+      shownFacts(needs.ffprobe, file.path, file.kind),
+      isBeingWritten(file.path),
+    ]);
+    if (isGrowing) misses.push({ path: file.given, ...STILL_WRITTEN });
+    else if (facts)
+      placed.push({ ...file, facts, ...(await placeFile(needs, ctx, home, file.path)) });
     else misses.push(unreadable(file.given));
   }
 
@@ -123,6 +137,15 @@ async function released(needs: IntoProjectNeeds, ctx: ToolContext, signal: Abort
   await askEditor(needs.editors, ctx, "tavren/release", {}, limits).catch(() => {});
 }
 
+/** Half of a file would stay half in the project. */
+async function isBeingWritten(path: string): Promise<boolean> {
+  const before = await stat(path);
+  if (Math.abs(Date.now() - before.mtimeMs) > SETTLED_MS) return false;
+  await wait(PAUSE_MS);
+  const { size, mtimeMs } = await stat(path);
+  return size !== before.size || mtimeMs !== before.mtimeMs;
+}
+
 type Facts = { width?: number; height?: number; durationSec?: number | null; hasAudio?: boolean };
 
 /** Pages may show these even where they can't be read here. */
@@ -141,7 +164,7 @@ async function shownFacts(
     return (await shownSize(ffprobe(), path)) ?? (RARELY_READ.test(path) ? {} : null);
   }
   const told = await probeWith(ffprobe)(path);
-  if (!told?.container) return null;
+  if (!told?.container || (await isCutOff(path).catch(() => false))) return null;
   const { video, audio, durationSec } = told;
   const isTurned = Math.abs(video?.rotation ?? 0) % 180 === 90;
   const [width, height] = isTurned ? [video?.height, video?.width] : [video?.width, video?.height];
