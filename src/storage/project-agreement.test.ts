@@ -231,6 +231,19 @@ test("a project whose folder got another name elsewhere goes on in it, and in no
   assert.deepEqual(readdirSync(root).sort(), ["Another", "Trip 2026"]);
 });
 
+test("a project whose folder has gone takes none that only has its logo among other films", async () => {
+  await using at = await lightStudio();
+  await at.save([]);
+  const root = join(at.media, "../..");
+  at.film(join(at.media, "logo.mp4"));
+  await at.open();
+  cpSync(join(root, "Trip"), join(root, "Another"), { recursive: true, preserveTimestamps: true });
+  for (const name of ["sea.mp4", "lake.mp4"]) at.film(join(root, "Another/media", name));
+  rmSync(join(root, "Trip"), { recursive: true });
+  await at.open();
+  assert.deepEqual(readdirSync(root).sort(), ["Another", "Trip"]);
+});
+
 test("two assets of one content have a file each", async () => {
   const { at, assets } = await withFilms();
   await using _ = at;

@@ -2,7 +2,8 @@ import { lstat, readdir, readlink, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import { isSafeFolderName } from "../../platform/files/file-names.ts";
-import { inFolder } from "./project-layout.ts";
+import { kindFor } from "../media/media-kinds.ts";
+import { inFolder, MEDIA_DIR, pathInside } from "./project-layout.ts";
 import type { MediaEntry, ProjectManifest } from "./project-manifest.ts";
 
 /** So many of a project's files tell whether a folder is its own. */
@@ -18,7 +19,8 @@ export async function markOf(folder: string): Promise<ProjectManifest["folderMar
 
 /**
  * The folder beside a project's former one that is the same under another name, or that has most of its
- * files: then it came here anew from another computer. With a few, it is another project's of that computer.
+ * files and few others: then it came here anew from another computer. Else it is another project's of that
+ * computer, which may share a film or a logo with this one.
  */
 export async function renamedFolder(
   root: string,
@@ -34,9 +36,21 @@ export async function renamedFolder(
     if (isDeepStrictEqual(await markOf(folder).catch(() => null), folderMark)) return folder;
     const found = await Promise.all(known.map((entry) => isFileOf(folder, entry)));
     const count = found.filter(Boolean).length;
-    if (count > best.count) best = { folder, count };
+    if (count > best.count && (await isMostlyOf(folder, media))) best = { folder, count };
   }
   return best.folder;
+}
+
+/** Whether most of the creator's media in a folder are at places that a project's media book knows. */
+async function isMostlyOf(folder: string, media: MediaEntry[]): Promise<boolean> {
+  const known = new Set(media.map(({ path }) => path));
+  const top = join(folder, MEDIA_DIR);
+  const items = await readdir(top, { withFileTypes: true, recursive: true }).catch(() => []);
+  const files = items.filter((item) => item.isFile() && kindFor(item.name) !== null);
+  const own = files.filter(({ parentPath, name }) =>
+    known.has(pathInside(folder, join(parentPath, name)) ?? ""),
+  );
+  return own.length >= files.length / 2;
 }
 
 async function isFileOf(folder: string, entry: MediaEntry): Promise<boolean> {
