@@ -264,6 +264,26 @@ test("a folder that a film is written into gets its new name afterwards", async 
   assert.deepEqual(await readdir(root), ["Newer"]);
 });
 
+test("a project whose folder has gone takes none that waits for another project's new name", async () => {
+  await using at = await studio();
+  const register = async () => ({ contentSig: "tavren2:ab:4", mime: "video/mp4", size: 4 });
+  const projects = at.restart({ register });
+  const longAgo = new Date(Date.now() - 60_000);
+  for (const name of ["Gone", "Held"]) {
+    await projects.write(name, "project", film(name));
+    await writeFile(join(at.root, name, "media/lake.mp4"), "lake");
+    await utimes(join(at.root, name, "media/lake.mp4"), longAgo, longAgo);
+    await opened(projects, name);
+  }
+  const part = join(at.root, "Held/renders/film.part");
+  beingWritten.add(part);
+  await projects.write("Held", "project", film("New"));
+  await rm(join(at.root, "Gone"), { recursive: true });
+  assert.equal(await projects.folderOf("Gone"), join(at.root, "Gone"));
+  beingWritten.delete(part);
+  assert.equal(await projects.folderOf("Held"), join(at.root, "New"));
+});
+
 test("a folder that another program holds gets its new name when it is free", async (t) => {
   await using at = await studio();
   const { projects, root } = at;

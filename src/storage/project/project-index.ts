@@ -273,7 +273,8 @@ export class ProjectIndex {
     const { id, folder, manifest } = project;
     if (await isThere(folder)) return project;
     const others = [...this.#projects.values()].filter((one) => one.id !== id);
-    const isTaken = (path: string) => others.some((other) => other.folder === path);
+    const isTaken = (path: string) =>
+      others.some((one) => one.folder === path || one.manifest.movedFrom === basename(path));
     const renamed = await renamedFolder(this.#needs.root, manifest, isTaken);
     if (renamed === null) return project;
     const name = basename(renamed);
