@@ -11,6 +11,7 @@ import { keptClass, MediaStore, removeLeftoverParts } from "./media/media-keep.t
 import { LocalMediaRegistry } from "./media/media-registry.ts";
 import { ProjectFolders } from "./project-folders.ts";
 import type { KeptFile, Original } from "./project-media/media-deps.ts";
+import { projectsRoot } from "./projects-root.ts";
 import { CacheStore } from "./studio-cache.ts";
 
 export type Storage = {
@@ -25,7 +26,7 @@ export function createStorage(): Storage {
   const startedAt = Date.now();
   const own = (...names: string[]) => join(folder("userData"), ...names);
   const cache = new CacheStore(own("studio-cache", "kv.sqlite"));
-  const root = join(folder("videos"), "Tavren");
+  const root = projectsRoot();
   const projects = new ProjectFolders({
     root,
     dataRoot: own("projects"),
