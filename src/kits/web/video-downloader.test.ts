@@ -9,6 +9,7 @@ import { after, test } from "node:test";
 import { mediaFolder } from "../../../tests/made-media.ts";
 import { programsFor, until } from "../../../tests/processes.ts";
 import { home, publish } from "../../../tests/public-web.ts";
+import { smallDisk } from "../../../tests/small-disk.ts";
 import { offerYtDlp } from "../../../tests/yt-dlp-releases.ts";
 import { registerSchemes } from "../../platform/addresses.ts";
 import { closeNamedSessions } from "../../platform/browser/named-session.ts";
@@ -88,6 +89,17 @@ test("a link in a shared text becomes a film, whole or in part, and its program 
   assert.ok(progress.some((done) => done > 0 && done < 1) && progress.at(-1) === 1);
   assert.equal(offered.asked.length, 2); // the list of digests and the program
   assert.equal((await readdir(outDir)).length, 3);
+});
+
+test("a full disk is told as such, whole or in part", async (t) => {
+  site("www.clips.example");
+  await using disk = await smallDisk(40);
+  if (!disk) return t.skip("no disk can be mounted here");
+  const input = "https://www.clips.example/film.mp4";
+  for (const range of [undefined, [0, 5] as [number, number]]) {
+    await assert.rejects(download({ input, outDir: disk.path, range }), /: the disk is full: free/);
+    assert.deepEqual(await readdir(disk.path), []);
+  }
 });
 
 test("the creator's own settings of yt-dlp don't spoil a film", async () => {

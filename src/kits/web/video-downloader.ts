@@ -1,4 +1,4 @@
-import { mkdir, mkdtemp, readdir, rename, rm, stat } from "node:fs/promises";
+import { mkdir, mkdtemp, readdir, rename, rm, stat, statfs } from "node:fs/promises";
 import { basename, extname, join } from "node:path";
 import { webFetch } from "../../browser/browsing-session.ts";
 import { faultMessage } from "../../core/log.ts";
@@ -21,6 +21,8 @@ export const DEFAULT_MAX_VIDEO_HEIGHT = 1080;
 export const NO_LINK = "`url` must contain a public http(s) video link";
 const LIVE =
   "live_stream: this video is live and has no end yet; pass `range`, such as [0, 60], to keep a stretch of it.";
+const DISK_FULL = "the disk is full: free some space, then try again";
+const LEAST_FREE_BYTES = 1024 ** 2;
 const MAX_VIDEO_BYTES = 2 * 1024 ** 3;
 const GROWTH_EVERY_MS = 1000;
 const FFMPEG_TIMEOUT_MS = 10 * 60_000;
@@ -140,6 +142,9 @@ export function createVideoDownloader(needs: Needs) {
         ...(facts.durationSec && { durationSec: facts.durationSec }),
         hasAudio: facts.hasAudio,
       };
+    } catch (error) {
+      const isDisks = !signal?.aborted && (await isFull(folder));
+      throw isDisks ? new Error(DISK_FULL, { cause: error }) : error;
     } finally {
       await rm(folder, { recursive: true, force: true }).catch(() => {});
     }
@@ -325,6 +330,12 @@ function problemOf(detail: PageVideoDetail, site: string): string | null {
   return detail.loginRequired || detail.streams.length === 0
     ? `sign_in_required: this ${site} video could not be accessed without sign-in; ${share}`
     : null;
+}
+
+/** Programs keep to themselves that they could write no more. What they wrote until then is still there. */
+async function isFull(folder: string): Promise<boolean> {
+  const disk = await statfs(folder).catch(() => null);
+  return disk !== null && disk.blocks > 0 && disk.bavail * disk.bsize < LEAST_FREE_BYTES;
 }
 
 /** The file that the program says it has made, or else the largest one that may be it. */
