@@ -2,7 +2,7 @@ import { basename, join } from "node:path";
 import { asText } from "../../agents/runtimes/loosely.ts";
 import type { ToolContext } from "../../agents/tool-server/tool-contract.ts";
 import { thousandths } from "../../models/runtime/rounded.ts";
-import { soundInPlace } from "../../models/runtime/sound/sound-range.ts";
+import { monoInPlace } from "../../models/runtime/sound/mono-sound.ts";
 import { probeWith } from "../../storage/media/media-facts.ts";
 import { run } from "../../storage/media/run-program.ts";
 import type { KitNeeds } from "../kit.ts";
@@ -78,8 +78,8 @@ export async function voiceSample(
     faultOf: (_code: number | null, said: string) =>
       `${basename(program)} failed: ${said.split("\n").slice(-3).join(" ")}`,
   };
-  const { input, filter } = await soundInPlace(path, from, seconds);
-  const small = ["-af", filter, "-ac", "1", "-ar", "44100", "-c:a", "libmp3lame", "-b:a", "128k"];
+  const { input, mono } = await monoInPlace(program, path, from, seconds, limits.signal);
+  const small = [...mono, "-ar", "44100", "-c:a", "libmp3lame", "-b:a", "128k"];
   const quietly = ["-hide_banner", "-loglevel", "error", "-y"];
   await run(program, [...quietly, ...input, ...small, file], limits);
   const measured = ["-i", file, "-af", "volumedetect", "-f", "null", "-"];

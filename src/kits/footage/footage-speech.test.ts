@@ -87,6 +87,14 @@ test("a film whose sound begins late is heard where it lies, and a mute part say
   assert.deepEqual(after.segments, []);
 });
 
+test("a film is heard whose right channel is its left one upside down", async () => {
+  await using at = await speech();
+  const turned = ["-af", "pan=stereo|c0=c0|c1=-1*c0"];
+  const path = await at.media.make("turned.wav", ...talk, ...turned);
+  const { segments } = await at.listener.read({ ...at.source, path, sig: "tavren2:3:3" }, signal);
+  assert.deepEqual(segments, said);
+});
+
 const faults: [SpeechFault, RegExp][] = [
   ["fail", /^Error: listening to the file failed \(2\): error: the sound could not be understood$/],
   ["garbage", /^SyntaxError/],

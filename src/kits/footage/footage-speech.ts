@@ -2,7 +2,7 @@ import { copyFile, mkdir, readFile, stat, writeFile } from "node:fs/promises";
 import { availableParallelism } from "node:os";
 import { join } from "node:path";
 import { isRecord } from "../../core/payloads/fields.ts";
-import { soundInPlace } from "../../models/runtime/sound/sound-range.ts";
+import { monoInPlace } from "../../models/runtime/sound/mono-sound.ts";
 import { parse, readText } from "../../platform/files/read-files.ts";
 import type { ScratchFolder } from "../../platform/files/scratch-folder.ts";
 import { writeFileWhole } from "../../platform/files/write-file.ts";
@@ -127,7 +127,9 @@ export class FootageSpeech {
       run(program, args, { capture: "stdout", signal, cwd, faultOf });
     const sound = ["-hide_banner", "-loglevel", "error", "-nostdin", "-y"];
 
-    await listen(this.#needs.ffmpeg(), [...sound, ...(await extractArgs(source)), "audio.wav"]);
+    const ffmpeg = this.#needs.ffmpeg();
+    const extract = await extractArgs(ffmpeg, source, signal);
+    await listen(ffmpeg, [...sound, ...extract, "audio.wav"]);
     const { size } = await stat(join(cwd, "audio.wav"));
     if (size <= EMPTY_BYTES) return { language: null, segments: [] };
     // Some systems' programs don't find files by names in all letters.
@@ -142,7 +144,7 @@ export class FootageSpeech {
     const { filter, orders } = silenceOutside(stretches, "voices.txt");
     await writeFile(join(cwd, "voices.txt"), orders);
     const spoken = ["-i", "audio.wav", "-af", filter, ...WRITTEN, SPOKEN];
-    await listen(this.#needs.ffmpeg(), [...sound, ...spoken]);
+    await listen(ffmpeg, [...sound, ...spoken]);
     const args = recognizeArgs(models.model, this.#threads);
     await writeFile(join(cwd, "args.txt"), `${args.join("\n")}\n`);
     await listen(programs.recognize, ["@args.txt"]);
@@ -155,11 +157,15 @@ export class FootageSpeech {
   }
 }
 
-async function extractArgs(source: SpeechSource): Promise<string[]> {
+async function extractArgs(
+  ffmpeg: string,
+  source: SpeechSource,
+  signal: AbortSignal,
+): Promise<string[]> {
   const { path, from, to } = source;
   const [begin, length] = isWhole(source) ? [0, ENDLESS_SEC] : [from, to - from];
-  const { input, filter, written } = await soundInPlace(path, begin, length);
-  return [...input, "-af", filter, "-ac", "1", "-ar", "16000", ...written, ...WRITTEN];
+  const { input, mono, written } = await monoInPlace(ffmpeg, path, begin, length, signal);
+  return [...input, ...mono, "-ar", "16000", ...written, ...WRITTEN];
 }
 
 export function voiceArgs(threshold: number, threads: number): string[] {

@@ -1,5 +1,5 @@
 import type { BeatAnalysis } from "../../../core/answers/analysis.ts";
-import { monoOf } from "../../runtime/sound/mono.ts";
+import { MonoMixer } from "../../runtime/sound/mono.ts";
 import { durationInPlace, probeSound, readSoundInPlace } from "../../runtime/sound/sound.ts";
 import type { Logits } from "./beat-model.ts";
 import { frameLogits } from "./frame-logits.ts";
@@ -31,9 +31,10 @@ export async function trackBeats(
 
   const heard = new LogMel(MAX_FRAMES);
   let pushed = 0;
+  const mixer = new MonoMixer();
   const take = (block: Float32Array[]) => {
     if (heard.count >= MAX_FRAMES) return;
-    const mono = monoOf(block);
+    const mono = mixer.mix(block);
     heard.push(mono);
     pushed += mono.length;
     onProgress(Math.min(0.5, (0.5 * pushed) / expected));

@@ -5,7 +5,7 @@ import type { SpeechExtract } from "../../../core/answers/scans.ts";
 import type { SpeechRange } from "../../../core/payloads/scans.ts";
 import { zeroOf } from "../../runtime/films/film-entry.ts";
 import { untilHeard } from "../../runtime/films/probe-stream.ts";
-import { soundInPlace } from "../../runtime/sound/sound-range.ts";
+import { monoInPlace } from "../../runtime/sound/mono-sound.ts";
 import { run, timeLeft } from "./run-program.ts";
 
 /** When a file's time and its first sound begin, in seconds; null without a sound. */
@@ -33,8 +33,8 @@ export async function speech(
   const offset = speechOffset(range, found);
   const end = range ? Math.max(range.start + MIN_LENGTH_SEC, range.end) : ENDLESS_SEC;
   if (end <= offset) return null;
-  const { input, filter } = await soundInPlace(path, offset, end - offset);
-  const sound = ["-af", filter, "-ac", "1", "-c:a", "aac", "-b:a", "48k"];
+  const { input, mono } = await monoInPlace("ffmpeg", path, offset, end - offset, signal);
+  const sound = [...mono, "-c:a", "aac", "-b:a", "48k"];
   const packed = ["-movflags", "+faststart", file];
   const quietly = ["-hide_banner", "-v", "error", "-y"];
   await run("ffmpeg", [...quietly, ...input, ...sound, ...packed], { timeoutMs: left(), signal });

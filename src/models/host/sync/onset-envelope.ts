@@ -1,3 +1,4 @@
+import { MonoMixer } from "../../runtime/sound/mono.ts";
 import { probeSound, readSoundInPlace } from "../../runtime/sound/sound.ts";
 
 export const SYNC_RATE = 8000;
@@ -58,8 +59,10 @@ export async function soundEnvelope(
   const sound = await probeSound(ffprobe, path, signal);
   if (!sound) return null;
   const envelope = new OnsetEnvelope();
-  const take = (block: Float32Array[]) => envelope.push(block);
-  const frames = await readSoundInPlace(ffmpeg, path, sound, 1, take, SYNC_RATE, signal);
+  const mixer = new MonoMixer();
+  const take = (block: Float32Array[]) => envelope.push([mixer.mix(block)]);
+  const { channels } = sound;
+  const frames = await readSoundInPlace(ffmpeg, path, sound, channels, take, SYNC_RATE, signal);
   return frames > Math.round(sound.start * SYNC_RATE) ? envelope.finish() : null;
 }
 

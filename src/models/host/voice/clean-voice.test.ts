@@ -67,6 +67,24 @@ test("pauses of a late mono voice become quiet, and a new strength only mixes", 
   assert.ok(anew.equals(await readFile(again.mixOut)));
 });
 
+test("a voice is cleaned, and not lost, whose right channel is its left one upside down", async () => {
+  const voice = [
+    "-f",
+    "lavfi",
+    "-i",
+    "aevalsrc=0.3*sin(2*PI*300*t)|-0.3*sin(2*PI*300*t):d=3:s=44100",
+  ];
+  const job = {
+    path: await media.make("turned.wav", ...voice),
+    strength: 0,
+    wet: null,
+    wetOut: null,
+  };
+  await lane.cleanVoice({ ...job, mixOut: media.path("turned mix.wav") });
+  const [mix] = await soundOf(media.path("turned mix.wav"));
+  near(levelAt(mix as Float32Array, RATE, 0.5, 2.5), 20 * Math.log10(0.3 / Math.sqrt(2)), 0.3);
+});
+
 test("without sound or without the model no voice is cleaned", async () => {
   const mute = await media.make("mute.mp4", "-f", "lavfi", "-i", "color=s=32x32:d=1");
   const job = { path: mute, strength: 1, wet: null, wetOut: null, mixOut: media.path("none.wav") };

@@ -1,4 +1,4 @@
-import { monoOf } from "../../runtime/sound/mono.ts";
+import { MonoMixer } from "../../runtime/sound/mono.ts";
 import { SampleLine } from "../../runtime/sound/sample-line.ts";
 import { durationInPlace, probeSound, readSoundInPlace } from "../../runtime/sound/sound.ts";
 import { pcm16, WavWriter } from "../../runtime/sound/wav-writer.ts";
@@ -48,7 +48,8 @@ export async function enhanceVoice(
       onProgress(Math.min(MAX_RUNNING_PROGRESS, file.written / expected));
     },
   );
-  const take = (block: Float32Array[]) => split.push(monoOf(block));
+  const mixer = new MonoMixer();
+  const take = (block: Float32Array[]) => split.push(mixer.mix(block));
   const { channels } = sound;
   const read = await readSoundInPlace(ffmpeg, path, sound, channels, take, ENHANCE_RATE, signal);
   if (read === 0) return null;

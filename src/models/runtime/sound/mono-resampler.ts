@@ -1,4 +1,4 @@
-import { monoOf } from "./mono.ts";
+import { MonoMixer } from "./mono.ts";
 
 const PHASES = 1024;
 const LOBES = 16;
@@ -8,10 +8,11 @@ const LOBES = 16;
  * ready, `flush` the rest. N samples become N × toRate / fromRate, rounded up, without a delay.
  */
 export function monoResampler(fromRate: number, toRate: number) {
+  const mixer = new MonoMixer();
   if (fromRate === toRate) {
     return {
       push: (channels: Float32Array[]) =>
-        channels.length === 1 ? monoOf(channels).slice() : monoOf(channels),
+        channels.length === 1 ? mixer.mix(channels).slice() : mixer.mix(channels),
       flush: () => new Float32Array(0),
     };
   }
@@ -52,7 +53,7 @@ export function monoResampler(fromRate: number, toRate: number) {
 
   return {
     push(channels: Float32Array[]): Float32Array {
-      const mono = monoOf(channels);
+      const mono = mixer.mix(channels);
       const joined = new Float32Array(held.length + mono.length);
       joined.set(held);
       joined.set(mono, held.length);

@@ -1,15 +1,34 @@
-/** The mean of a block's channels. A single channel is given as it is, not copied. */
-export function monoOf(channels: Float32Array[]): Float32Array {
-  const [first = new Float32Array(0), ...others] = channels;
-  if (others.length === 0) return first;
-  const share = 1 / channels.length;
-  const mono = new Float32Array(first.length);
-  for (const plane of channels) {
+/** What was heard before counts less with each sample: half of it after about half a second. */
+const REMEMBERED = 0.99997;
+const LIKENESS = 0.8;
+/** Less than this tells nothing. */
+const LEAST_POWER = 0.01;
+
+/**
+ * Mixes a stream of blocks of one or two channels into one. A microphone with a balanced cable, in a
+ * camera's stereo socket, is recorded upside down on the right: the sum of both would be silence.
+ */
+export class MonoMixer {
+  /** Whether right is left upside down, as far as it has been heard. */
+  isTurned = false;
+  #product = 0;
+  #power = 0;
+
+  /** A single channel is given as it is, not copied. */
+  mix([left = new Float32Array(0), right]: Float32Array[]): Float32Array {
+    if (!right) return left;
+    const mono = new Float32Array(left.length);
+    let [product, power, isTurned] = [this.#product, this.#power, this.isTurned];
     for (let at = 0; at < mono.length; at++) {
-      mono[at] = (mono[at] as number) + (plane[at] as number) * share;
+      const [l, r] = [left[at] as number, right[at] as number];
+      product = product * REMEMBERED + l * r;
+      power = power * REMEMBERED + (l * l + r * r) / 2;
+      if (Math.abs(product) > LIKENESS * power + LEAST_POWER) isTurned = product < 0;
+      mono[at] = (isTurned ? l - r : l + r) / 2;
     }
+    [this.#product, this.#power, this.isTurned] = [product, power, isTurned];
+    return mono;
   }
-  return mono;
 }
 
 /**
@@ -24,8 +43,9 @@ export function monoAtRate(
   /** Where the next sample lies in the next block; before its beginning is the last one's end. */
   let position = 0;
   let last = 0;
+  const mixer = new MonoMixer();
   return (channels) => {
-    const mono = monoOf(channels);
+    const mono = mixer.mix(channels);
     const { length } = mono;
     if (ratio === 1 || length === 0) return mono;
     const made = new Float32Array(Math.max(0, Math.ceil((length - 1 - position) / ratio)));
