@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { spawnSync } from "node:child_process";
 import { existsSync, readdirSync, renameSync } from "node:fs";
-import { readFile, rm, truncate } from "node:fs/promises";
+import { readFile, rm, stat, truncate } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { after, before, test } from "node:test";
 import { startLane } from "../../../../tests/lanes.ts";
@@ -314,6 +314,23 @@ test("no film has one half of its sound from a take and one from what took its p
   const replace = () => existsSync(other) && renameSync(other, take);
   const mixing = lane.mixExport(plan, { [take]: take }, media.path("half.f32"), replace);
   await assert.rejects(mixing, { message: "replaced.wav changed while it was read: try again" });
+});
+
+test("a take that was cut off is mixed as far as it goes, and no silence in place of its rest", async () => {
+  const take = await media.make(
+    "cut.m4a",
+    "-f",
+    "lavfi",
+    "-i",
+    "sine=d=20",
+    "-movflags",
+    "+faststart",
+  );
+  await truncate(take, Math.round((await stat(take)).size / 2));
+  const sources = { take };
+  await mixed({ totalSec: 5, sources, segs: [piece(0, 2, 5)] });
+  const whole = mixed({ totalSec: 20, sources, segs: [piece(0, 0, 20)] });
+  await assert.rejects(whole, /cut\.m4a was cut off/);
 });
 
 test("what can't be mixed says why", async () => {

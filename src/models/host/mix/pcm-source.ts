@@ -1,3 +1,5 @@
+import { basename } from "node:path";
+import { isCutOff } from "../../../storage/media/cut-off.ts";
 import { decodedFrames } from "../../runtime/films/decoded-frames.ts";
 import { checkEnd } from "../../runtime/films/frames.ts";
 import { durationInPlace, type SoundFacts } from "../../runtime/sound/sound.ts";
@@ -5,6 +7,8 @@ import { soundRangeArgs } from "../../runtime/sound/sound-range.ts";
 
 export const MIX_RATE = 48_000;
 export const MIX_CH = 2;
+/** Media tell only roughly how long their sound is. */
+const SLACK_SEC = 0.2;
 
 /** Some frames of a source, their channels taking turns. */
 export type PcmPiece = {
@@ -38,7 +42,10 @@ export function ffmpegPcm(
         if (done) {
           if (value !== null) throw new Error(`ffmpeg could not read the sound: ${value}`);
           const endSec = Math.min(toSec, durationInPlace(sound));
-          return checkEnd(path, place, Math.floor(endSec * MIX_RATE));
+          checkEnd(path, place, Math.floor(endSec * MIX_RATE));
+          const isShort = place < (endSec - SLACK_SEC) * MIX_RATE;
+          if (isShort && (await isCutOff(path).catch(() => false))) throw endsEarly(path);
+          return;
         }
         const frames = value.length / channels;
         yield { data: value, start: place, frames, channels };
@@ -49,3 +56,9 @@ export function ffmpegPcm(
     }
   };
 }
+
+/** Else a film would be silent from there on, and nobody would hear of it before it is out. */
+const endsEarly = (path: string) =>
+  new Error(
+    `${basename(path)} was cut off, so the rest of its sound is missing: copy or download it again`,
+  );
