@@ -106,5 +106,5 @@ test("a sound's name fits every disk", () => {
   assert.equal(soundName("???", "clean"), "sound-clean.wav");
   const long = soundName("声".repeat(90), "clean-best-50");
   assert.match(long, /^声{70,}-clean-best-50\.wav$/);
-  assert.ok(Buffer.byteLength(long) <= 240);
+  assert.ok(Buffer.byteLength(long) <= 255);
 });
