@@ -2,6 +2,7 @@ import { link, lstat, rm, symlink } from "node:fs/promises";
 import { basename, dirname, relative } from "node:path";
 import { cloneInto, makeUnderFreeName, moveToNew } from "../../platform/files/new-files.ts";
 import { nullIfGone } from "../../platform/files/read-files.ts";
+import { sideBySide } from "../../platform/files/side-by-side.ts";
 import { buildFile } from "../../platform/files/write-file.ts";
 import {
   isWithin,
@@ -12,6 +13,7 @@ import {
   mediaPath,
   pathInside,
   placeOf,
+  STAT_BATCH,
 } from "../project/project-layout.ts";
 import type { MediaEntry } from "../project/project-manifest.ts";
 import { keepsFile } from "./media-book.ts";
@@ -110,16 +112,22 @@ export async function moveEntry(folder: string, entry: MediaEntry, group: string
 /** Leads links that are broken, each at its place, to where files of their content lie now. */
 export async function repoint(broken: Map<MediaEntry, string>, deps: MediaDeps) {
   const { folder, failures } = deps;
-  const found: [MediaEntry, string, Original][] = [];
-  for (const [entry, place] of broken) {
-    const original = await deps.original(entry.sig);
-    if (!original || !(isWithin(folder, original.path) || deps.linkable(original.path))) continue;
-    entry.original = original.path;
-    found.push([entry, place, original]);
-  }
+  const fail = (error: unknown) => {
+    failures.push(error);
+    return null;
+  };
+  const found = await sideBySide(broken, STAT_BATCH, async ([entry, place]) => {
+    const original = await deps.original(entry.sig).catch(fail);
+    const mayLead = original && (isWithin(folder, original.path) || deps.linkable(original.path));
+    return mayLead ? [{ entry, place, original }] : [];
+  });
+  const links = found.flat();
+  for (const { entry, original } of links) entry.original = original.path;
   // The stored book knows first what the links will say: by that they are found when they are moved.
-  if (found.length) await deps.save();
-  for (const one of found) await aim(folder, ...one).catch((error) => failures.push(error));
+  if (links.length) await deps.save();
+  await sideBySide(links, STAT_BATCH, ({ entry, place, original }) =>
+    aim(folder, entry, place, original).catch(fail),
+  );
 }
 
 /** Gives a link another original. The old link stays until the new one takes its place. */
