@@ -113,4 +113,10 @@ test("a creator puts a project's media in order, and the folder on disk agrees",
   await click(tile("half.webm"));
   await shows("[name=name]", "half.webm");
   assert.ok(await studio.run("document.querySelector('[name=place]').hidden"));
+
+  writeFileSync(join(media, "list.txt"), "Shots");
+  await shows(tile("list.txt"), "list.txt");
+  await shows("output", "half.webm can't be read");
+  writeFileSync(half, readFileSync(moved)); // the rest has come
+  await studio.until("document.querySelector('.media-panel output').textContent === ''");
 });

@@ -100,7 +100,8 @@ function inTurn(job: (wish: Wish) => unknown, text = "") {
       how = `That failed: ${(error as Error).message}`;
     }
     // Until new files have been looked at, it says what is being done.
-    said.textContent = (await refresh()) || how;
+    trouble = await refresh();
+    said.textContent = trouble || how;
   });
 }
 
@@ -135,10 +136,11 @@ document.addEventListener("project", (event) => {
   if (!id) return;
   stopWatching = projects.watch(id, () => {
     last = last.then(async () => {
-      const before = trouble;
-      trouble = await refresh();
-      const isOver = said.textContent === before && !view.files.some(({ isBroken }) => isBroken);
-      if (trouble || isOver) said.textContent = trouble;
+      const found = await refresh();
+      const isOver = said.textContent === trouble && !view.files.some(({ isBroken }) => isBroken);
+      if (!found && !isOver) return;
+      trouble = found;
+      said.textContent = found;
     });
   });
   inTurn(() => "");
