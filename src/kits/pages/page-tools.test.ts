@@ -67,11 +67,11 @@ test("an agent reads what had to be left out of a page that gets its browser stu
   const border = `<p style="border: 20px solid; border-image: url(${BLINKING_GIF}) 1">`;
   const file = join(edit, "stuck.html");
   await writeFile(file, page() + border);
-  const tool = tools.find(({ name }) => name === "look");
-  const { signal } = new AbortController();
-  const parts = await tool?.call({ page: "edit/stuck.html", times: [0, 1] }, ctx, signal);
+  // It is enough frames for one of them to meet the GIF as it moves on.
+  const run = { page: "edit/stuck.html", duration: 2, fps: 60, out: "stuck", waitSec: 100 };
+  const answer = await call("render_frames", run);
   await rm(file);
-  assert.match(JSON.stringify(parts?.at(-1)), /GIFs stand still/);
+  assert.match(JSON.stringify(answer), /"frames":120.*GIFs stand still/);
 });
 
 test("an agent sees its page at the times that it asks for, and how it moves", async () => {
