@@ -32,9 +32,10 @@ async function launch(program: YtDlpProgram, args: string[]): Promise<number> {
 }
 
 function runTool(path: string, args: string[]): Promise<number> {
-  const tool = spawn(path, args, { stdio: "inherit" });
   const passOn = (signal: NodeJS.Signals) => void tool.kill(signal);
+  // Listened for first: who is ended while the program starts would leave it behind.
   process.on("SIGINT", passOn).on("SIGTERM", passOn);
+  const tool = spawn(path, args, { stdio: "inherit" });
   return new Promise((resolve) => {
     tool.on("error", (error) => {
       say(`The video download tool could not start: ${reasonOf(error)}.`);
