@@ -13,6 +13,7 @@ type Open<Page> = (how: { isStill: boolean }) => Promise<Page>;
 export class LastingPage<Page extends { close(): Promise<void> }> {
   #open: Open<Page>;
   #isStill = false;
+  #isClosed = false;
   #page: Page | undefined;
 
   private constructor(open: Open<Page>) {
@@ -34,8 +35,10 @@ export class LastingPage<Page extends { close(): Promise<void> }> {
   async ask<T>(work: (page: Page) => Promise<T>): Promise<T> {
     for (let isLast = false; ; isLast = true) {
       try {
-        this.#page ??= await this.#open({ isStill: this.#isStill });
-        return await work(this.#page);
+        const page = this.#page ?? (await this.#open({ isStill: this.#isStill }));
+        this.#page = page;
+        if (this.#isClosed) await page.close(); // somebody did so while it was opened anew
+        return await work(page);
       } catch (error) {
         if (!(error instanceof PageStuck)) throw error;
         this.#page = undefined;
@@ -49,6 +52,7 @@ export class LastingPage<Page extends { close(): Promise<void> }> {
   }
 
   async close() {
+    this.#isClosed = true;
     await this.#page?.close();
   }
 }
