@@ -2,7 +2,7 @@
  * Gives a test its own user folder, also for videos and the trash, and a screen that nobody sees.
  * To be imported before anything that reads where the application keeps its things.
  */
-import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 
@@ -27,6 +27,7 @@ process.on("exit", () => {
 
 /** What a killed studio had drawing pages ends a moment later, and makes its folder anew until then. */
 function isWrittenTo(): boolean {
+  if (!existsSync("/proc")) return false; // only Linux has it
   return readdirSync("/proc").some((pid) => {
     try {
       return readFileSync(`/proc/${pid}/environ`, "utf8").includes(
