@@ -9,6 +9,8 @@ import {
   statSync,
   utimesSync,
 } from "node:fs";
+import fs from "node:fs/promises";
+import { syncBuiltinESMExports } from "node:module";
 import { basename, join } from "node:path";
 import { test } from "node:test";
 import { setTimeout as sleep } from "node:timers/promises";
@@ -242,6 +244,37 @@ test("a project whose folder has gone takes none that only has its logo among ot
   rmSync(join(root, "Trip"), { recursive: true });
   await at.open();
   assert.deepEqual(readdirSync(root).sort(), ["Another", "Trip"]);
+});
+
+test("where files and folders get new numbers each time the disk is connected, none is taken for another", async (t) => {
+  const numbers: Record<string, number> = { "lake.mp4": 5, "sea.mp4": 5, Trip: 3, Beach: 3 };
+  for (const look of ["stat", "lstat"] as const) {
+    const real = fs[look] as typeof fs.stat;
+    const numbered = async (path: string) => {
+      const found = await real(path);
+      const ino = numbers[basename(path)] ?? found.ino;
+      return Object.assign(found, { ino, birthtimeMs: 0 }); // such disks tell no births
+    };
+    t.mock.method(fs, look, numbered as never);
+  }
+  syncBuiltinESMExports();
+  t.after(() => {
+    t.mock.restoreAll();
+    syncBuiltinESMExports();
+  });
+  const { at, assets } = await withFilms();
+  await using _ = at;
+  const lake = assets.find(({ label }) => label === "lake.mp4");
+  await at.save(assets, [String(lake?.assetId)]);
+  at.bin(join(at.media, "lake.mp4"));
+  at.film(join(at.media, "sea.mp4"));
+  assert.deepEqual((await at.openWhole()).replaced, []);
+
+  const root = join(at.media, "../..");
+  mkdirSync(join(root, "Beach"));
+  rmSync(join(root, "Trip"), { recursive: true });
+  await at.open();
+  assert.deepEqual(readdirSync(root).sort(), ["Beach", "Trip"]);
 });
 
 test("two assets of one content have a file each", async () => {

@@ -150,7 +150,8 @@ function isSame(file: { size: number; mtimeMs: number }, entry: MediaEntry): boo
 
 /**
  * Finds the file that an entry had by its inode, and a link also by what it says. A disk gives the
- * inode of a deleted file to the next new one, so a file that is too young is not the one.
+ * inode of a deleted file to the next new one, so a file that is too young is not the one. Where no
+ * births are told, as on many external disks, inodes may be others each time the disk is connected.
  */
 function fileFinder(folder: string, items: WalkItem[], now: number) {
   const byInode = Map.groupBy(items, ({ ino }) => ino);
@@ -163,7 +164,7 @@ function fileFinder(folder: string, items: WalkItem[], now: number) {
     const isIts = (item: WalkItem) =>
       (item.target !== null) === isLink &&
       item.bornMs <= latestBirthMs &&
-      (isLink || mayHaveChanged || isSame(item, entry));
+      ((item.bornMs > 0 && (isLink || mayHaveChanged)) || isSame(item, entry));
     const withInode = byInode.get(entry.entryIno ?? 0)?.filter(isIts) ?? [];
     const { original } = entry;
     // What a link says stays as it was at its former place.

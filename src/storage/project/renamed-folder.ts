@@ -11,10 +11,13 @@ const MOST_LOOKED_AT = 50;
 /** Disks and programs that copy files keep the time of a change, but not to the millisecond. */
 const SAME_TIME_MS = 2000;
 
-/** What stays the same when a folder gets another name. A disk may give a number again, so its birth counts too. */
+/**
+ * What stays the same when a folder gets another name. A disk may give a number again, so its birth counts
+ * too: where that isn't told, nothing stays the same.
+ */
 export async function markOf(folder: string): Promise<ProjectManifest["folderMark"]> {
   const { ino, birthtimeMs: bornMs } = await stat(folder);
-  return { ino, bornMs };
+  return bornMs > 0 ? { ino, bornMs } : undefined;
 }
 
 /**
@@ -33,7 +36,8 @@ export async function renamedFolder(
   for (const item of await readdir(root, { withFileTypes: true }).catch(() => [])) {
     const folder = join(root, item.name);
     if (!item.isDirectory() || !isSafeFolderName(item.name) || isTaken(folder)) continue;
-    if (isDeepStrictEqual(await markOf(folder).catch(() => null), folderMark)) return folder;
+    const mark = await markOf(folder).catch(() => undefined);
+    if (mark && isDeepStrictEqual(mark, folderMark)) return folder;
     const found = await Promise.all(known.map((entry) => isFileOf(folder, entry)));
     const count = found.filter(Boolean).length;
     if (count > best.count && (await isMostlyOf(folder, media))) best = { folder, count };
