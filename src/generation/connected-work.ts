@@ -1,6 +1,6 @@
 import { join } from "node:path";
-import { asList, asRecord, asText } from "../agents/runtimes/loosely.ts";
-import { editorCall } from "../agents/tool-server/editor-call.ts";
+import { asText } from "../agents/runtimes/loosely.ts";
+import { placeOnce } from "../agents/tool-server/place-once.ts";
 import type { ToolContext } from "../agents/tool-server/tool-contract.ts";
 import { faultMessage } from "../core/log.ts";
 import { isRecord } from "../core/payloads/fields.ts";
@@ -294,12 +294,8 @@ export class ConnectedWork<W extends { webUrl: string }, T, P, A> {
     const { args, ctx, takes } = this.#job;
     const assetId = asText(first?.assetId);
     if (!isRecord(args.place) || !assetId || takes.length !== 1) return [];
-    const clips = [{ ...args.place, assetId }];
-    const { editors } = this.#needs;
-    const placed = await editorCall(editors, ctx, "add_clips", { clips }, { signal }).catch(
-      () => null,
-    );
-    return asList(asRecord(placed?.data).clipIds).filter((id) => typeof id === "string");
+    const clip = { ...args.place, assetId };
+    return placeOnce(this.#needs.editors, ctx, clip, { signal }).catch(() => []);
   }
 }
 

@@ -32,11 +32,15 @@ const SERVE = `tavrenDesktop.agents.serveTools("p1", async ({ id, params }) => {
   });
   const called = JSON.parse(localStorage.called ?? "[]");
   localStorage.called = JSON.stringify([...called, [params.name, params.arguments]]);
+  const clips = JSON.parse(localStorage.clips ?? "[]");
+  if (params.name === "get_state") return say({ ok: true, data: { tracks: [{ clips }] } });
   if (params.name !== "add_clips") return say({ ok: true });
-  const [{ assetId }] = params.arguments.clips;
+  const [{ assetId, startFrame }] = params.arguments.clips;
   if (assetId === "refused" && !called.some(([, { clips }]) => clips?.[0].assetId === assetId)) {
     return say({ ok: false, error: "the track is locked" });
   }
+  const clip = { id: "clip-" + assetId, assetId, frames: [startFrame, startFrame + 90] };
+  localStorage.clips = JSON.stringify([...clips, clip]);
   if (assetId === "unsaid") return { handled: true, response: "placed" };
   if (assetId !== "closing") return say({ ok: true, data: { clipIds: ["clip-" + assetId, 5] } });
   location.reload();
@@ -76,7 +80,7 @@ test("what the site generates lands in its project once, whatever the editor doe
     const name = "mcp__tavren_desktop__generate_video";
     assert.equal(await landing.observe(name, { place }, started, ctx), started);
   };
-  const place = { trackId: "v1", atFrame: 0 };
+  const place = { trackId: "v1", startFrame: 30 };
 
   const first = start();
   await begin(first, "film", place);
@@ -86,10 +90,11 @@ test("what the site generates lands in its project once, whatever the editor doe
   jobs.set("film", { id: "film", status: "succeeded", assetIds: ["a1"] });
   jobs.set("broken", { id: "broken", status: "failed" });
   const rows = JSON.parse(await readFile(storePath, "utf8"));
-  // Killed just after the editor was asked.
-  const killed = { ...rows[0], id: "killed", isPlacing: true };
+  // Killed just after the editor had placed it.
+  await writeFile(storePath, JSON.stringify([{ id: "x" }, { ...rows[0], id: "killed" }, ...rows]));
   jobs.set("killed", { id: "killed", status: "succeeded", assetIds: ["a0"] });
-  await writeFile(storePath, JSON.stringify([{ id: "x" }, killed, ...rows]));
+  const there = [{ id: "there", assetId: "a0", frames: [30, 120] }];
+  await editor.page.run(`localStorage.clips = '${JSON.stringify(there)}'`);
 
   const routes = { ...site.routes };
   site.routes["POST /api/studio/agent-jobs"] = () => {
@@ -99,16 +104,19 @@ test("what the site generates lands in its project once, whatever the editor doe
   const landing = start();
   await landing.load();
   await until(() => log.some((line) => line.endsWith("film landed in p1")));
-  assert.deepEqual(await called(), [
+  const asked = (await called()).filter(([name]) => name !== "get_state");
+  assert.deepEqual(asked, [
+    ["wait_jobs", { ids: ["killed"], waitSec: 0 }],
     ["wait_jobs", { ids: ["film"], waitSec: 0 }],
     ["add_clips", { clips: [{ ...place, assetId: "a1" }] }],
   ]);
-  const waited = answer({ ok: true, data: { jobs: [jobs.get("film"), jobs.get("broken")] } });
+  const rowsNow = ["killed", "film", "broken"].map((id) => jobs.get(id));
+  const waited = answer({ ok: true, data: { jobs: rowsNow } });
   const told = (await landing.observe("wait_jobs", {}, waited, ctx)) as RpcResponse;
   const toldRows = asList(asRecord(receiptOf(told)?.data).jobs).map(asRecord);
   assert.deepEqual(
     toldRows.map(({ placedClipIds }) => placedClipIds),
-    [["clip-a1"], undefined],
+    [["there"], ["clip-a1"], undefined],
   );
 
   for (const id of ["refused", "unsaid", "closing"]) {
@@ -125,6 +133,5 @@ test("what the site generates lands in its project once, whatever the editor doe
   });
   const placed = (await called()).flatMap(([, { clips = [] }]) => clips.map((one) => one.assetId));
   assert.deepEqual(placed, ["a1", "refused", "refused", "unsaid", "closing"]);
-  assert.ok(log.some((line) => /closing may not be on the timeline: .*editor_closed/.test(line)));
   await landing.stop();
 });

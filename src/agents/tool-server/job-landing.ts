@@ -8,6 +8,7 @@ import { bareToolName } from "../runtimes/tool-permission.ts";
 import { editorCall } from "./editor-call.ts";
 import type { EditorBridge } from "./editor-upstream.ts";
 import type { RpcResponse } from "./json-rpc.ts";
+import { placeOnce } from "./place-once.ts";
 import { receiptOf, withReceipt } from "./receipts.ts";
 import type { JobLanding as JobFollower, ToolContext } from "./tool-contract.ts";
 
@@ -20,8 +21,6 @@ const IDS_PER_REQUEST = 20;
 const MAX_STORED = 200;
 /** Hosted tools that only start a generation. */
 const START_TOOLS = new Set(["generate_image", "generate_video", "lip_sync"]);
-/** The editor was asked, and nobody knows whether it did it. */
-const MAY_HAVE_RUN = /^add_clips: (timeout: |editor_closed: |The editor could not hand back )/;
 /** A landing goes on whatever becomes of the call that began it. */
 const LIMITS = { signal: null };
 
@@ -38,8 +37,6 @@ const JobWatch = z.object({
   /** Where the result goes on the timeline. */
   place: z.record(z.string(), z.unknown()).optional().catch(undefined),
   startedAt: z.number(),
-  /** The editor has been asked to place it. */
-  isPlacing: z.literal(true).optional().catch(undefined),
   done: z.enum(["failed", "landed"]).optional().catch(undefined),
   clipIds: z.array(z.string()).optional().catch(undefined),
 });
@@ -86,9 +83,7 @@ export class JobLanding implements JobFollower {
 
   async #load() {
     for (const watch of await this.#store.read()) {
-      if (this.#ageOf(watch) >= KEEP_MS) continue;
-      this.#watches.set(watch.id, watch);
-      if (watch.isPlacing && !watch.done) this.#takeAsPlaced(watch, "the app closed meanwhile");
+      if (this.#ageOf(watch) < KEEP_MS) this.#watches.set(watch.id, watch);
     }
     this.#schedule();
   }
@@ -239,34 +234,12 @@ export class JobLanding implements JobFollower {
     if (!waitedInEditor) {
       await editorCall(editors, ctx, "wait_jobs", { ids: [id], waitSec: 0 }, LIMITS);
     }
-    const [assetId] = asList(job.assetIds);
-    if (place && assetId) await this.#place(watch, { ...place, assetId });
+    const assetId = asText(asList(job.assetIds)[0]);
+    if (place && assetId) {
+      watch.clipIds = await placeOnce(editors, ctx, { ...place, assetId }, LIMITS);
+    }
     watch.done = "landed";
     log.info(`[jobs] ${tool} ${id} landed in ${ctx.projectId}`);
-  }
-
-  async #place(watch: JobWatch, clip: Record<string, unknown>) {
-    watch.isPlacing = true;
-    await this.#save();
-    try {
-      const { editors } = this.#needs;
-      const args = { clips: [clip] };
-      const { data } = await editorCall(editors, watch.ctx, "add_clips", args, LIMITS);
-      watch.clipIds = asList(asRecord(data).clipIds).filter((id) => typeof id === "string");
-    } catch (error) {
-      const why = faultMessage(error);
-      if (!MAY_HAVE_RUN.test(why)) {
-        delete watch.isPlacing;
-        throw error;
-      }
-      this.#takeAsPlaced(watch, why);
-    }
-  }
-
-  /** Another try could place the clip a second time. */
-  #takeAsPlaced(watch: JobWatch, why: string) {
-    watch.done = "landed";
-    this.#needs.log.warn(`[jobs] ${watch.id} may not be on the timeline: ${why}`);
   }
 
   #save(): Promise<void> {

@@ -3,6 +3,7 @@ import { rename, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { asList, asRecord, asText } from "../../agents/runtimes/loosely.ts";
 import { editorCall } from "../../agents/tool-server/editor-call.ts";
+import { clipsIn } from "../../agents/tool-server/place-once.ts";
 import { receiptContent } from "../../agents/tool-server/receipts.ts";
 import type { ToolContext } from "../../agents/tool-server/tool-contract.ts";
 import { even } from "../../models/runtime/films/video-rate.ts";
@@ -106,9 +107,6 @@ function canvasIn(state: unknown): Canvas {
   }
   throw new Error("could not read the project's canvas");
 }
-
-const clipsIn = (state: unknown) =>
-  asList(asRecord(state).tracks).flatMap((track) => asList(asRecord(track).clips).map(asRecord));
 
 /** The baked graphics that are on the timeline, with their films still there. */
 async function standingGraphics(needs: KitNeeds, ctx: ToolContext, state: unknown) {

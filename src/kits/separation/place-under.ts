@@ -1,6 +1,6 @@
-import { asList, asRecord, asText } from "../../agents/runtimes/loosely.ts";
 import { editorCall } from "../../agents/tool-server/editor-call.ts";
 import type { EditorBridge } from "../../agents/tool-server/editor-upstream.ts";
+import { clipsIn, placeOnce } from "../../agents/tool-server/place-once.ts";
 import type { ToolContext } from "../../agents/tool-server/tool-contract.ts";
 import { faultMessage } from "../../core/log.ts";
 import { type ClipFacts, clipFacts } from "../media/media-sources.ts";
@@ -36,18 +36,15 @@ export async function placeUnder(
     ...(speed && { speed }),
     volumeDb: 0,
   };
-  const { data } = await editorCall(editors, ctx, "add_clips", { clips: [placed] }, unhurried);
+  const backgroundClipIds = await placeOnce(editors, ctx, placed, unhurried);
   const mutedClipId = clip.soundClipId;
   const items = [{ clipId: mutedClipId, mute: true }];
   await editorCall(editors, ctx, "set_clip_properties", { items }, unhurried);
-  return { backgroundClipIds: asList(asRecord(data).clipIds).map(asText), mutedClipId };
+  return { backgroundClipIds, mutedClipId };
 }
 
 /** The clips that are on the timeline now. */
 export async function clipIdsNow(editors: EditorBridge, ctx: ToolContext): Promise<Set<string>> {
   const { data } = await editorCall(editors, ctx, "get_state", {}, unhurried);
-  const tracks = asList(asRecord(data).tracks).map(asRecord);
-  return new Set(
-    tracks.flatMap(({ clips }) => asList(clips).map((clip) => String(asRecord(clip).id))),
-  );
+  return new Set(clipsIn(data).map(({ id }) => String(id)));
 }

@@ -63,9 +63,11 @@ function timeline() {
     }),
     get_state: () => ({ ok: true, data: { tracks } }),
     add_clips({ clips }: Record<string, unknown>) {
+      const [{ assetId, startFrame, durationFrames }] = clips as [Record<string, number>];
       added.push(...(clips as object[]));
       const id = `new${added.length}`;
-      tracks[0]?.clips.push({ id, kind: "audio" });
+      const frames = [startFrame, Number(startFrame) + Number(durationFrames)];
+      tracks[0]?.clips.push({ id, kind: "audio", assetId, frames });
       return { ok: true, data: { clipIds: [id] } };
     },
     set_clip_properties({ items }: Record<string, unknown>) {
@@ -124,7 +126,7 @@ test("a dub's background goes where its clip lies now, and again when that was u
   const again = await at.call("separate_voice", asked);
   assert.deepEqual(again.placed.backgroundClipIds, ["new2"]);
   await rm(made.voice.path);
-  assert.equal((await at.call("separate_voice", asked)).placed.backgroundClipIds[0], "new3");
+  assert.equal((await at.call("separate_voice", asked)).placed.backgroundClipIds[0], "new2");
   assert.deepEqual(await at.files(), ["Night ride-background.wav", "Night ride-voice.wav"]);
 });
 
