@@ -53,6 +53,7 @@ async function footage() {
   });
   const assets = [
     ...Object.keys(FILMS).map((id) => ({ id, kind: id.endsWith("png") ? "image" : "video" })),
+    { id: "walk again", kind: "video", contentSig: "walk.mp4" },
     { id: "song.mp3", kind: "audio" },
     { id: "stock.mp4", kind: "video", library: true },
   ];
@@ -66,13 +67,15 @@ async function footage() {
       "tavren/media": ({ ids }) => ({
         media: assets
           .filter(({ id }) => (ids as string[]).includes(id))
-          .map((one) => ({ ...one, contentSig: one.id })),
+          .map((one) => ({ contentSig: one.id, ...one })),
       }),
     },
   });
   const clip = { id: "c1", kind: "media", assetId: "walk.mp4", frames: [100, 150] };
   const clips = [
     { ...clip, source: [0.5, 2.5] },
+    { ...clip, id: "c2", assetId: "walk again", frames: [150, 200], source: [2, 4] },
+    { ...clip, id: "c3", assetId: "team.png", frames: [200, 325], source: [1, 6] },
     { ...clip, kind: "graphic" },
   ];
   const tools = peopleTools(needs);
@@ -111,9 +114,14 @@ test("an agent finds the people in a project's footage, and names them", async (
       assetId: "walk.mp4",
       label: "walk.mp4",
       ranges: [{ source: [2, 3], box }],
-      onTimeline: [{ clipId: "c1", frames: [138, 150], box }],
+      onTimeline: [
+        { clipId: "c1", frames: [138, 150], box },
+        { clipId: "c2", frames: [150, 175], box },
+      ],
     },
   ]);
+  const [photo] = (await at.call({ action: "find", person: "p3" })).receipt.appearances;
+  assert.deepEqual(photo.onTimeline, [{ clipId: "c3", frames: [200, 325], box }]);
   await assert.rejects(at.call({ action: "find", person: "Ben" }), /Ben \(named: p2 Maya\)$/);
 
   await symlink("talk.mp4", join(at.folder, "newest.mp4"));
@@ -134,8 +142,8 @@ test("what can't be read is told, and forgotten people are gone", async () => {
   const scanned = (await at.call({ action: "scan", paths })).receipt;
   assert.deepEqual([scanned.people.length, scanned.unreadable], [1, ["blank.mp4"]]);
   const { next } = (await at.call({ action: "list" })).receipt;
-  assert.equal(next, "2 of the videos and photos are not read yet: run scan to include them.");
-  assert.equal((await at.call({ action: "forget" })).receipt.forgotten, 3);
+  assert.equal(next, "3 of the videos and photos are not read yet: run scan to include them.");
+  assert.equal((await at.call({ action: "forget" })).receipt.forgotten, 4);
   assert.deepEqual((await at.call({ action: "list" })).receipt.people, []);
   await assert.rejects(at.call({ action: "scan", paths: ["song.mp3"] }), /^Error: no_footage: /);
   await assert.rejects(at.call({ action: "guess" }), /^Error: action_needed: /);

@@ -165,7 +165,7 @@ export function peopleTools(needs: KitNeeds): LocalTool[] {
     return {
       ok: true,
       person: { id, ...(name && { name }), seconds },
-      appearances: whereSeen(person, state?.data),
+      appearances: whereSeen(person, sources, state?.data),
       note: "source is in source seconds of each asset; a face seen at 0.5 s steps, so ends are within half a second.",
     };
   }

@@ -1,4 +1,5 @@
 import { asList, asRecord } from "../../agents/runtimes/loosely.ts";
+import type { Source } from "../../models/people/kept-faces.ts";
 import type { PersonView, Range } from "../../models/people/people-view.ts";
 import { numberOr } from "../media/picture-source.ts";
 
@@ -6,7 +7,8 @@ type ShownClip = {
   id: unknown;
   assetId: unknown;
   frames: [number, number];
-  source: [number, number];
+  /** Photos need none. */
+  source?: [number, number];
 };
 
 const MAX_RANGES = 200;
@@ -14,7 +16,11 @@ const USUAL_FPS = 30;
 const LEAST_OVERLAP_SEC = 0.2;
 
 /** When and where somebody is seen, in each medium and on the clips of a timeline that show it. */
-export function whereSeen({ appearances }: PersonView, timeline: unknown) {
+export function whereSeen(
+  { appearances }: PersonView,
+  sources: readonly Source[],
+  timeline: unknown,
+) {
   const { canvas, tracks } = asRecord(timeline);
   const fps = numberOr(asRecord(canvas).fps, USUAL_FPS);
   const clips = shownClips(tracks);
@@ -22,9 +28,16 @@ export function whereSeen({ appearances }: PersonView, timeline: unknown) {
   return appearances.map(({ assetId, path, label, ranges }) => {
     const told = ranges.slice(0, left);
     left -= told.length;
+    const medium = sources.find((one) => assetId !== undefined && one.assetId === assetId);
+    // A project may list one film twice.
+    const assets = sources.filter(({ sig }) => sig === medium?.sig).map((one) => one.assetId);
     const onTimeline = clips
-      .filter((clip) => assetId !== undefined && clip.assetId === assetId)
-      .flatMap((clip) => ranges.flatMap((range) => framesOf(range, clip, fps)));
+      .filter((clip) => assets.includes(clip.assetId as string))
+      .flatMap((clip) =>
+        ranges.flatMap((range) =>
+          medium?.still ? wholeClip(range, clip) : framesOf(range, clip, fps),
+        ),
+      );
     return {
       ...(assetId ? { assetId } : { path }),
       label,
@@ -40,14 +53,15 @@ function shownClips(tracks: unknown): ShownClip[] {
     .flatMap((track) => asList(asRecord(track).clips))
     .map(asRecord)
     .filter(
-      ({ kind, frames, source }) =>
-        (kind === "narrative" || kind === "media") &&
-        Array.isArray(frames) &&
-        Array.isArray(source),
+      ({ kind, frames }) => (kind === "narrative" || kind === "media") && Array.isArray(frames),
     ) as ShownClip[];
 }
 
+/** A photo stands still for as long as its clip is, wherever that was trimmed. */
+const wholeClip = ({ box }: Range, { id, frames }: ShownClip) => ({ clipId: id, frames, box });
+
 function framesOf({ from, to, box }: Range, { id, frames, source }: ShownClip, fps: number) {
+  if (!Array.isArray(source)) return [];
   const [start, end] = [Math.max(from, source[0]), Math.min(to, source[1])];
   if (end - start < LEAST_OVERLAP_SEC) return [];
   const speed = (source[1] - source[0]) / Math.max(1e-6, (frames[1] - frames[0]) / fps);
