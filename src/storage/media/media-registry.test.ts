@@ -180,6 +180,26 @@ test("a project's copy counts only while it has the content asked for", async ()
   assert.equal(await registry.resolveBySig(sig), null);
 });
 
+test("films whose disk lies at a wholly other place are found as soon as one of them is", async () => {
+  await using folder = await openFolder();
+  const registry = folder.registry();
+  const names = ["one.mp4", "two.mp4"];
+  const sigs: (string | undefined)[] = [];
+  await mkdir(folder.at("home/anna/Films/Day 1"), { recursive: true });
+  for (const name of names) {
+    const { contentSig } = await registry.register(
+      await folder.write(`home/anna/Films/Day 1/${name}`, name),
+    );
+    sigs.push(contentSig);
+  }
+  await mkdir(folder.at("disks/big/Ben"), { recursive: true });
+  await rename(folder.at("home/anna/Films"), folder.at("disks/big/Ben/Films"));
+  assert.equal(await registry.originalBySig(String(sigs[1])), null);
+  await registry.register(folder.at("disks/big/Ben/Films/Day 1/one.mp4"));
+  const found = await registry.originalBySig(String(sigs[1]));
+  assert.equal(found?.path, folder.at("disks/big/Ben/Films/Day 1/two.mp4"));
+});
+
 test("pruning drops what nobody used or needs", async () => {
   await using folder = await openFolder();
   const registry = folder.registry();

@@ -83,9 +83,11 @@ export class LocalMediaRegistry {
       const known = this.#at(real);
       const unchanged = known && isUnchanged(known, file) ? known : undefined;
       const now = Date.now();
+      const contentSig = as?.contentSig ?? unchanged?.contentSig ?? (await contentSigForFile(real));
+      if (!known && !as) await this.#noteMove(contentSig, real);
       return this.#put({
         handle: known?.handle ?? newHandle(),
-        contentSig: as?.contentSig ?? unchanged?.contentSig ?? (await contentSigForFile(real)),
+        contentSig,
         path: real,
         name: as?.name ?? known?.name ?? basename(real),
         size: file.size,
@@ -232,6 +234,14 @@ export class LocalMediaRegistry {
       return this.#put({ ...entry, path, mtimeMs, lastAccessAt: Date.now() });
     }
     return null;
+  }
+
+  /** Where one film of many lies now tells where the others may be. */
+  async #noteMove(sig: string, path: string) {
+    for (const { path: former, kept } of this.#allWith(sig)) {
+      if (kept || (await stat(former).catch(() => null))) continue;
+      this.#movedFiles.hear(former, path);
+    }
   }
 
   async #putBack(sig: string): Promise<LocalMediaEntry | null> {

@@ -1,10 +1,11 @@
 import { readdir, stat } from "node:fs/promises";
-import { basename, dirname, join } from "node:path";
+import { basename, dirname, join, relative } from "node:path";
 
 /** How long it is remembered where the files of a folder may be. */
 const RECENT_MS = 10_000;
 /** After so many looks for a folder's files in vain, only the places are tried where others were found. */
 const MOST_IN_VAIN = 1000;
+const MOST_HEARD_OF = 20;
 
 /** The folders that may be a missing one under another name, those first in which files were found. */
 type Search = { moves: { from: string; to: string; isSure?: boolean }[]; inVain: number };
@@ -16,12 +17,28 @@ type Search = { moves: { from: string; to: string; isSure?: boolean }[]; inVain:
 export class MovedFiles {
   #searches = new Map<string, Promise<Search>>();
   #since = Number.NEGATIVE_INFINITY;
+  /** Moves that single files have shown, the latest first. */
+  #heardOf: { from: string; to: string }[] = [];
+
+  /** A file that has gone from one place is at another: what lay around it may have gone there, too. */
+  hear(formerPath: string, path: string) {
+    let [from, to] = [dirname(formerPath), dirname(path)];
+    while (basename(from) && basename(from) === basename(to))
+      [from, to] = [dirname(from), dirname(to)];
+    const others = this.#heardOf.filter((move) => move.from !== from || move.to !== to);
+    this.#heardOf = [{ from, to }, ...others].slice(0, MOST_HEARD_OF);
+  }
 
   /** Where a file lies now; `isIt` tells the very file from others of its name. */
   async find(path: string, isIt: (path: string) => Promise<boolean>): Promise<string | null> {
     if (performance.now() - this.#since > RECENT_MS) {
       this.#searches.clear();
       this.#since = performance.now();
+    }
+    for (const { from, to } of this.#heardOf) {
+      const inside = relative(from, path);
+      const file = join(to, inside);
+      if (!inside.startsWith("..") && (await isIt(file).catch(() => false))) return file;
     }
     const search = await this.#searchFor(dirname(path));
     for (const move of [...search.moves]) {
