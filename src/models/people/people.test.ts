@@ -120,6 +120,20 @@ test("people are found once in each film, keep their names, and are there after 
   assert.deepEqual([await later.list(PROJECT, sources), await later.scanned("a")], [[], false]);
 });
 
+test("in a project of very many films, each search goes on where the last one ended", async () => {
+  await using at = await peopleWith(async () => scanOf(0));
+  const sources = Array.from({ length: 203 }, (_, film) => source(`film ${film}`));
+  for (const looked of [200, 203]) {
+    const found = await at.people.scan(PROJECT, sources, signal);
+    assert.deepEqual(
+      found.map(({ appearances }) => appearances.length),
+      [looked],
+    );
+    assert.equal(new Set(at.scanned).size, looked);
+  }
+  assert.equal(at.scanned.length, 203);
+});
+
 test("people are merged and split as the creator says", async () => {
   await using at = await peopleWith({ a: [0, 90], b: [0, 180] });
   const { people } = at;

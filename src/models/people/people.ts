@@ -58,10 +58,13 @@ export class People {
     return this.#faces.has(sig);
   }
 
-  /** Looks through what wasn't looked through yet, and says who is in it. */
+  /**
+   * Looks through what wasn't looked through yet, and says who is in it. Where that is a lot, the next
+   * search goes on.
+   */
   async scan(project: Project, sources: Source[], signal: AbortSignal): Promise<PersonView[]> {
-    const wanted = uniqueOf(sources).slice(0, MAX_SOURCES);
-    const total = wanted.length;
+    const all = uniqueOf(sources);
+    const total = Math.min(all.length, MAX_SOURCES);
     const state: ScanState = { running: true, done: 0, total, progress: 0, failed: [] };
     this.#states.set(project.id, state);
     const scan = { projectId: project.id, stop: new AbortController() };
@@ -69,7 +72,7 @@ export class People {
     const stop = AbortSignal.any([signal, scan.stop.signal]);
     try {
       await this.#inTurn(project.id, async () => {}); // faces that are just being forgotten don't count
-      for (const source of wanted) {
+      for (const source of await this.#nextOf(all)) {
         stop.throwIfAborted();
         const progress = (fraction: number) => {
           state.progress = (state.done + fraction) / Math.max(1, total);
@@ -85,7 +88,7 @@ export class People {
       }
       return await this.#inTurn(project.id, async () => {
         stop.throwIfAborted();
-        const seen = await this.#seen(wanted);
+        const seen = await this.#seen(all);
         const people = await this.#change(project, async (file) => {
           await groupTracks(file, tracksIn(seen));
           return file.people;
@@ -201,6 +204,16 @@ export class People {
 
   #cancel(scans: { stop: AbortController }[]) {
     for (const { stop } of scans) stop.abort(new Error("the search for people was stopped"));
+  }
+
+  /** What one search looks through: first of all what none has. */
+  async #nextOf(sources: Source[]): Promise<Source[]> {
+    if (sources.length <= MAX_SOURCES) return sources;
+    const [unread, read]: [Source[], Source[]] = [[], []];
+    for (const source of sources) {
+      ((await this.scanned(source.sig)) ? read : unread).push(source);
+    }
+    return [...unread, ...read].slice(0, MAX_SOURCES);
   }
 
   /** One after another: pages are answered between them. */
