@@ -163,6 +163,7 @@ async function choosePaths(
   // A path may hold any character, but never two of these in a row.
   const { code, printed } = await zenity(parent, [
     "--file-selection",
+    `--title=${application.name}`,
     "--separator=//",
     ...options,
   ]);
