@@ -120,6 +120,8 @@ test("the site is asked when packages are old, and once for one that it doesn't 
   assert.equal(await runs(["cut", "gone"]), 0);
   now += HOUR_MS;
   assert.equal(await runs(), 1);
+  now -= 1000 * HOUR_MS; // the clock was ahead
+  assert.equal(await runs(), 1);
   shelf.isSignedIn = false;
   now += HOUR_MS;
   assert.equal(await runs(), 1); // old ones will do

@@ -209,7 +209,8 @@ export class SkillStore {
   async ensure(maxAgeMs: number, required: readonly string[] = []): Promise<void> {
     const { now = Date.now } = this.#needs;
     const { syncedAt, packages } = await this.#load();
-    const isFresh = syncedAt !== null && now() - syncedAt < maxAgeMs;
+    // The clock may have been ahead then.
+    const isFresh = syncedAt !== null && Math.abs(now() - syncedAt) < maxAgeMs;
     const missing = required.filter((name) => !packages.has(name));
     const isLookedFor = missing.every((name) => this.#checkedMissing.has(name));
     if (isFresh && packages.size > 0 && isLookedFor) return;

@@ -41,8 +41,8 @@ echo newer
 while [ "$1" = wait ]; do sleep 0.1; done
 `;
 
-const aWeekAgo = () => {
-  const then = Date.now() / 1000 - 8 * 24 * 60 * 60;
+const checked = (daysAgo: number) => {
+  const then = Date.now() / 1000 - daysAgo * 24 * 60 * 60;
   return utimes(join(tools, "yt-dlp", "checked"), then, then);
 };
 
@@ -76,16 +76,16 @@ test("a newer release is taken a week later, and only as its maker listed it", a
     release: "#!/bin/sh\necho forged\n",
     listed: NEWER,
   });
-  await aWeekAgo();
+  await checked(8);
   await studios.ensure();
   assert.match(lines.at(-1) ?? "", /update check skipped: the download of \S+ did not match its/);
-  await aWeekAgo();
+  await checked(8);
   assert.match((await command("--version")).said, /^Updating the video download tool\.\.\.\n$/);
   assert.equal(await readFile(program.path, "utf8"), first);
 
   await studios.ensure();
   offered.release = offered.listed;
-  await aWeekAgo();
+  await checked(-300); // by a clock that was ahead
   assert.equal((await command()).out, "newer\n");
   const waiting = spawn(join(shimFolder(), "yt-dlp"), ["wait"], {
     stdio: ["ignore", "pipe", "inherit"],

@@ -163,7 +163,8 @@ export function ytDlpProgram(needs: {
     /** Whether a week has passed since the program was compared with the latest release. */
     async isDue(): Promise<boolean> {
       const checked = await stat(join(folder, "checked")).catch(() => null);
-      return !checked || now() - checked.mtimeMs >= UPDATE_EVERY_MS;
+      // The clock may have been ahead then.
+      return !checked || Math.abs(now() - checked.mtimeMs) >= UPDATE_EVERY_MS;
     },
 
     /** Fetches a newer release. However that ends, the next look is a week away. */
