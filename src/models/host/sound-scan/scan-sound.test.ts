@@ -69,6 +69,21 @@ test("speech, level and waveform lie where the film has them", async () => {
   assert.ok(heard.length < 15, `${heard.length} frames of noise are taken for a voice`);
 });
 
+test("who speaks just then is heard alike where a long talk is taken in parts", async () => {
+  const late = ["-af", "adelay=11000,apad=whole_dur=15", "-ar", "48000"];
+  const end = await media.make("end.wav", ...speech, ...late);
+  const whole = await media.make("long.wav", "-i", end, "-af", "adelay=48000");
+  const [alone, long] = [await scan(end, "speech"), await scan(whole, "speech")];
+  const { frames = [] } = long?.speech ?? {};
+  assert.deepEqual([frames.length, frames.at(-1)?.toSec], [6300, 63]);
+  assert.ok(frames.every(({ fromSec }, at) => fromSec === (at * 480) / 48_000));
+  const [from, to] = spoken(alone?.speech?.frames ?? []);
+  assert.ok(from < 11.5 && to > 12.2, `${from} ${to}`); // the second part begins after a minute
+  for (const [at, sec] of spoken(frames).entries()) {
+    assert.ok(Math.abs(sec - 48 - ([from, to][at] ?? 0)) < 0.05, `${sec}`);
+  }
+});
+
 test("short sounds, silence and no sound at all", async () => {
   const sine = (seconds: number, ...more: string[]) =>
     media.make(`sine-${seconds}.wav`, "-f", "lavfi", "-i", `sine=r=48000:d=${seconds}`, ...more);

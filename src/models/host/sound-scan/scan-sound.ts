@@ -19,16 +19,13 @@ export async function scanSound(
   if (!sound || sound.duration <= 0) return null;
   const { sampleRate, channels } = sound;
   const frames = Math.ceil(durationInPlace(sound) * sampleRate);
-  const scanner = await soundScanner({ sampleRate, channels, frames }, want);
+  await using scanner = await soundScanner({ sampleRate, channels, frames }, want);
   const breathe = breather(signal);
-  const take = (block: Float32Array[]) => {
-    scanner.push(block);
-    return breathe();
+  const take = async (block: Float32Array[]) => {
+    await scanner.push(block);
+    await breathe();
   };
-  try {
-    const read = await readSoundInPlace(ffmpeg, path, sound, channels, take, sampleRate, signal);
-    return read > 0 && read <= frames + sampleRate ? scanner.finish() : null;
-  } finally {
-    scanner.finish(); // a scan that was stopped has memory to free as well
-  }
+  const read = await readSoundInPlace(ffmpeg, path, sound, channels, take, sampleRate, signal);
+  const isAsTold = read > 0 && read <= frames + sampleRate;
+  return isAsTold ? await scanner.finish() : null;
 }

@@ -1,6 +1,7 @@
 import type { SoundScanResult } from "../../../core/answers/scans.ts";
 import { monoAtRate } from "../../runtime/sound/mono.ts";
 import { levelMeter } from "./level-meter.ts";
+import { LongSpeechReader, SPEECH_PART_SEC } from "./long-speech.ts";
 import { LoudnessMeter } from "./loudness-meter.ts";
 import { peakReader } from "./peak-reader.ts";
 import { SPEECH_ACTIVITY_RATE, speechActivityReader } from "./speech-activity.ts";
@@ -10,32 +11,36 @@ export type SoundShape = { sampleRate: number; channels: number; frames: number 
 
 /** Takes all wanted measures of a stream of sound at once. */
 export async function soundScanner(shape: SoundShape, want: readonly string[]) {
+  const owned = new AsyncDisposableStack();
   const { sampleRate, channels, frames } = shape;
   const peaks = want.includes("peaks") ? peakReader(frames, sampleRate) : null;
   const level = want.includes("level") ? levelMeter(sampleRate) : null;
   const loudness = want.includes("loudness") ? new LoudnessMeter(sampleRate, channels) : null;
-  const speech = want.includes("speech") ? await speechActivityReader() : null;
+  const isLong = frames / sampleRate > SPEECH_PART_SEC;
+  const listener = () => (isLong ? new LongSpeechReader() : speechActivityReader());
+  const speech = want.includes("speech") ? owned.use(await listener()) : null;
   const forSpeech = monoAtRate(sampleRate, SPEECH_ACTIVITY_RATE);
-  let result: SoundScanResult | undefined;
 
   return {
-    push(block: Float32Array[]) {
+    async push(block: Float32Array[]) {
       peaks?.push(block);
       level?.push(block);
       loudness?.push(block);
-      speech?.push(forSpeech(block));
+      await speech?.push(forSpeech(block));
     },
 
-    finish(): SoundScanResult {
-      result ??= {
+    async finish(): Promise<SoundScanResult> {
+      return {
         durationSec: frames / sampleRate,
         ...(peaks && { peaks: peaks.bins }),
         ...(level && { level: level.db() }),
         ...(loudness && { loudness: finiteOrNull(loudness.integrated()) }),
-        ...(speech && { speech: speech.finish() }),
+        ...(speech && { speech: await speech.finish() }),
       };
-      return result;
     },
+
+    /** A scan that was stopped has memory and threads to free as well. */
+    [Symbol.asyncDispose]: () => owned.disposeAsync(),
   };
 }
 

@@ -5,7 +5,7 @@ const LIBRARY: string = "@jitsi/rnnoise-wasm/dist/rnnoise-sync.js";
 
 /** What speech is looked for in, mono. */
 export const SPEECH_ACTIVITY_RATE = 48_000;
-const FRAME_SAMPLES = 480;
+export const FRAME_SAMPLES = 480;
 const FULL_SCALE = 32_767;
 
 type RnNoise = {
@@ -19,15 +19,15 @@ type RnNoise = {
 
 let loading: Promise<RnNoise> | undefined;
 
-/** Says of every 10 ms of a sound how likely somebody speaks there. */
-export async function speechActivityReader() {
+/** Says of every 10 ms of a sound how likely somebody speaks there. Its times begin at a sample. */
+export async function speechActivityReader(firstSample = 0) {
   loading ??= loadRnNoise();
   const library = await loading;
   const state = library._rnnoise_create();
   const input = library._malloc(4 * FRAME_SAMPLES);
   const output = library._malloc(4 * FRAME_SAMPLES);
   const frames: SpeechFrame[] = [];
-  let samples = 0;
+  let samples = firstSample;
   let filled = 0;
   let squares = 0;
   let isFinished = false;
@@ -45,6 +45,17 @@ export async function speechActivityReader() {
     squares = 0;
   }
 
+  /** Frees the library's memory: nothing can be pushed any more. */
+  function finish(): SpeechActivity {
+    if (!isFinished) {
+      if (filled > 0) endFrame();
+      for (const address of [input, output]) library._free(address);
+      library._rnnoise_destroy(state);
+      isFinished = true;
+    }
+    return { durationSec: (samples - firstSample) / SPEECH_ACTIVITY_RATE, frames };
+  }
+
   return {
     push(mono: Float32Array) {
       for (const sample of mono) {
@@ -55,17 +66,8 @@ export async function speechActivityReader() {
         if (filled === FRAME_SAMPLES) endFrame();
       }
     },
-
-    /** Frees the library's memory: nothing can be pushed any more. */
-    finish(): SpeechActivity {
-      if (!isFinished) {
-        if (filled > 0) endFrame();
-        for (const address of [input, output]) library._free(address);
-        library._rnnoise_destroy(state);
-        isFinished = true;
-      }
-      return { durationSec: samples / SPEECH_ACTIVITY_RATE, frames };
-    },
+    finish,
+    [Symbol.dispose]: finish,
   };
 }
 
