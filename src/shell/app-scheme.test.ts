@@ -126,7 +126,10 @@ test("what the editor lacks comes from the site, without anybody's name", async 
   const leaving = AbortSignal.timeout(50);
   assert.equal((await ask("/slow.png", own, { signal: leaving })).status, 499);
   await site[Symbol.asyncDispose]();
-  assert.equal((await ask("/api/echo")).status, 502);
+  assert.equal(await (await ask("/api/echo")).text(), "unavailable");
+  const page = await ask("/auth/sign-in", navigation);
+  assert.equal(page.status, 502);
+  assert.match(await page.text(), /Check your connection.*<a href="[^"]+\/studio">/s);
 
   await using hasty = await start(200);
   hasty.site.routes["GET /slow.png"] = () => new Promise(() => {});

@@ -26,12 +26,16 @@ export function loadFault(error: unknown): string {
   return code ?? message;
 }
 
-/** What the window shows when the editor can't be reached: a page that needs nothing but itself. */
-export function offlinePage(): string {
-  const page = plainPage({
+/** Says that the product can't be reached, and leads back to the editor. It needs nothing but itself. */
+export function offlineText(): string {
+  return plainPage({
     policy: "default-src 'none'; style-src 'unsafe-inline'",
     content: `<h1>${escapeHtml(ownText("offline.title"))}</h1>
 <a href="${escapeHtml(startUrl())}">${escapeHtml(ownText("offline.retry"))}</a>`,
   });
-  return `data:text/html;charset=utf-8,${encodeURIComponent(page)}`;
+}
+
+/** What the window shows when the editor can't be reached. */
+export function offlinePage(): string {
+  return `data:text/html;charset=utf-8,${encodeURIComponent(offlineText())}`;
 }

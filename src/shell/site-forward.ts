@@ -1,5 +1,6 @@
 import { faultMessage, scoped } from "../core/log.ts";
 import type { SchemeRequest } from "../platform/schemes.ts";
+import { offlineText } from "./load-page.ts";
 import { APP_HEADERS, type AppRule, type Fetch } from "./update-rule.ts";
 
 const log = scoped("ui");
@@ -90,6 +91,7 @@ export async function forward(
     const isLate = late.signal.aborted;
     const why = isLate ? `timed out after ${asset?.timeoutMs}ms` : faultMessage(error);
     log.warn(`${method} ${pathname}: ${why}`);
+    if (isDocument) return pageAnswer(502, offlineText()); // somebody sees it
     return plainAnswer(isLate ? 504 : 502, "unavailable");
   } finally {
     clearTimeout(timer);
@@ -168,7 +170,10 @@ function answerHeaders({ headers, url }: Response, { siteOrigin, uiOrigin }: Sit
   return kept;
 }
 
-export function plainAnswer(status: number, text: string): Response {
-  const headers = { "content-type": "text/plain; charset=utf-8", "cache-control": "no-store" };
+export const plainAnswer = (status: number, text: string) => ownAnswer(status, text, "plain");
+const pageAnswer = (status: number, text: string) => ownAnswer(status, text, "html");
+
+function ownAnswer(status: number, text: string, kind: "plain" | "html"): Response {
+  const headers = { "content-type": `text/${kind}; charset=utf-8`, "cache-control": "no-store" };
   return new Response(text, { status, headers });
 }
