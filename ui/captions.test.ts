@@ -33,6 +33,33 @@ const lookAt = (share: number) => `(() => {
   };
 })()`;
 
+/** What stands on each line of a title. */
+const TITLE_LINES = `(() => {
+  const texts = document.createTreeWalker(document.querySelector(".captions h1"), NodeFilter.SHOW_TEXT);
+  const lines = [];
+  let top;
+  while (texts.nextNode()) {
+    const { data } = texts.currentNode;
+    for (let at = 0; at < data.length; at++) {
+      const range = document.createRange();
+      range.setStart(texts.currentNode, at);
+      range.setEnd(texts.currentNode, at + 1);
+      const { y, height } = range.getBoundingClientRect();
+      if (!lines.length || y > top + height / 2) {
+        lines.push("");
+        top = y;
+      }
+      lines.push(lines.pop() + data[at]);
+    }
+  }
+  return lines.map((line) => line.trim());
+})()`;
+const TITLES: [look: string, lines: string[]][] = [
+  ["", ["東京の小さな喫茶店で撮影した、", "最高の朝ごはんを紹介します。", "ぜひご覧ください！"]],
+  ["", ["서울의 작은 카페에서 촬영한", "아름다운 겨울 풍경을 소개합니다"]],
+  ["clean", ["今朝早く東京の小さな喫茶店で、", "撮影した朝ごはんをご覧ください！"]],
+];
+
 const BREAK_OUT = `red</style><img src=x>"'><b>`;
 const FONT = `local:${encodeURIComponent(BREAK_OUT)}`;
 const COLORS = "color bg emphasis accentColor strokeColor subColor subBg".split(" ");
@@ -80,6 +107,15 @@ test("a sentence is played in every look and motion, and its markup stays text",
           assert.ok(id === "art-magazine" || Number(aside) < 0.05, what);
         }
       }
+    });
+  }
+
+  await type("kind", "title");
+  for (const [look, lines] of TITLES) {
+    await t.test(`a title ends its lines with phrases: ${lines[0]}`, async () => {
+      await type("look", look);
+      await type("text", lines.join(lines[0]?.includes(" ") ? " " : ""));
+      assert.deepEqual(await studio.run(TITLE_LINES), lines);
     });
   }
 

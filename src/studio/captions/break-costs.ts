@@ -1,5 +1,5 @@
 /** What it costs a reader when a caption breaks at a place. */
-import type { CaptionWord } from "./words.ts";
+import { type CaptionWord, segmentTokens } from "./words.ts";
 
 /** Words that belong together: a caption never breaks inside. */
 export type WordGroup = { text: string; members: CaptionWord[] };
@@ -13,6 +13,12 @@ const SENTENCE_ENDS = "。！？!?";
 const NUMERAL_END = /[\p{N}零〇一二三四五六七八九十百千万亿两]$/u;
 const NUMERAL_START = /^[\p{N}零〇一二三四五六七八九十百千万亿]/u;
 const CJK_TRAILING = /^(?:[的了吗呢啊吧呀哦嘛么们]|[着过得地]$)/;
+/** In Japanese, particles and endings are written in hiragana, and only few words are. */
+const HIRAGANA = /^\p{Script=Hiragana}/u;
+const HIRAGANA_WORD =
+  /^(?:[こそあど](?:[のれこ]|んな)|とても|たくさん|すぐ|もう|まだ|もっと|ずっと|ぜひ|きれい|みんな|みなさん|ありがと|[おご](?:\p{Script=Han}|$))/u;
+const KATAKANA_END = /[\p{Script=Katakana}ー]$/u;
+const KATAKANA_START = /^\p{Script=Katakana}/u;
 
 const PAUSE_FULL_SEC = 0.35;
 const PAUSE_BONUS = 0.6;
@@ -20,6 +26,7 @@ const PAUSE_BONUS = 0.6;
 const PHRASE_BONUS = 0.3;
 const MIN_PAUSE_SEC = 0.04;
 const ENCLOSED_BREAK_COST = 1.5;
+const WITHIN_PHRASE_COST = 1;
 
 export const endsClause = ({ text }: { text: string }) => PUNCT_END.test(text);
 
@@ -37,7 +44,25 @@ export function lineBreakCost(left: string, right: string): number {
     else if (/^\p{Script=Han}/u.test(start)) cost += 0.35;
   }
   if (CJK_TRAILING.test(lettersAndNumbers(right))) cost += 0.6;
+  if (isWithinPhrase(end, start)) cost += WITHIN_PHRASE_COST;
   return cost + (Number(isLoneHan(left)) + Number(isLoneHan(right))) / 2;
+}
+
+/** Of a Japanese text, whose words the segmenter often takes apart. */
+function isWithinPhrase(end: string, start: string): boolean {
+  if (HIRAGANA.test(start)) return !HIRAGANA_WORD.test(start);
+  return KATAKANA_END.test(end) && KATAKANA_START.test(start);
+}
+
+/** A text without spaces in pieces that a reader would like to see on one line. */
+export function phrases(text: string): string[] {
+  return segmentTokens(text).reduce<string[]>((done, token) => {
+    const last = done.at(-1);
+    if (last && lineBreakCost(last, token) >= WITHIN_PHRASE_COST)
+      done[done.length - 1] = last + token;
+    else done.push(token);
+    return done;
+  }, []);
 }
 
 /** After which texts a break would fall inside brackets or a quotation. */

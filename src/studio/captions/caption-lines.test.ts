@@ -106,6 +106,16 @@ test("a Thai line ends with its phrase", () => {
   );
 });
 
+test("a Japanese line begins with a word, not with a particle or the rest of one", () => {
+  const lines = ["この料理を", "作るために必要な", "材料はたったの", "三つだけです"];
+  assert.deepEqual(
+    linesOf(wordsFromText(lines.join(""), 0, 1), getCaptionPreset("ln-clean")),
+    lines,
+  );
+  const thanks = wordsFromText("今日も見てくれてありがとうございます", 0, 1);
+  assert.equal(linesOf(thanks, getCaptionPreset("ln-clean")).at(-1), "ございます");
+});
+
 test("no line is over before it can be read", () => {
   const plain = getCaptionPreset("ln-clean");
   const texts = ["So,", "today", "we", "will", "talk", "about", "the", "light."];

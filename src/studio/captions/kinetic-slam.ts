@@ -1,4 +1,4 @@
-import { FILLING, LONG_WORDS, scopedStyle } from "../templates/scoped-style.ts";
+import { FILLING, scopedStyle, WHOLE_WORDS } from "../templates/scoped-style.ts";
 import type { RenderedGraphic } from "../templates/template-registry.ts";
 import { escapeHtml, round3 } from "../templates/text-conversions.ts";
 import { fromTo, setNow, to } from "../templates/timeline.ts";
@@ -25,7 +25,7 @@ export function renderSlam(words: readonly CaptionWord[], id: string, scale = 1)
       ".w",
       `position:absolute;color:var(--fg);font-size:${Math.max(24, Math.round(150 * scale))}px`,
       "font-weight:800;max-width:90%;text-align:center",
-      LONG_WORDS,
+      WHOLE_WORDS,
     ],
   ]);
   const timeline = words.flatMap(({ start, end }, i) => {

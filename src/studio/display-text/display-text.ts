@@ -1,4 +1,5 @@
 import { escapeHtml } from "../../core/escape-html.ts";
+import { phrases } from "../captions/break-costs.ts";
 import { readingOrder, turnedRuns } from "../templates/reading-order.ts";
 import { isDisplayTextAnimationId, isDisplayTextPresetId } from "./display-text-presets.ts";
 
@@ -35,9 +36,7 @@ const BY_WORDS = /[\s\u0600-\u08ff]/;
 
 /** A text in pieces that can move one by one: its words, or its characters where it has no spaces. */
 export function displayTextUnits(text: string): string {
-  if (!BY_WORDS.test(text)) {
-    return units(Array.from(graphemes.segment(text), ({ segment }) => segment));
-  }
+  if (!BY_WORDS.test(text)) return phrases(text).map(phraseMarkup).join("");
   const pieces = text.split(/(\s+)/);
   const order = readingOrder(text);
   let markup = "";
@@ -52,6 +51,12 @@ export function displayTextUnits(text: string): string {
     next = to + 1;
   }
   return markup + units(pieces.slice(next));
+}
+
+/** Browsers may end a line after any box, even before a comma: only a box around them keeps them together. */
+function phraseMarkup(phrase: string): string {
+  const characters = units(Array.from(graphemes.segment(phrase), ({ segment }) => segment));
+  return `<span class="t-phrase">${characters}</span>`;
 }
 
 const units = (pieces: readonly string[]) =>

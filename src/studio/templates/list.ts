@@ -1,5 +1,5 @@
-import { readingOrder } from "./reading-order.ts";
-import { FILLING, LONG_WORDS, scopedStyle } from "./scoped-style.ts";
+import { languageMark, readingOrder } from "./reading-order.ts";
+import { FILLING, scopedStyle, WHOLE_WORDS } from "./scoped-style.ts";
 import type { RenderedGraphic, Slots } from "./template-registry.ts";
 import { escapeHtml, str, strArr } from "./text-conversions.ts";
 import { from } from "./timeline.ts";
@@ -12,13 +12,14 @@ export function renderList(slots: Slots, id: string): RenderedGraphic {
     (item, i) =>
       `<li id="${id}-li${i}"><span class="mk"></span><span data-edit="items.${i}">${escapeHtml(item)}</span></li>`,
   );
+  const whole = [title, ...items].join("");
   const style = scopedStyle(id, [
     [
       ".list-root",
       FILLING,
       "display:flex;flex-direction:column;justify-content:center;padding:0 9%",
-      readingOrder([title, ...items].join("")),
-      LONG_WORDS,
+      readingOrder(whole),
+      WHOLE_WORDS,
     ],
     [
       ".list-title",
@@ -48,7 +49,7 @@ export function renderList(slots: Slots, id: string): RenderedGraphic {
     ),
   ];
   return {
-    innerHtml: `<div class="list-root">${heading}<ul>${points.join("")}</ul></div>\n${style}`,
+    innerHtml: `<div class="list-root"${languageMark(whole)}>${heading}<ul>${points.join("")}</ul></div>\n${style}`,
     timelineBody: timeline.join("\n"),
   };
 }

@@ -9,6 +9,12 @@ export function readingOrder(text: string): string | false {
   return (text.match(LEFTWARD)?.length ?? 0) > letters / 2 && "direction:rtl";
 }
 
+/** For an element: in Japanese and Korean a browser only keeps words whole when it knows the language. */
+export function languageMark(text: string): string {
+  if (/[\p{Script=Hiragana}\p{Script=Katakana}]/u.test(text)) return ' lang="ja"';
+  return /\p{Script=Hangul}/u.test(text) ? ' lang="ko"' : "";
+}
+
 /** The places of some words of a line, and the marks around them, which are read as the line is. */
 type TurnedRun = { from: number; to: number; opening: string; closing: string };
 

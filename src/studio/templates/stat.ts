@@ -1,4 +1,5 @@
-import { CENTRED_COLUMN, FILLING, scopedStyle } from "./scoped-style.ts";
+import { languageMark } from "./reading-order.ts";
+import { CENTRED_COLUMN, FILLING, scopedStyle, WHOLE_WORDS } from "./scoped-style.ts";
 import type { RenderedGraphic, Slots } from "./template-registry.ts";
 import { escapeHtml, str } from "./text-conversions.ts";
 import { from } from "./timeline.ts";
@@ -7,8 +8,9 @@ import { from } from "./timeline.ts";
 export function renderStat(slots: Slots, id: string): RenderedGraphic {
   const value = escapeHtml(str(slots.value));
   const label = escapeHtml(str(slots.label));
+  const language = languageMark(value + label);
   const style = scopedStyle(id, [
-    [".stat-root", FILLING, CENTRED_COLUMN],
+    [".stat-root", FILLING, CENTRED_COLUMN, WHOLE_WORDS],
     [
       ".stat-val",
       "font-family:var(--font-num);font-weight:800;font-size:280px;line-height:1",
@@ -24,7 +26,7 @@ export function renderStat(slots: Slots, id: string): RenderedGraphic {
     from(`#${id} .stat-label`, { autoAlpha: 0, y: 24, duration: 0.35 }, 0.18),
   ];
   return {
-    innerHtml: `<div class="stat-root"><div class="stat-val" data-edit="value">${value}</div><div class="stat-label" data-edit="label">${label}</div></div>\n${style}`,
+    innerHtml: `<div class="stat-root"${language}><div class="stat-val" data-edit="value">${value}</div><div class="stat-label" data-edit="label">${label}</div></div>\n${style}`,
     timelineBody: timeline.join("\n"),
   };
 }

@@ -9,8 +9,8 @@ import {
   isDisplayTextAnimationId,
 } from "../display-text/display-text-presets.ts";
 import { displayTextFontCss } from "../fonts/font-families.ts";
-import { readingOrder } from "./reading-order.ts";
-import { CENTRED_COLUMN, FILLING, LONG_WORDS, scopedStyle } from "./scoped-style.ts";
+import { languageMark, readingOrder } from "./reading-order.ts";
+import { CENTRED_COLUMN, FILLING, scopedStyle, WHOLE_WORDS } from "./scoped-style.ts";
 import type { RenderedGraphic, Slots } from "./template-registry.ts";
 import { escapeHtml, round3, str } from "./text-conversions.ts";
 import { from, type Values } from "./timeline.ts";
@@ -39,21 +39,21 @@ export function renderTitle(slots: Slots, id: string, _startSec = 0, durationSec
   return isNativeDisplayText(slots) ? displayText(slots, id, durationSec) : classicCard(slots, id);
 }
 
-function markup(heading: string, sub: string): string {
+function markup(heading: string, text: string, sub: string): string {
   const second = sub && `<div class="sub" data-edit="sub">${escapeHtml(sub)}</div>`;
-  return `<div class="t-root">${heading}${second}</div>\n`;
+  return `<div class="t-root"${languageMark(text + sub)}>${heading}${second}</div>\n`;
 }
 
 function classicCard(slots: Slots, id: string): RenderedGraphic {
+  const text = str(slots.text);
   const sub = str(slots.sub);
-  const heading = `<h1 data-edit="text">${escapeHtml(str(slots.text))}</h1>`;
+  const heading = `<h1 data-edit="text">${escapeHtml(text)}</h1>`;
   const style = scopedStyle(id, [
-    [".t-root", FILLING, CENTRED_COLUMN],
+    [".t-root", FILLING, CENTRED_COLUMN, WHOLE_WORDS],
     [
       "h1",
       "color:var(--fg);font-family:var(--font-head);font-size:104px;font-weight:800",
       "text-align:center;max-width:82%;line-height:1.15;text-shadow:0 2px 30px rgba(0,0,0,0.5)",
-      LONG_WORDS,
     ],
     [
       ".t-root::after",
@@ -67,7 +67,7 @@ function classicCard(slots: Slots, id: string): RenderedGraphic {
   ]);
   const timeline = [from(`#${id} h1`, { opacity: 0, y: 60, duration: 0.6, ease: "power3.out" }, 0)];
   if (sub) timeline.push(from(`#${id} .sub`, { opacity: 0, y: 30, duration: 0.5 }, 0.2));
-  return { innerHtml: markup(heading, sub) + style, timelineBody: timeline.join("\n") };
+  return { innerHtml: markup(heading, text, sub) + style, timelineBody: timeline.join("\n") };
 }
 
 function displayText(slots: Slots, id: string, durationSec: number): RenderedGraphic {
@@ -82,7 +82,7 @@ function displayText(slots: Slots, id: string, durationSec: number): RenderedGra
   if (animation === "highlightBlock") classes.push("anim-highlight-block");
   const heading = `<h1 class="${classes.join(" ")}" data-edit="text">${displayTextUnits(text)}</h1>`;
   return {
-    innerHtml: markup(heading, sub) + displayTextStyle(slots, id, preset.id),
+    innerHtml: markup(heading, text, sub) + displayTextStyle(slots, id, preset.id),
     timelineBody: displayTextTimeline(animation, id, [...text].length, sub !== "", durationSec),
   };
 }
@@ -102,6 +102,7 @@ function displayTextStyle(slots: Slots, id: string, preset: string): string {
       FILLING,
       `display:flex;flex-direction:column;align-items:${flexAlign ?? "center"}`,
       "justify-content:center;overflow:visible",
+      WHOLE_WORDS,
     ],
     [
       "h1",
@@ -113,7 +114,8 @@ function displayTextStyle(slots: Slots, id: string, preset: string): string {
       `line-height:1.04;text-align:${align};text-wrap:balance`,
       "text-shadow:0 3px 24px rgba(0,0,0,0.48)",
     ],
-    [":is(.t-unit,.t-space)", "display:inline-block;white-space:pre-wrap", LONG_WORDS],
+    [":is(.t-unit,.t-space)", "display:inline-block;white-space:pre-wrap"],
+    [".t-phrase", "display:inline-block;max-width:100%"],
     [
       "h1.preset-editorial::after",
       'content:"";display:block;width:1.35em;height:3px',
