@@ -127,6 +127,9 @@ test("a tool of this computer has its own say", async () => {
 
   const refused = own({ check: () => Promise.reject(new Error("no screen")) });
   assert.equal((await run(refused, true)).text, "no screen");
+  const full = { code: "ENOSPC", syscall: "copyfile" };
+  const call = () => Promise.reject(Object.assign(new Error("ENOSPC: no space left"), full));
+  assert.match((await run(own({ call }), true)).text, /^the disk is full: free some space/);
   const unasked = await run(own({ confirmDetail: async () => ({ skipConfirm: true }) }));
   assert.equal(unasked.cards.length, 0);
   const detail = { options, computerUse: { app: "Editor" } };

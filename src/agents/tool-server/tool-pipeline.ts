@@ -1,5 +1,6 @@
 import type { CardKind } from "../../core/answers/agents.ts";
 import { faultMessage } from "../../core/log.ts";
+import { explainDiskFault } from "../../platform/files/disk-faults.ts";
 import type { Logger } from "../../platform/log.ts";
 import { asRecord, asText } from "../runtimes/loosely.ts";
 import { bareToolName, confirmationFor, isToolAllowedInMode } from "../runtimes/tool-permission.ts";
@@ -239,7 +240,7 @@ class Gates {
   }
 
   #failed(error: unknown) {
-    return this.#say(faultMessage(error), true);
+    return this.#say(faultMessage(explainDiskFault(error)), true);
   }
 
   #answered({ answer, isError = false }: Receipt) {
