@@ -52,7 +52,11 @@ export async function faceSightings(
     if (!(quality.eyeDistance >= MIN_EYE_PX)) continue;
     const aligned = alignFace(frame, points);
     const embedding = await identity.embed(aligned);
-    if (embedding) sightings.push({ box: rel, score, ...quality, embedding, aligned });
+    // One that is no numbers would make all of the film's faces unreadable.
+    const isSound = [...Object.values(rel), ...(embedding ?? [])].every(Number.isFinite);
+    if (embedding && isSound) {
+      sightings.push({ box: rel, score, ...quality, embedding, aligned });
+    }
   }
   return sightings;
 }

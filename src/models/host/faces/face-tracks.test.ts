@@ -1,6 +1,11 @@
 import assert from "node:assert/strict";
 import { after, test } from "node:test";
-import { drawPeople, meeting, writeDrawnFilm } from "../../../../tests/drawn-people.ts";
+import {
+  drawnPicture,
+  drawPeople,
+  meeting,
+  writeDrawnFilm,
+} from "../../../../tests/drawn-people.ts";
 import { writeFaceGraphs } from "../../../../tests/face-graphs.ts";
 import { startLane } from "../../../../tests/lanes.ts";
 import { mediaFolder } from "../../../../tests/made-media.ts";
@@ -11,7 +16,8 @@ import {
   faceQuality,
   similarityTransform,
 } from "../../runtime/faces/align-face.ts";
-import type { FaceSighting } from "./face-sightings.ts";
+import { FaceModel } from "../../runtime/faces/face-model.ts";
+import { type FaceSighting, faceSightings } from "./face-sightings.ts";
 import { FaceTracker } from "./face-tracker.ts";
 
 const media = await mediaFolder();
@@ -50,6 +56,23 @@ test("a photo's faces are tracks of one moment, however the phone was held", asy
   assert.deepEqual(
     scan?.tracks.map(({ id, from, to }) => [id, from, to]),
     [[1, 0, 0]],
+  );
+});
+
+test("a face that the model finds no numbers for costs no other one", async () => {
+  const faces = new FaceModel(media.path("models"));
+  const answers = [
+    [Number.NaN, Number.NaN],
+    [1, 0],
+  ];
+  const embed = async () => Float32Array.from(answers.shift() ?? []);
+  const people = [160, 460].map((x) => ({ x, y: 180, size: 110 }));
+  const frame = await drawnPicture(640, 360, people);
+  const found = await faceSightings(frame, { faces, identity: { embed } as never });
+  faces.close();
+  assert.deepEqual(
+    found.map(({ embedding }) => [...embedding]),
+    [[1, 0]],
   );
 });
 
