@@ -2,9 +2,11 @@ import type { PublicMediaEntry } from "../core/answers/media.ts";
 import { isUiOrigin } from "../core/navigation.ts";
 import { UI_ORIGIN } from "../core/origins.ts";
 import { onShutdown } from "../core/shutdown.ts";
+import { probeWithLength } from "../models/runtime/films/media-length.ts";
 import { registerPaths, toPublic } from "../render/public-media.ts";
 import { WorkFolders } from "../render/work-folders/work-folders.ts";
 import { installWorkProtocol } from "../render/work-folders/work-scheme.ts";
+import { ffprobePath } from "../shell/app-tools.ts";
 import { installMediaProtocol } from "../shell/media-scheme.ts";
 import { mimeFor } from "../storage/media/media-kinds.ts";
 import { createStorage, pathForSig } from "../storage/storage.ts";
@@ -14,7 +16,7 @@ export type StudioStorage = ReturnType<typeof startStorage>;
 
 /** Opens what the creator keeps on this computer, and the schemes by which pages reach its files. */
 export function startStorage({ skills }: { skills: Skills }) {
-  const storage = createStorage();
+  const storage = createStorage({ probe: probeWithLength(ffprobePath) });
   const { projects, registry } = storage;
   onShutdown("media registry", () => registry.flush());
   installMediaProtocol(registry, { isAllowedRequester: isUiOrigin, uiOrigin: UI_ORIGIN });

@@ -22,7 +22,7 @@ export type Storage = {
 };
 
 /** The stores of this computer's creator, each knowing the others that it asks for media. */
-export function createStorage(): Storage {
+export function createStorage({ probe = probeWith(ffprobePath) } = {}): Storage {
   const startedAt = Date.now();
   const own = (...names: string[]) => join(folder("userData"), ...names);
   const cache = new CacheStore(own("studio-cache", "kv.sqlite"));
@@ -38,7 +38,7 @@ export function createStorage(): Storage {
       return contentSig ? { contentSig, mime, size } : null;
     },
     sidecars: {
-      probe: probeWith(ffprobePath),
+      probe,
       async transcript(sig) {
         const segments = cache.get(`asr:${sig}`);
         return Array.isArray(segments) ? segments : null;

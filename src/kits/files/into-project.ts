@@ -1,14 +1,15 @@
 import { hash } from "node:crypto";
 import { realpath, stat } from "node:fs/promises";
-import { basename } from "node:path";
+import { basename, join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { askEditor, editorCall } from "../../agents/tool-server/editor-call.ts";
 import type { ToolContext } from "../../agents/tool-server/tool-contract.ts";
 import type { MediaKind } from "../../core/answers/media.ts";
+import { probeWithLength } from "../../models/runtime/films/media-length.ts";
 import { shownSize } from "../../models/runtime/films/still-picture.ts";
 import { keepName } from "../../platform/files/being-written.ts";
+import { contentSigForFile } from "../../storage/media/content-signature.ts";
 import { isCutOff } from "../../storage/media/cut-off.ts";
-import { probeWith } from "../../storage/media/media-facts.ts";
 import { SETTLED_MS } from "../../storage/project/project-layout.ts";
 import { type MediaEntry, manifestAt } from "../../storage/project/project-manifest.ts";
 import type { KitNeeds } from "../kit.ts";
@@ -49,6 +50,7 @@ export async function filesIntoProject(
   const folder = await needs.projectFolder(ctx.projectId).catch(() => null);
   using _ = keepName(folder);
   const home = folder && (await realpath(folder).catch(() => folder));
+  const listed = await listedMedia(needs, ctx.projectId);
   const misses: GivenMiss[] = [];
   const placed: (GivenFile & Placed & { facts: Facts })[] = [];
   for (const file of files) {
@@ -57,12 +59,13 @@ export async function filesIntoProject(
       isBeingWritten(file.path),
     ]);
     if (isGrowing) misses.push({ path: file.given, ...STILL_WRITTEN });
-    else if (facts)
-      placed.push({ ...file, facts, ...(await placeFile(needs, ctx, home, file.path)) });
-    else misses.push(unreadable(file.given));
+    else if (facts) {
+      const own = home && (await equalIn(home, listed, file.path));
+      const place = own ? { placed: "kept" as const, path: own } : undefined;
+      placed.push({ ...file, facts, ...(place ?? (await placeFile(needs, ctx, home, file.path))) });
+    } else misses.push(unreadable(file.given));
   }
 
-  const listed = await listedMedia(needs, ctx.projectId);
   const found: { sig: string; asset: Row; row: Row; path: string }[] = [];
   for (const { given, path, kind, facts, placed: how } of placed) {
     const [entry] = await needs.registerMedia([path]);
@@ -71,8 +74,7 @@ export async function filesIntoProject(
       continue;
     }
     const sig = entry.contentSig;
-    const label = basename(path);
-    const id = idIn(listed, sig);
+    const { id, label } = knownIn(listed, sig) ?? { id: assetIdOf(sig), label: basename(path) };
     const { durationSec, width, height, hasAudio } = facts;
     const size = width && height ? { width, height } : {};
     const length = kind !== "image" && durationSec ? { durationSec } : {};
@@ -163,7 +165,7 @@ async function shownFacts(
   if (kind === "image") {
     return (await shownSize(ffprobe(), path)) ?? (RARELY_READ.test(path) ? {} : null);
   }
-  const told = await probeWith(ffprobe)(path);
+  const told = await probeWithLength(ffprobe)(path);
   if (!told?.container || (await isCutOff(path).catch(() => false))) return null;
   const { video, audio, durationSec } = told;
   const isTurned = Math.abs(video?.rotation ?? 0) % 180 === 90;
@@ -183,9 +185,23 @@ async function listedMedia(
   return manifest?.media ?? [];
 }
 
-/** What was found in the project's folder has an id already: with another one it would be listed twice. */
-function idIn(listed: MediaEntry[], sig: string): string {
-  const ids = listed.filter((one) => one.sig === sig && !one.hidden).map(({ assetId }) => assetId);
-  const usual = assetIdOf(sig);
-  return ids.includes(usual) ? usual : (ids[0] ?? usual);
+/** The file in which the project's folder has the same content already. */
+async function equalIn(home: string, listed: MediaEntry[], path: string): Promise<string | null> {
+  const sig = await contentSigForFile(path);
+  for (const one of listed) {
+    if (one.sig !== sig || one.hidden || one.kind === "link") continue;
+    const own = join(home, one.path);
+    if ((await contentSigForFile(own).catch(() => null)) === sig) return own;
+  }
+  return null;
+}
+
+/**
+ * What the project has already keeps its id and its name, wherever it is brought in from: else it would be
+ * listed twice, or the creator's file would be renamed.
+ */
+function knownIn(listed: MediaEntry[], sig: string): { id: string; label: string } | undefined {
+  const known = listed.filter((one) => one.sig === sig && !one.hidden);
+  const usual = known.find(({ assetId }) => assetId === assetIdOf(sig)) ?? known[0];
+  return usual && { id: usual.assetId, label: usual.label || usual.name };
 }

@@ -1,0 +1,18 @@
+import { type MediaProbe, probeWith, thousandths } from "../../../storage/media/media-facts.ts";
+import { kindFor } from "../../../storage/media/media-kinds.ts";
+import { packetDuration } from "./packet-duration.ts";
+
+/** A recording of many hours on a slow disk isn't worth waiting for. */
+const PATIENCE_MS = 10_000;
+
+/** What media files hold, and how long they are also where they don't say it, as recordings of browsers. */
+export function probeWithLength(ffprobe: () => string): MediaProbe {
+  const probe = probeWith(ffprobe);
+  return async (file) => {
+    const told = await probe(file);
+    if (!told?.container || told.durationSec || kindFor(file) === "image") return told;
+    const patience = AbortSignal.timeout(PATIENCE_MS);
+    const seconds = await packetDuration(ffprobe(), file, patience).catch(() => 0);
+    return { ...told, durationSec: thousandths(seconds) || null };
+  };
+}
