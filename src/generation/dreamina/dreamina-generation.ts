@@ -6,6 +6,7 @@ import type {
 import type { DreaminaKind, DreaminaModel, DreaminaRegion } from "../../core/answers/dreamina.ts";
 import { faultMessage } from "../../core/log.ts";
 import { versionOf } from "../../kits/media/file-version.ts";
+import { checkOf } from "../../storage/media/read-unchanged.ts";
 import {
   type ConnectedFlights,
   isKnownJob,
@@ -189,7 +190,15 @@ function makerFor(
     workspaceNoun: "canvas",
     openWorkspace: dreamina.canvas,
     async submit(canvas, { plan, prompt, refs }) {
+      const check = await checkOf(refs.filter((ref) => "path" in ref));
       const { approval } = await dreamina.submit({ region, kind, canvas, plan, prompt, refs });
+      await check().catch((error) => {
+        // Half of the old file and half of the new one would be paid for.
+        throw new ConnectedTold(
+          "reference_changed",
+          `${faultMessage(error)}. Nothing was charged.`,
+        );
+      });
       return { pending: approval, credits: approval.credits };
     },
     approve: dreamina.approve,
