@@ -4,6 +4,7 @@ import { mkdtempDisposable, rename, stat } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { removeUnfinished } from "../src/platform/files/unfinished.ts";
+import { contentSigForFile } from "../src/storage/media/content-signature.ts";
 import { LocalMediaRegistry } from "../src/storage/media/media-registry.ts";
 import { ProjectFolders } from "../src/storage/project-folders.ts";
 import { createPanel } from "../src/storage/project-panel.ts";
@@ -25,7 +26,6 @@ export async function lightStudio() {
   let outside = at("outside");
   for (const made of ["outside", "bin"]) mkdirSync(at(made));
   const clock = { laterMs: 0 };
-  const originals = new Set<string>();
   let films = 0;
   let binned = 0;
 
@@ -71,11 +71,12 @@ export async function lightStudio() {
       utimesSync(path, changedSec, changedSec);
     },
     /** A film outside of the project, as the editor lists it. */
+    /** The films outside of the project. */
+    outside: () => readdirSync(outside).map((name) => join(outside, name)),
     async original(name: string): Promise<Listed> {
       const path = join(outside, name);
       this.film(path);
       const { contentSig = "" } = await run.registry.register(path);
-      originals.add(contentSig);
       return { assetId: name, contentSig, label: name };
     },
     /** The disk with the films outside of the project is connected again, at another place. */
@@ -107,6 +108,7 @@ export async function lightStudio() {
       const panel = await run.panel.panel("trip");
       assert.ok(panel && !panel.added && !panel.renamed && !panel.removed);
       const { files, replaced = [] } = panel;
+      const originals = new Set(await Promise.all(this.outside().map(contentSigForFile)));
       const listed = new Map(opened.assets.map((one) => [one.assetId, one.contentSig]));
       for (const { path, assetId, sig, offline } of files.filter(({ size }) => size > 0)) {
         assert.ok(!offline || !originals.has(String(sig)), `${path} leads nowhere`);

@@ -187,6 +187,29 @@ for (const [where, leave, name] of absences) {
   });
 }
 
+test("films whose names are swapped, and swapped back, keep their clips", async () => {
+  await using at = await lightStudio();
+  const listed = [await at.original("film.mp4"), await at.original("small.mp4")];
+  await at.save(listed, ["film.mp4", "small.mp4"]);
+  await at.open();
+  const [film = "", small = ""] = at.outside();
+  const paths = new Map([
+    ["film.mp4", "media/film.mp4"],
+    ["small.mp4", "media/small.mp4"],
+  ]);
+  for (let times = 0; times < 3; times++) {
+    renameSync(film, `${film} before`);
+    renameSync(small, film);
+    renameSync(`${film} before`, small);
+    const { files = [], replaced = [] } = (await at.panel.panel("trip")) ?? {};
+    const next = new Map(replaced.map(({ from, to }) => [from, to]));
+    for (const [clip, path] of paths) {
+      const file = files.find(({ assetId }) => assetId === next.get(clip));
+      assert.equal(file?.path, path, `${clip} after ${times + 1} swaps`);
+    }
+  }
+});
+
 test("a project's folder that was away for a moment brings each film back once", async () => {
   const { at, assets } = await withFilms();
   await using _ = at;

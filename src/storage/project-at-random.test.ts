@@ -161,7 +161,28 @@ async function sequence(seed: number, done: string[]) {
       await open();
       renameSync(`${library} away`, library);
     },
-    "a disk gets another place": () => at.moveOutside(),
+    async "a disk gets another place"() {
+      await steps.look?.(); // a film that has also changed is another one
+      at.moveOutside();
+    },
+    "outside: other content": () => {
+      const film = pick(at.outside());
+      if (film) at.film(film);
+    },
+    "outside: another file": () => {
+      const film = pick(at.outside());
+      if (!film) return;
+      at.bin(film);
+      at.film(film);
+    },
+    async "outside: two swap names"() {
+      await steps.save?.(); // without links to them, nobody would look at both
+      const [one, other] = [pick(at.outside()), pick(at.outside())];
+      if (!one || !other || one === other) return;
+      renameSync(one, `${one} swap`);
+      renameSync(other, one);
+      renameSync(`${one} swap`, other);
+    },
     "elsewhere: rename a group": () => {
       const day = join(at.media, "Day");
       if (existsSync(day)) renameSync(day, join(at.media, `Day ${++count}`));

@@ -70,6 +70,8 @@ export class MediaLooks {
     if (known) {
       this.#untold.delete(known);
       if (known.isSpent) this.#looks.delete(mark); // who asks again asks anew
+      // Files that swap names, as films and their small stand-ins, were known at other places.
+      if (known.file) await this.#needs.register(path).catch(() => null);
       return known;
     }
     const look: Look = { path, formerSig };
