@@ -4,6 +4,7 @@ import type { ToolContext } from "../../agents/tool-server/tool-contract.ts";
 import { thousandths } from "../../models/runtime/rounded.ts";
 import { monoInPlace } from "../../models/runtime/sound/mono-sound.ts";
 import { probeWith } from "../../storage/media/media-facts.ts";
+import { readUnchanged } from "../../storage/media/read-unchanged.ts";
 import { run } from "../../storage/media/run-program.ts";
 import type { KitNeeds } from "../kit.ts";
 import { assetRow } from "../media/sound-files.ts";
@@ -81,7 +82,9 @@ export async function voiceSample(
   const { input, mono } = await monoInPlace(program, path, from, seconds, limits.signal);
   const small = [...mono, "-ar", "44100", "-c:a", "libmp3lame", "-b:a", "128k"];
   const quietly = ["-hide_banner", "-loglevel", "error", "-y"];
-  await run(program, [...quietly, ...input, ...small, file], limits);
+  await readUnchanged([{ path }], () =>
+    run(program, [...quietly, ...input, ...small, file], limits),
+  );
   const measured = ["-i", file, "-af", "volumedetect", "-f", "null", "-"];
   const log = await run(program, ["-hide_banner", "-nostats", ...measured], limits);
   const [, mean = "-inf"] = /mean_volume: (\S+) dB/.exec(log) ?? [];
