@@ -20,7 +20,7 @@ import {
   pruneCheckpoints,
   readCheckpoint,
 } from "./project/checkpoints.ts";
-import { isId, isThere, ProjectIndex } from "./project/project-index.ts";
+import { isId, isThere, MOVING_MS, ProjectIndex } from "./project/project-index.ts";
 import { isWithin } from "./project/project-layout.ts";
 import type { Project } from "./project/project-manifest.ts";
 import {
@@ -559,6 +559,11 @@ export class ProjectFolders extends EventEmitter<Events> {
       mayPutOff,
       isBroken: (sig) => this.#notes.isBroken(project.id, sig),
       linkable,
+      isMoving: async (gone) => {
+        const isMoving = await this.#index.isMoving(project, gone);
+        if (isMoving) setTimeout(() => this.emit("known", project.id), MOVING_MS).unref();
+        return isMoving;
+      },
       save,
       made: [],
       awaited: new Set(),

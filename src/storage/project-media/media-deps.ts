@@ -45,6 +45,8 @@ export type MediaDeps = MediaSources &
     isBroken: (sig: string) => boolean | undefined;
     /** Whether a link may lead there: not to what the system keeps for itself. */
     linkable: (path: string) => boolean;
+    /** Whether files that have gone from the folder are only on their way, with the whole folder. */
+    isMoving: (gone: MediaEntry[]) => Promise<boolean>;
     /** The entries whose files were made since the book was stored: without it they go again. */
     made: MediaEntry[];
     /** Stores the book as it is now. */

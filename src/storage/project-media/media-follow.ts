@@ -44,7 +44,7 @@ const BIRTH_SLACK_MS = 1000;
  * assets whose files have gone or were replaced, since only with it the files are found that their clips
  * go on with. Answers also what lies at the places of the others.
  */
-export async function follow({ folder, book, now }: MediaDeps, thorough = false) {
+export async function follow({ folder, book, now, isMoving }: MediaDeps, thorough = false) {
   const lookedAt = now();
   if (thorough) await partTwins(join(folder, MEDIA_DIR));
   const { seen, unreadable } = await lookAtPlaces(folder, book.media);
@@ -79,19 +79,21 @@ export async function follow({ folder, book, now }: MediaDeps, thorough = false)
     taken.add(item.path);
     strays.delete(entry);
   }
+  const gone = [...strays].filter((entry) => !seen.has(entry));
+  const mayDrop = thorough && !(gone.length && (await isMoving(gone)));
   for (const entry of strays) {
     const isOccupied = seen.has(entry);
     const mayStay = isOccupied
       ? !missing.has(entry) && !taken.has(entry.path)
       : inMedia(entry) && !isWhole;
-    if (!thorough || mayStay) continue;
+    if (!mayDrop || mayStay) continue;
     seen.delete(entry);
     removed.push(entry.assetId);
     if (isOccupied) replaced.push({ assetId: entry.assetId, path: entry.path });
     else vanished.push(entry);
   }
   forget(book, removed);
-  return { lookedAt, seen, removed, replaced, vanished, lost: thorough ? [] : [...strays] };
+  return { lookedAt, seen, removed, replaced, vanished, lost: mayDrop ? [] : [...strays] };
 }
 
 /** What the creator removed stays hidden, but not a file that came in its place since. */

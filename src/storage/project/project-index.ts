@@ -13,17 +13,20 @@ import { MEDIA_DIR } from "./project-layout.ts";
 import {
   keepOldManifest,
   MANIFEST_FILE,
+  type MediaEntry,
   manifestAt,
   type Project,
   type ProjectManifest,
   writeManifest,
 } from "./project-manifest.ts";
-import { markOf, renamedFolder } from "./renamed-folder.ts";
+import { isBeside, isInPlace, markOf, renamedFolder } from "./renamed-folder.ts";
 
 /** The queue of folder names. */
 const NAMING = "folder names";
 /** How old the index may be for a look across all projects: one pass asks for thousands of media. */
 const RECENT_MS = 1000;
+/** For so long a folder that is moved file by file may lose no more of them. */
+export const MOVING_MS = 10_000;
 /** What a state folder is called while its project is removed. No project has such an id. */
 const LEAVING = ".removed";
 
@@ -50,6 +53,8 @@ export class ProjectIndex {
   #scanning: Promise<string[]> | null = null;
   #scannedAt = Number.NEGATIVE_INFINITY;
   #isCleared = false;
+  /** How many files each project's folder lacked when that was last another number. */
+  #leaving = new Map<string, { count: number; since: number }>();
 
   constructor(needs: Needs) {
     this.#needs = needs;
@@ -152,6 +157,26 @@ export class ProjectIndex {
     }
     await makeFolders(join(project.folder, MEDIA_DIR));
     return realpath(project.folder);
+  }
+
+  /**
+   * Whether files that have gone from a project's folder are on their way with it: another computer that has
+   * it too gave it another name, and they come there one by one.
+   */
+  async isMoving({ id }: Project, gone: MediaEntry[]): Promise<boolean> {
+    if (!(await isBeside(this.#needs.root, gone, this.#takenBesides(id)))) return false;
+    const now = this.#needs.now();
+    const known = this.#leaving.get(id);
+    if (known?.count === gone.length) return Math.abs(now - known.since) < MOVING_MS;
+    this.#leaving.set(id, { count: gone.length, since: now });
+    return true;
+  }
+
+  /** Tells the folders that other projects have, or wait for. */
+  #takenBesides(id: string) {
+    const others = [...this.#projects.values()].filter((one) => one.id !== id);
+    return (path: string) =>
+      others.some((one) => one.folder === path || one.manifest.movedFrom === basename(path));
   }
 
   async #markFolder(project: Project, folder: string) {
@@ -271,11 +296,10 @@ export class ProjectIndex {
   /** Somebody may have given the folder another name, here or on a computer that shares it. */
   async #followFolder(project: Project): Promise<Project> {
     const { id, folder, manifest } = project;
-    if (await isThere(folder)) return project;
-    const others = [...this.#projects.values()].filter((one) => one.id !== id);
-    const isTaken = (path: string) =>
-      others.some((one) => one.folder === path || one.manifest.movedFrom === basename(path));
-    const renamed = await renamedFolder(this.#needs.root, manifest, isTaken);
+    if (await isInPlace(folder, manifest.media)) return project;
+    const isTaken = this.#takenBesides(id);
+    const isOther = (path: string) => path === folder || isTaken(path);
+    const renamed = await renamedFolder(this.#needs.root, manifest, isOther);
     if (renamed === null) return project;
     const name = basename(renamed);
     const followed = { ...project, folder: renamed, manifest: { ...manifest, folder: name } };

@@ -2,6 +2,7 @@ import { lstat, readdir, readlink, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import { isSafeFolderName } from "../../platform/files/file-names.ts";
+import { nullIfGone } from "../../platform/files/read-files.ts";
 import { kindFor } from "../media/media-kinds.ts";
 import { inFolder, MEDIA_DIR, pathInside } from "./project-layout.ts";
 import type { MediaEntry, ProjectManifest } from "./project-manifest.ts";
@@ -43,6 +44,31 @@ export async function renamedFolder(
     if (count > best.count && (await isMostlyOf(folder, media))) best = { folder, count };
   }
   return best.folder;
+}
+
+/** Whether all these files of a project's folder lie in another one beside it, each at the same place. */
+export async function isBeside(
+  root: string,
+  files: MediaEntry[],
+  isTaken: (folder: string) => boolean,
+): Promise<boolean> {
+  for (const item of await readdir(root, { withFileTypes: true }).catch(() => [])) {
+    const folder = join(root, item.name);
+    if (!item.isDirectory() || isTaken(folder)) continue;
+    const found = files.slice(-MOST_LOOKED_AT).map((entry) => isFileOf(folder, entry));
+    if ((await Promise.all(found)).every(Boolean)) return true;
+  }
+  return false;
+}
+
+/** Whether a project's folder is there, and not only what is left of one that was moved file by file. */
+export async function isInPlace(folder: string, media: MediaEntry[]): Promise<boolean> {
+  if (!(await lstat(folder).catch(nullIfGone))) return false;
+  if (media.length === 0) return true;
+  for (const { path } of media) {
+    if (await lstat(inFolder(folder, path)).catch(() => null)) return true;
+  }
+  return false;
 }
 
 /** Whether most of the creator's media in a folder are at places that a project's media book knows. */
