@@ -17,6 +17,7 @@ import { receiptOf } from "./receipts.ts";
 import type { ToolContext } from "./tool-contract.ts";
 
 const ctx: ToolContext = { sessionId: "s1", projectId: "p1", mode: "edit" };
+const NIGHT_MS = 10 * 60 * 60_000;
 const HEADERS = {
   "x-tavren-app-version": "1.0.0",
   "x-tavren-app-platform": "linux",
@@ -53,7 +54,7 @@ before(async () => {
   answerTools({ toolHosts });
   editor = await openEditorWindow();
   await editor.page.run(SERVE);
-  editor.page.on("dom-ready", () => editor.page.run(SERVE));
+  editor.page.on("dom-ready", () => editor.page.run(SERVE).catch(() => {})); // or the test ends
 });
 
 async function called(): Promise<[name: string, args: { clips?: { assetId: string }[] }][]> {
@@ -86,10 +87,11 @@ test("what the site generates lands in its project once, whatever the editor doe
   await begin(first, "film", place);
   await begin(first, "broken");
   await until(() => site.asked.length > 2);
-  await first.stop(); // the studio is closed meanwhile
+  await first.stop(); // the studio is closed overnight
   jobs.set("film", { id: "film", status: "succeeded", assetIds: ["a1"] });
   jobs.set("broken", { id: "broken", status: "failed" });
   const rows = JSON.parse(await readFile(storePath, "utf8"));
+  for (const row of rows) row.startedAt -= NIGHT_MS;
   // Killed just after the editor had placed it.
   await writeFile(storePath, JSON.stringify([{ id: "x" }, { ...rows[0], id: "killed" }, ...rows]));
   jobs.set("killed", { id: "killed", status: "succeeded", assetIds: ["a0"] });

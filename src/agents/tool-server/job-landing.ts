@@ -15,7 +15,8 @@ import type { JobLanding as JobFollower, ToolContext } from "./tool-contract.ts"
 const POLL_MS = 15_000;
 /** How many times as long a question may take. Until it has ended, nothing lands. */
 const ASK_POLLS = 4;
-const KEEP_MS = 6 * 60 * 60_000;
+/** Six hours of asking. Those in which the computer slept, was offline or the studio closed don't count. */
+const MAX_ANSWERS = (6 * 60 * 60_000) / POLL_MS;
 const DONE_KEEP_MS = 30 * 60_000;
 const IDS_PER_REQUEST = 20;
 const MAX_STORED = 200;
@@ -37,7 +38,10 @@ const JobWatch = z.object({
   /** Where the result goes on the timeline. */
   place: z.record(z.string(), z.unknown()).optional().catch(undefined),
   startedAt: z.number(),
+  /** How often the site has been heard about it. */
+  answers: z.number().catch(0),
   done: z.enum(["failed", "landed"]).optional().catch(undefined),
+  doneAt: z.number().optional().catch(undefined),
   clipIds: z.array(z.string()).optional().catch(undefined),
 });
 type JobWatch = z.infer<typeof JobWatch>;
@@ -82,9 +86,7 @@ export class JobLanding implements JobFollower {
   }
 
   async #load() {
-    for (const watch of await this.#store.read()) {
-      if (this.#ageOf(watch) < KEEP_MS) this.#watches.set(watch.id, watch);
-    }
+    for (const watch of await this.#store.read()) this.#watches.set(watch.id, watch);
     this.#schedule();
   }
 
@@ -127,7 +129,7 @@ export class JobLanding implements JobFollower {
     for (const id of ids) {
       if (this.#watches.has(id)) continue;
       const about = { sessionId, projectId, mode };
-      this.#watches.set(id, { id, tool, ctx: about, ...place, startedAt: this.#now() });
+      this.#watches.set(id, { id, tool, ctx: about, ...place, startedAt: this.#now(), answers: 0 });
     }
     await this.#save();
     this.#schedule();
@@ -169,21 +171,23 @@ export class JobLanding implements JobFollower {
     return [...this.#watches.values()].filter(({ done }) => !done);
   }
 
-  #ageOf({ startedAt }: JobWatch): number {
-    return this.#now() - startedAt;
+  #isOver({ answers, done, startedAt, doneAt = startedAt }: JobWatch): boolean {
+    return done ? this.#now() - doneAt >= DONE_KEEP_MS : answers >= MAX_ANSWERS;
+  }
+
+  #end(watch: JobWatch, done: "failed" | "landed") {
+    Object.assign(watch, { done, doneAt: this.#now() });
   }
 
   /** Asks the site about the open jobs, and lands those that are done. */
   async #poll() {
     const { log } = this.#needs;
     for (const watch of this.#watches.values()) {
-      if (this.#ageOf(watch) >= (watch.done ? DONE_KEEP_MS : KEEP_MS)) {
-        this.#watches.delete(watch.id);
-      }
+      if (this.#isOver(watch)) this.#watches.delete(watch.id);
     }
-    const ids = this.#open().map(({ id }) => id);
-    for (let at = 0; at < ids.length; at += IDS_PER_REQUEST) {
-      for (const job of await this.#ask(ids.slice(at, at + IDS_PER_REQUEST))) {
+    const open = this.#open();
+    for (let at = 0; at < open.length; at += IDS_PER_REQUEST) {
+      for (const job of await this.#ask(open.slice(at, at + IDS_PER_REQUEST))) {
         const watch = this.#watches.get(asText(job.id));
         if (!watch || job.status === "running") continue;
         await this.#land(watch, job).catch((error) =>
@@ -194,16 +198,17 @@ export class JobLanding implements JobFollower {
     await this.#save();
   }
 
-  async #ask(ids: string[]): Promise<SiteJob[]> {
+  async #ask(watches: JobWatch[]): Promise<SiteJob[]> {
     const { site, origin, log, pollMs = POLL_MS } = this.#needs;
     try {
       const response = await site(`${origin}/api/studio/agent-jobs`, {
         method: "POST",
         headers: { "content-type": "application/json" },
-        body: JSON.stringify({ ids, waitSec: 0 }),
+        body: JSON.stringify({ ids: watches.map(({ id }) => id), waitSec: 0 }),
         signal: AbortSignal.timeout(ASK_POLLS * pollMs),
       });
       const { ok, data } = asRecord(await response.json().catch(() => null));
+      for (const watch of watches) watch.answers++;
       return ok === true ? asList(asRecord(data).jobs).map(asRecord) : [];
     } catch (error) {
       log.warn(`[jobs] could not read job status: ${faultMessage(error)}`);
@@ -228,7 +233,7 @@ export class JobLanding implements JobFollower {
     const { editors, log } = this.#needs;
     const { id, tool, ctx, place } = watch;
     if (job.status !== "succeeded") {
-      watch.done = "failed";
+      this.#end(watch, "failed");
       return;
     }
     if (!waitedInEditor) {
@@ -238,7 +243,7 @@ export class JobLanding implements JobFollower {
     if (place && assetId) {
       watch.clipIds = await placeOnce(editors, ctx, { ...place, assetId }, LIMITS);
     }
-    watch.done = "landed";
+    this.#end(watch, "landed");
     log.info(`[jobs] ${tool} ${id} landed in ${ctx.projectId}`);
   }
 
