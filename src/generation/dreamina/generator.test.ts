@@ -8,6 +8,8 @@ import type { DreaminaSubmission } from "./operations.ts";
 import type { DreaminaRun } from "./program.ts";
 import { parseDreaminaOutput } from "./program-answer.ts";
 
+const HOUR_MS = 3_600_000;
+
 type Answer = object | [exitCode: number, answer: object];
 const canvas = { canvasId: "c1", webUrl: "https://service.example/c1", name: "" };
 const take = { region: "cn", kind: "image", canvas, nodeId: "n1", submitId: "s1" } as const;
@@ -24,7 +26,8 @@ const hanging: DreaminaRun = (_region, _words, { timeoutMs } = {}) =>
   new Promise((_, stop) => timeoutMs && setTimeout(stop, timeoutMs, new Error("it hangs")));
 
 /** The generator over a program that answers as told, and what that was asked. */
-function generatorFor(...answers: Answer[]) {
+const generatorFor = (...answers: Answer[]) => generatorWith({}, ...answers);
+function generatorWith(options: Parameters<typeof dreaminaGenerator>[1], ...answers: Answer[]) {
   const asked: string[] = [];
   const run = async (_region: string, words: string[]) => {
     asked.push(words.filter((word) => !["c1", "n1"].includes(word)).join(" "));
@@ -32,7 +35,8 @@ function generatorFor(...answers: Answer[]) {
     if (answer) return parseDreaminaOutput(exitCode as number, JSON.stringify(answer), "");
     return parseDreaminaOutput(0, JSON.stringify({ data: exitCode }), "");
   };
-  return { asked, ...dreaminaGenerator(run, { intervalMs: 1, newId: () => "s1" }) };
+  const usual = { intervalMs: 1, newId: () => "s1", isOnline: () => true };
+  return { asked, ...dreaminaGenerator(run, { ...usual, ...options }) };
 }
 
 test("credits are confirmed only where the service wants it, and without a price nothing is", async () => {
@@ -119,6 +123,15 @@ test("what is made is waited for, and gets the extension of what it is", async (
     generatorFor({ resources: [done] }, ...gone).finish(take, into),
     /could not hand over the image: no network\. It is on .* canvas: https:\/\/service\.example\/c1$/,
   );
+  const night = { now: () => closed.asked.length * HOUR_MS, isOnline: () => false };
+  const closed = generatorWith(
+    night,
+    ...gone,
+    [20, { ok: false }],
+    { resources: [done] },
+    { path, size: 1 },
+  );
+  assert.equal((await closed.finish(take, into)).length, 1); // the computer slept meanwhile
   const empty = generatorFor({ resources: [done] }, { path, size: 0 });
   await assert.rejects(empty.finish(take, into), /handed over an empty file/);
 });

@@ -6,6 +6,7 @@ import { asList, asRecord, asText } from "../../agents/runtimes/loosely.ts";
 import type { DreaminaRegion } from "../../core/answers/dreamina.ts";
 import { faultMessage } from "../../core/log.ts";
 import { sliceUtf16Safe } from "../../platform/files/file-names.ts";
+import { online } from "../../platform/online.ts";
 import {
   ALL_MEDIA_KINDS,
   extensionsFor,
@@ -47,6 +48,7 @@ type Options = {
   waitLimitMs?: number;
   intervalMs?: number;
   askMs?: number;
+  isOnline?(): boolean;
 };
 
 const numberOf = (value: unknown) =>
@@ -55,7 +57,7 @@ const isIn = (states: string[], state: unknown) => states.includes(asText(state)
 
 /** Makes media on the creator's account, with the service's own program. */
 export function dreaminaGenerator(run: DreaminaRun, options: Options = {}): DreaminaGenerator {
-  const { newId = randomUUID, now = Date.now } = options;
+  const { newId = randomUUID, now = () => performance.now(), isOnline = online } = options;
   const { waitLimitMs = WAIT_LIMIT_MS, intervalMs = INTERVAL_MS, askMs = ASK_MS } = options;
 
   /** Runs a command that must succeed. `what` is what the service could not do otherwise. */
@@ -76,9 +78,10 @@ export function dreaminaGenerator(run: DreaminaRun, options: Options = {}): Drea
     words: string[],
     options: Pick<DreaminaRunOptions, "signal" | "timeoutMs">,
   ) {
-    for (let tries = 1; ; tries++) {
+    for (let tries = 1; ; ) {
       const answer = await run(region, words, options);
       if (answer.ok || CLEAR_EXITS.includes(answer.exitCode) || tries === TRIES) return answer;
+      if (isOnline() || !options.signal) tries++; // what nobody can stop has to end by itself
       await pause(intervalMs, undefined, { signal: options.signal });
     }
   }
@@ -121,14 +124,16 @@ export function dreaminaGenerator(run: DreaminaRun, options: Options = {}): Drea
     const name = dreaminaName(region);
     const elsewhere = `may still finish on the creator's ${name} canvas: ${canvas.webUrl}`;
     const deadline = now() + waitLimitMs;
-    for (;;) {
+    for (let isOver = false; ; ) {
       signal.throwIfAborted();
+      // The computer may have slept until now: it is asked about once more.
       const leftMs = deadline - now();
-      if (leftMs <= 0) {
+      if (isOver) {
         const minutes = Math.round(waitLimitMs / 60_000);
         const message = `${name} had not finished the ${kind} after ${minutes} minutes; it ${elsewhere}`;
         throw new DreaminaFailure("failed", message);
       }
+      isOver = leftMs <= 0;
       const waitSec = Math.max(1, Math.ceil(Math.min(leftMs, WAIT_STEP_MS) / 1000));
       const everySec = Math.max(1, Math.round(intervalMs / 1000));
       const pace = ["--timeout", `${waitSec}s`, "--interval", `${everySec}s`];
