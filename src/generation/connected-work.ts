@@ -280,7 +280,7 @@ export class ConnectedWork<W extends { webUrl: string }, T, P, A> {
     const wrong = ratio === undefined ? null : checkMadeShape(media, ratio);
     if (!wrong || ratio === undefined) return;
     const { made, width, height } = wrong;
-    const mark = { at: Date.now(), reason: "mismatch", asked: ratio, made } as const;
+    const mark = { at: performance.now(), reason: "mismatch", asked: ratio, made } as const;
     this.#needs.failures.set(connectedFailureKey(ctx, what), mark);
     const ids = media.map(({ assetId }) => asText(assetId)).filter(Boolean);
     const named = ids.length > 0 ? ` (${ids.join(", ")})` : "";

@@ -96,7 +96,7 @@ export async function ownGeneration(needs: Needs, call: Call): Promise<Generatio
     }
     tell(why);
     if (ctx.helper) return connectedRefusal("own_generation_failed", `${why} Nothing was charged.`);
-    failures.set(connectedFailureKey(ctx, kind), { at: Date.now(), reason: "failed" });
+    failures.set(connectedFailureKey(ctx, kind), { at: performance.now(), reason: "failed" });
     return connectedRefusal("own_generation_failed", withAskAgain(why, tool));
   }
 }
@@ -165,7 +165,7 @@ async function ownJob(
     const wrong = asked !== undefined && !ctx.helper ? checkMadeShape(rows, asked) : null;
     if (wrong) {
       const { made, width, height } = wrong;
-      failures.set(failureKey, { at: Date.now(), reason: "mismatch", asked, made });
+      failures.set(failureKey, { at: performance.now(), reason: "mismatch", asked, made });
       const ids = rows.map(({ assetId }) => asText(assetId)).filter(Boolean);
       const named = ids.length > 0 ? ` (${ids.join(", ")})` : "";
       throw new MismatchError(
@@ -188,7 +188,7 @@ async function ownJob(
         const why = faultMessage(error);
         tell(why);
         if (stop.aborted || ctx.helper) throw error;
-        failures.set(failureKey, { at: Date.now(), reason: "failed" });
+        failures.set(failureKey, { at: performance.now(), reason: "failed" });
         throw new Error(withAskAgain(why, tool));
       }
     },

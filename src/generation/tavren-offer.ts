@@ -28,7 +28,7 @@ export function freshFailure(
   const key = connectedFailureKey(ctx, what);
   const mark = failures.get(key);
   if (!mark) return null;
-  if (Date.now() - mark.at <= CONNECTED_FAILED_FOR_MS) return mark;
+  if (performance.now() - mark.at <= CONNECTED_FAILED_FOR_MS) return mark;
   failures.delete(key);
   return null;
 }

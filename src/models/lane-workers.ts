@@ -129,7 +129,7 @@ export class LaneWorkers {
   #start(): LaneWorker {
     if (this.#current) return this.#current;
     if (this.#isClosed) throw new Error("the app is closing");
-    if (Date.now() < this.#startAfter) {
+    if (performance.now() < this.#startAfter) {
       throw new Error(
         "the model process keeps ending; it is given a moment before it starts again",
       );
@@ -224,7 +224,7 @@ export class LaneWorkers {
 
   #crashed(code: number | null) {
     this.#crashes++;
-    this.#startAfter = Date.now() + restartDelay(this.#crashes);
+    this.#startAfter = performance.now() + restartDelay(this.#crashes);
     const { gpuProviders, subjectProviders } = this.#config;
     if (this.#onCpu || gpuProviders.length + subjectProviders.length === 0) return;
     this.#onCpu = true;

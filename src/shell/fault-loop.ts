@@ -7,7 +7,7 @@ export class FaultLoop {
 
   /** Notes a fault, and says whether there have been too many lately. */
   note(): boolean {
-    const now = Date.now();
+    const now = performance.now();
     this.#times = [...this.#times, now].filter((time) => now - time <= LOOP_MS);
     return this.#times.length >= LOOP_COUNT;
   }

@@ -32,7 +32,7 @@ export function watchHangs(
 
   page.on("unresponsive", async () => {
     if (stoppedAt === undefined) {
-      stoppedAt = Date.now();
+      stoppedAt = performance.now();
       deps.stopped();
     }
     if (question) return;
@@ -51,7 +51,7 @@ export function watchHangs(
     question = undefined;
   };
   page.on("responsive", () => {
-    if (stoppedAt !== undefined) deps.recovered(Date.now() - stoppedAt);
+    if (stoppedAt !== undefined) deps.recovered(performance.now() - stoppedAt);
     stoppedAt = undefined;
     withdraw();
   });

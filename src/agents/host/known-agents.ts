@@ -76,13 +76,14 @@ export class KnownAgents {
   async listAgents({ fresh = false } = {}): Promise<AgentListing[]> {
     if (fresh) this.#listed = null;
     const { listCacheMs = 0 } = this.#needs;
-    if (this.#listed && Date.now() - this.#listed.at < listCacheMs) return this.#listed.agents;
+    const listed = this.#listed;
+    if (listed && performance.now() - listed.at < listCacheMs) return listed.agents;
     if (this.#listing) return this.#listing;
     const listing = this.#detect();
     this.#listing = listing;
     try {
       const agents = await listing;
-      if (this.#listing === listing) this.#listed = { at: Date.now(), agents };
+      if (this.#listing === listing) this.#listed = { at: performance.now(), agents };
       return agents;
     } finally {
       if (this.#listing === listing) this.#listing = null;

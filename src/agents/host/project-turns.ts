@@ -21,7 +21,11 @@ export class ProjectTurns {
   /** When the last turn on a project ended. */
   #ended = new Map<string, number>();
 
-  constructor({ tailMs = TURN_TAIL_MS, now = Date.now, usePaths = () => undefined }: Needs = {}) {
+  constructor({
+    tailMs = TURN_TAIL_MS,
+    now = () => performance.now(),
+    usePaths = () => undefined,
+  }: Needs = {}) {
     this.#tailMs = tailMs;
     this.#now = now;
     this.#usePaths = usePaths;

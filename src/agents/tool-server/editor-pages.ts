@@ -37,7 +37,7 @@ export class EditorPages {
     if (serving.length > 0) this.#hosts.set(projectId, serving);
     else this.#hosts.delete(projectId);
     if (on) this.wake();
-    else this.#left.set(projectId, Date.now());
+    else this.#left.set(projectId, performance.now());
   }
 
   serving(projectId: string): Page[] {

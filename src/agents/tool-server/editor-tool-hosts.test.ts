@@ -15,6 +15,7 @@ import { openToolHostWindow } from "./tool-host-window.ts";
 
 const PATIENCE = { waitMs: 60_000, timeoutMs: 60_000 };
 const SETTLE_MS = 500;
+const HOUR_MS = 3_600_000;
 const PROJECT = "trip é";
 
 /** Answers with the method that it is asked and who was asked, or does what the method says. */
@@ -87,9 +88,11 @@ test("a call reaches the page that has the project, and ends with its document",
   assert.match(String(await cut), /^editor_closed: /);
 });
 
-test("an agent goes on in a hidden window until an editor wants the project", async () => {
+test("an agent goes on in a hidden window until an editor wants the project", async (t) => {
   await serve();
   await stopServing();
+  const now = Date.now();
+  t.mock.method(Date, "now", () => now - HOUR_MS); // the computer's clock was wrong
   const left = performance.now();
   assert.deepEqual(await Promise.all([ask("one"), ask("two")]), ["one hidden", "two hidden"]);
   assert.ok(performance.now() - left > SETTLE_MS * 0.8);

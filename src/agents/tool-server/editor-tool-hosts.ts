@@ -73,7 +73,7 @@ export class EditorToolHosts implements EditorBridge {
   async claim(projectId: string, page: Page) {
     if (this.#hiddenOf(page)) return;
     this.#dropped.delete(projectId);
-    this.#claimed.set(projectId, Date.now() + this.#options.claimMs);
+    this.#claimed.set(projectId, performance.now() + this.#options.claimMs);
     await this.#release(projectId);
   }
 
@@ -140,7 +140,7 @@ export class EditorToolHosts implements EditorBridge {
   }
 
   #isClaimed(projectId: string): boolean {
-    const isClaimed = (this.#claimed.get(projectId) ?? 0) > Date.now();
+    const isClaimed = (this.#claimed.get(projectId) ?? 0) > performance.now();
     if (!isClaimed) this.#claimed.delete(projectId);
     return isClaimed;
   }
@@ -163,7 +163,8 @@ export class EditorToolHosts implements EditorBridge {
   /** Gives the project's hidden window, unless an editor has come meanwhile. */
   async #openHidden(projectId: string): Promise<Hidden | undefined> {
     const { open, gone, settleMs } = this.#options;
-    const settlesIn = () => (this.#pages.leftAt(projectId) ?? 0) + settleMs - Date.now();
+    const settlesIn = () =>
+      (this.#pages.leftAt(projectId) ?? -Infinity) + settleMs - performance.now();
     const current = () => this.#current(projectId);
     const isOver = () => this.#pages.isClosed || this.#dropped.has(projectId);
     while (!isOver() && !current() && !this.#hidden.has(projectId) && settlesIn() > 0) {

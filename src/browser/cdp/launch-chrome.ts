@@ -158,7 +158,11 @@ export async function waitForDevToolsActivePortUrl(
   timeoutMs: number,
   signal?: AbortSignal,
 ): Promise<string> {
-  for (const end = Date.now() + timeoutMs; Date.now() < end; await wait(LOOK_EVERY_MS)) {
+  for (
+    const end = performance.now() + timeoutMs;
+    performance.now() < end;
+    await wait(LOOK_EVERY_MS)
+  ) {
     if (signal?.aborted) throw new Error("cancelled: Chrome startup aborted");
     const text = await readFile(join(userDataDir, PORT_FILE), "utf8").catch(() => "");
     const found = parseDevToolsActivePortFile(text);

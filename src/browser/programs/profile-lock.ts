@@ -38,7 +38,7 @@ export async function waitForProfileUnlock(
   userDataDir: string,
   { timeoutMs = UNLOCK_TIMEOUT_MS, pollMs = LOOK_EVERY_MS } = {},
 ): Promise<boolean> {
-  for (const end = Date.now() + timeoutMs; Date.now() < end; await wait(pollMs)) {
+  for (const end = performance.now() + timeoutMs; performance.now() < end; await wait(pollMs)) {
     const [isLocked, hasLockFile] = await Promise.all(
       ["SingletonLock", "lockfile"].map((name) => isThere(join(userDataDir, name))),
     );

@@ -86,7 +86,7 @@ export class DeclarativeAdapterRunner {
 
   constructor(needs: Needs) {
     this.#needs = needs;
-    this.#limits = new RateLimits(needs.now ?? Date.now);
+    this.#limits = new RateLimits(needs.now ?? (() => performance.now()));
   }
 
   async run(

@@ -45,9 +45,9 @@ export async function resolveActionableNode(
     SHORTEST_WAIT_MS,
     options.timeoutMs ?? DEFAULT_ACTIONABILITY_TIMEOUT_MS,
   );
-  const end = Date.now() + timeoutMs;
+  const end = performance.now() + timeoutMs;
   let lack = "element not found";
-  for (; Date.now() <= end; await wait(POLL_INTERVAL_MS)) {
+  for (; performance.now() <= end; await wait(POLL_INTERVAL_MS)) {
     if (signal?.aborted) throw new Error("cancelled: browser action aborted");
     const found = await locateObjectInTarget(cdp, aria, target, signal);
     if (!found) {
@@ -55,7 +55,7 @@ export async function resolveActionableNode(
       continue;
     }
     const release = () => releaseObject(cdp, found);
-    const leftMs = Math.min(5000, Math.max(1000, end - Date.now()));
+    const leftMs = Math.min(5000, Math.max(1000, end - performance.now()));
     const outcome = await probe(cdp, found, asked, { timeoutMs: leftMs, signal });
     const { status, reason, center, rect } = outcome;
     if (status === "ready" && center && rect) {

@@ -107,7 +107,7 @@ export class TakeoverMonitor {
   }
 
   get #now() {
-    return this.#needs.now?.() ?? Date.now();
+    return this.#needs.now?.() ?? performance.now();
   }
 
   get #headedLease(): HeadedLease | null {

@@ -14,7 +14,7 @@ export async function waitUntilGone(
   ref: string,
   { sessionId, limitMs, signal }: { sessionId: string; limitMs: number; signal: AbortSignal },
 ) {
-  const deadline = Date.now() + limitMs;
+  const deadline = performance.now() + limitMs;
   const cancelled = () => new CodedError("ABORTED", "desktop wait was cancelled.");
   const probe = ["is", "--property", "visible", "--timeout-ms", "500", ref];
   for (;;) {
@@ -26,7 +26,7 @@ export async function waitUntilGone(
       if (error instanceof CodedError && GONE_CODE.test(error.code)) return;
       if (signal.aborted) throw error;
     }
-    if (Date.now() >= deadline) {
+    if (performance.now() >= deadline) {
       throw new CodedError("TIMEOUT", `element ${ref} remained visible after ${limitMs} ms.`);
     }
     await sleep(PAUSE_MS, undefined, { signal }).catch(() => {

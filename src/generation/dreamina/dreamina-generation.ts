@@ -231,7 +231,7 @@ function makerFor(
           `${maker} could not price this ${what}, so it was not made. Tell the creator they can run it on their ${maker} canvas: ${webUrl}. Nothing was charged.`,
         );
       }
-      failures.set(connectedFailureKey(ctx, what), { at: Date.now(), reason: "failed" });
+      failures.set(connectedFailureKey(ctx, what), { at: performance.now(), reason: "failed" });
       return new ConnectedTold(
         "dreamina_failed",
         `${message} ${askAgainForTavren(tool, { hasBegun })}`,

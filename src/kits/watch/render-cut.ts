@@ -58,11 +58,11 @@ export async function renderCut(
     );
   }
   if (begun.status !== "running") throw failed(begun.error || "the editor did not start it");
-  const until = Date.now() + EXPORT_TIMEOUT_MS;
+  const until = performance.now() + EXPORT_TIMEOUT_MS;
   let isRendering = true;
   try {
     while (isRendering) {
-      if (Date.now() > until) throw new Error("The render did not finish in time.");
+      if (performance.now() > until) throw new Error("The render did not finish in time.");
       const hasArrived = await withinPatience(sink.arrived, { waitMs: askEveryMs, signal });
       isRendering = !hasArrived;
       if (hasArrived) return;

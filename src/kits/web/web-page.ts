@@ -190,9 +190,9 @@ const notOpened = (fault: string) =>
 type Evaluate = (code: string, limitMs?: number) => Promise<unknown>;
 
 async function settle(evaluate: Evaluate) {
-  const until = Date.now() + READY_MS;
+  const until = performance.now() + READY_MS;
   const isReady = () => evaluate('document.readyState === "complete"').catch(() => true);
-  while (!(await isReady()) && Date.now() < until) await wait(READY_EVERY_MS);
+  while (!(await isReady()) && performance.now() < until) await wait(READY_EVERY_MS);
   await wait(SETTLE_MS);
   await evaluate(SCROLL_THROUGH, SCROLL_THROUGH_MS).catch((error) => {
     log.warn(`page settle: ${faultMessage(error)}`);

@@ -53,7 +53,7 @@ export async function serveLane(
   const running = new Map<number, AbortController>();
   const pages = new Set<SocketPort>();
   let inHand = 0;
-  let lastAsked = Date.now();
+  let lastAsked = performance.now();
   let isLeaving = false;
 
   function leaveIfFree() {
@@ -96,7 +96,7 @@ export async function serveLane(
   ) {
     const { kind, id } = request;
     inHand++;
-    lastAsked = Date.now();
+    lastAsked = performance.now();
     let isRunning = true;
     const isTime = pace(PROGRESS_EVERY_MS);
     const told = await run(kind, request, {
@@ -113,7 +113,7 @@ export async function serveLane(
       await answer({ id, error: textOf(error) }); // it is too large, or nothing that can travel
     }
     inHand--;
-    lastAsked = Date.now();
+    lastAsked = performance.now();
     leaveIfFree();
   }
 
@@ -155,14 +155,14 @@ export async function serveLane(
   });
 
   port.onPort((page) => {
-    lastAsked = Date.now();
+    lastAsked = performance.now();
     pages.add(page);
     page.onclose = () => pages.delete(page);
     page.onmessage = ({ data }) => void servePage(page, data);
   });
 
   const clock = setInterval(() => {
-    if (inHand > 0 || Date.now() - lastAsked <= idleMs) return;
+    if (inHand > 0 || performance.now() - lastAsked <= idleMs) return;
     clearInterval(clock);
     void leave();
   }, lookEveryMs);

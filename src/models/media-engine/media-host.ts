@@ -16,7 +16,7 @@ const engine: MediaModule = createRequire(import.meta.url)(join(folder, "tavren-
 /** Videos as "v1", sounds as "s1". */
 const openSources = new Set<string>();
 let inHand = 0;
-let lastAsked = Date.now();
+let lastAsked = performance.now();
 
 const answers: { [Op in MediaOp]: (request: MediaRequest<Op>) => unknown } = {
   connect: ({ name }) => engine.connect(name),
@@ -46,7 +46,7 @@ const answers: { [Op in MediaOp]: (request: MediaRequest<Op>) => unknown } = {
 
 parentPort?.onMessage(async (message) => {
   const { id, ...request } = message as MediaHostProtocol["toHost"];
-  lastAsked = Date.now();
+  lastAsked = performance.now();
   inHand++;
   const answer = (told: { result: unknown } | { error: string }) =>
     parentPort?.postMessage({ id, ...told });
@@ -63,5 +63,5 @@ parentPort?.onMessage(async (message) => {
 
 setInterval(() => {
   const isUsed = inHand > 0 || openSources.size > 0 || engine.held() > 0;
-  if (!isUsed && Date.now() - lastAsked > IDLE_MS) process.exit(0);
+  if (!isUsed && performance.now() - lastAsked > IDLE_MS) process.exit(0);
 }, LOOK_EVERY_MS);

@@ -106,12 +106,12 @@ export class DrawnPage {
   }
 
   async #untilReady() {
-    const until = Date.now() + READY_MS;
+    const until = performance.now() + READY_MS;
     while (!(await this.#ask("__tavrenCodeStage.isReady()"))) {
       const thrown = (await this.#ask("__tavrenCodeStage.errors()").catch(() => [])) as string[];
       const texts = [...thrown, ...this.consoleErrors].slice(0, TOLD_ERRORS);
       if (texts.length) throw new Error(this.#complaints.errors(texts));
-      if (Date.now() > until) throw new Error(this.#complaints.neverReady);
+      if (performance.now() > until) throw new Error(this.#complaints.neverReady);
       await this.#ask(PAUSE); // the page's own frames go on only while it is asked something
     }
   }
