@@ -29,6 +29,7 @@ const player = section.querySelector("div") as HTMLElement;
 const live = section.querySelector("iframe") as HTMLIFrameElement;
 
 let projectId = "";
+let nextSeek = 0;
 let stopWatching = () => {};
 let tellPlaying = (_how: string) => {};
 
@@ -113,6 +114,8 @@ async function play(entry: string, tell: (how: string) => void) {
   });
   live.src = found.url;
   player.hidden = false;
+  cancelAnimationFrame(nextSeek);
+  nextSeek = requestAnimationFrame(seek);
   return "The page is playing.";
 }
 
@@ -127,11 +130,10 @@ window.addEventListener("message", ({ source, data }) => {
   player.style.height = `${data.height * scale}px`;
 });
 
+/** A page that draws frames all the time keeps the computer busy, also when nobody does anything. */
 function seek(nowMs: number) {
-  if (!player.hidden) {
-    const t = (nowMs / 1000) % SECONDS;
-    live.contentWindow?.postMessage({ type: "tavren-code-stage:seek", t, playing: true }, "*");
-  }
-  requestAnimationFrame(seek);
+  if (player.hidden) return;
+  const t = (nowMs / 1000) % SECONDS;
+  live.contentWindow?.postMessage({ type: "tavren-code-stage:seek", t, playing: true }, "*");
+  nextSeek = requestAnimationFrame(seek);
 }
-requestAnimationFrame(seek);
