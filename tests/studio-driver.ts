@@ -15,13 +15,15 @@ async function held() {
   const page = getMainWindow()?.page.debugger;
   await page?.attach();
   await page?.send("HeapProfiler.collectGarbage");
-  const counted = (await page?.send("Memory.getDOMCounters")) ?? {};
+  const counted = await page?.send("Memory.getDOMCounters");
+  const heap = (await page?.send("Runtime.getHeapUsage")) as { usedSize: number } | undefined;
   await page?.detach();
   setFlagsFromString("--expose-gc");
   runInNewContext("gc")({ type: "major", execution: "sync", flavor: "last-resort" });
   const resources: Record<string, number> = {};
   for (const kind of process.getActiveResourcesInfo()) resources[kind] = (resources[kind] ?? 0) + 1;
-  return { memory: process.memoryUsage(), resources, page: counted as Record<string, number> };
+  const inPage = { ...counted, "heap, MB": (heap?.usedSize ?? 0) / 1024 ** 2 };
+  return { memory: process.memoryUsage(), resources, page: inPage as Record<string, number> };
 }
 
 process.on("message", async (request: Request) => {

@@ -4,6 +4,7 @@ import { mkdir } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { PERSON_FILE } from "../../src/models/runtime/model-files.ts";
 import { installAgent } from "../../tests/agent/installed.ts";
+import { DreaminaStandIn } from "../../tests/dreamina/stand-in.ts";
 import { writeFrameSearchGraphs } from "../../tests/frame-search-graphs.ts";
 import { hands, makeProject, toolHands } from "../../tests/hands.ts";
 import { mediaFolder } from "../../tests/made-media.ts";
@@ -70,6 +71,19 @@ function worksIn(studio: Studio, media: Media, film: string, title: string) {
       await agent.shows(".agent:last-child", "Working");
       await agent.click("[value=stop]");
       await studio.until(isFree);
+    },
+    async "an agent's program crashes"() {
+      await write("say Crashing", "exit 1");
+      await agent.shows(".agent:last-child", "Crashing");
+      await studio.until(isFree);
+      await write("say Back");
+      await agent.shows(".agent:last-child", "Back");
+      await studio.until(isFree);
+    },
+    async "a picture is made on the creator's own account"() {
+      const asked = call("generate_image", { prompt: title });
+      await agent.press("Allow");
+      await made("wait_jobs", { ids: [(await asked).jobId] });
     },
     async "an agent works while its project is closed"() {
       const left = media.path("left");
@@ -199,8 +213,22 @@ async function day() {
   openUploadSite();
   uploadSite.signsInByPhone = true;
   const accounts = { TAVREN_ADAPTERS_URL: manifestUrl, TAVREN_UI_PACK_KEY: siteKey };
-  const env = { ...site.env, ...accounts, ...installAgent({}), TMPDIR: temp };
+  const service = new DreaminaStandIn(home);
+  service.signIn({ id: "7", credits: 1_000_000 });
+  const releases = join(home, "releases.json");
+  const cn = new DreaminaStandIn(home, "cn").offer(site.site);
+  writeFileSync(releases, JSON.stringify({ global: service.offer(site.site), cn }));
+  const env = {
+    ...site.env,
+    ...accounts,
+    ...installAgent({}),
+    TAVREN_DREAMINA_RELEASES: releases,
+    TMPDIR: temp,
+  };
   await using studio = new Studio(home, env);
+  await studio.until("document.querySelector('.account [value=connect]')");
+  await hands(studio, ".account").click("[value=connect]");
+  await hands(studio, ".account").shows("output", "Connected");
 
   console.log(`${ROUNDS} rounds by the seed ${SEED}`);
   const rounds: Held[] = [];

@@ -10,6 +10,8 @@ const MIB = 1024 ** 2;
 /** Browsers of closed pages, and windows that agents worked in, stay a little. */
 const RESTS_MS = 8000;
 const WARM_UP_ROUNDS = 2;
+/** Where it becomes a little more or less by itself. */
+const SLACK: Record<string, number> = { MB: 1, "%": 2 };
 const LISTENING = "0A";
 
 /** What a studio holds once it has come to rest. */
@@ -19,6 +21,8 @@ export async function heldBy(
 ): Promise<Held> {
   await wait(RESTS_MS);
   const held: Held = {};
+  const busy = new Map([...programsUnder(home)].map((pid) => [pid, secondsOf(pid)]));
+  await wait(RESTS_MS);
   const add = (name: string, count: number) => {
     held[name] = (held[name] ?? 0) + count;
   };
@@ -33,6 +37,8 @@ export async function heldBy(
     const name = pid === studio.process.pid ? "main process" : nameOf(about(pid, "cmdline"));
     const files = tried(() => readdirSync(`/proc/${pid}/fd`), []);
     add(`${name}: processes`, 1);
+    const busySeconds = secondsOf(pid) - (busy.get(pid) ?? 0);
+    add(`${name}: busy at rest, %`, (100 * busySeconds) / (RESTS_MS / 1000));
     add(`${name}: MB`, numberIn(about(pid, "smaps_rollup"), "Pss") / 1024);
     add(`${name}: threads`, numberIn(about(pid, "status"), "Threads"));
     add(`${name}: open files`, files.length);
@@ -68,13 +74,14 @@ export function grown(rounds: Held[]): string[] {
   const half = Math.floor(warm.length / 2);
   const names = [...new Set(rounds.flatMap(Object.keys))].sort();
   const rows = names.flatMap((name) => {
+    const [unit = ""] = /(MB|%)$/.exec(name) ?? [];
     const counts = rounds.map((held) => held[name] ?? 0);
     const later = counts.slice(WARM_UP_ROUNDS);
     const most = Math.max(...later.slice(0, half));
     const least = Math.min(...later.slice(half));
-    const isMore = least > most * 1.02 && least - most > (name.endsWith("MB") ? 1 : 0);
+    const isMore = least > most * 1.02 && least - most > (SLACK[unit] ?? 0);
     if (half === 0 || !isMore) return [];
-    const digits = name.endsWith("MB") ? 1 : 0;
+    const digits = unit in SLACK ? 1 : 0;
     return [`${name.padEnd(44)}${counts.map((one) => one.toFixed(digits).padStart(8)).join("")}`];
   });
   return [`grew after ${WARM_UP_ROUNDS} rounds: ${rows.length} of ${names.length}`, ...rows];
@@ -92,6 +99,13 @@ const about = (pid: number | "self", what: string) =>
   tried(() => readFileSync(`/proc/${pid}/${what}`, "utf8"), "");
 const numberIn = (text: string, name: string) =>
   Number(new RegExp(`^${name}:\\s+(\\d+)`, "m").exec(text)?.[1] ?? 0);
+
+/** How long a process has kept a processor busy. */
+function secondsOf(pid: number): number {
+  const [, numbers = ""] = about(pid, "stat").split(") ");
+  const [user, system] = numbers.split(" ").slice(11, 13);
+  return (Number(user) + Number(system)) / 100 || 0;
+}
 
 /** All programs that were started with a home, and those below them: pages forget their environment. */
 function programsUnder(home: string): Set<number> {
