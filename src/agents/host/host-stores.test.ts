@@ -143,6 +143,11 @@ test("a project that rested keeps its conversation, however often others went on
   assert.equal(store.sessionsFor("rested").length, 1);
   const busy = store.sessionsFor("busy");
   assert.deepEqual([busy.length, busy[0]?.sessionId], [199, "s209"]);
+
+  // The clock was an hour ahead until now.
+  const about = { sessionId: "later", projectId: "busy", providerSessionId: "busy" };
+  store.recordSession({ ...about, agentId: "codex", mode: "edit", createdAt: 1 });
+  assert.equal(store.sessionsFor("busy")[0]?.sessionId, "later");
 });
 
 test("a history keeps the newest events and joins the pieces of a message", () => {
