@@ -80,9 +80,8 @@ export async function pointShapeOf(
   shownWidth: number,
   signal: AbortSignal,
 ): Promise<string | null> {
-  const entries = "stream=width,sample_aspect_ratio";
   type Stream = { width?: number; sample_aspect_ratio?: string };
-  const found = await probeStream<Stream>(ffprobe, path, "v:0", entries, signal);
+  const found = await probeStream<Stream>(ffprobe, path, "v:0", signal);
   const sides = (found?.stream.sample_aspect_ratio ?? "").split(":").map(Number);
   const [wide, high] = found?.stream.width === shownWidth ? sides : sides.reverse();
   return wide && high && wide !== high ? `${wide}/${high}` : null;

@@ -157,7 +157,7 @@ export async function improveVideo(
 }
 
 async function hasSound(ffprobe: string, path: string): Promise<boolean> {
-  return (await probeStream(ffprobe, path, "a:0", "stream=codec_type")) !== null;
+  return (await probeStream(ffprobe, path, "a:0")) !== null;
 }
 
 /** The sizes that frames are read at and pictures are drawn at, and that of the new film. */

@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { utimes, writeFile } from "node:fs/promises";
+import { rename, utimes, writeFile } from "node:fs/promises";
 import { after, before, test } from "node:test";
 import { countingFilm, mediaFolder } from "../../../../tests/made-media.ts";
 import { processesFor, programsFor, until } from "../../../../tests/processes.ts";
@@ -179,6 +179,15 @@ test("a phone's upright video is as high as it is shown", async () => {
   assert.deepEqual(facts, { duration: 1, width: 32, height: 64 });
   assert.equal(await probeVideo("ffprobe", await media.make("sound.wav", "-i", film)), null);
   assert.equal(await probeVideo("ffprobe", media.path("missing.mp4")), null);
+});
+
+test("a film is looked into once, until another one takes its place", async () => {
+  const file = await media.make("asked.mp4", "-f", "lavfi", "-i", "color=s=64x32:d=1");
+  const facts = { duration: 1, width: 64, height: 32 };
+  assert.deepEqual(await probeVideo("ffprobe", file), facts);
+  assert.deepEqual(await probeVideo("no-ffprobe", file), facts);
+  await rename(await media.make("next.mp4", "-f", "lavfi", "-i", "color=s=32x64:d=1"), file);
+  assert.deepEqual(await probeVideo("ffprobe", file), { duration: 1, width: 32, height: 64 });
 });
 
 test("a film whose picture begins late lasts until its last frame", async () => {

@@ -8,7 +8,6 @@ type Stream = {
   color_transfer?: string;
 };
 
-const ENTRIES = "stream=codec_name,height,color_space,color_primaries,color_transfer";
 const HD_ROWS = 720;
 const SAYS_NOTHING = [undefined, "unknown", "reserved"];
 /** Films with these, such as phones make, are shown with stronger or brighter colours than others. */
@@ -19,7 +18,7 @@ const VIVID = ["bt2020", "smpte431", "smpte432", "arib-std-b67", "smpte2084"];
  * ffmpeg would take them otherwise than the editor's page, and what to say of its own.
  */
 export async function sharedColours(ffprobe: string, path: string, signal?: AbortSignal) {
-  const found = await probeStream<Stream>(ffprobe, path, "v:0", ENTRIES, signal);
+  const found = await probeStream<Stream>(ffprobe, path, "v:0", signal);
   const { color_primaries: primaries = "", color_transfer: transfer = "" } = found?.stream ?? {};
   return {
     matrix: spaceOf(found?.stream) === "bt709" ? ("bt709" as const) : undefined,
@@ -30,7 +29,7 @@ export async function sharedColours(ffprobe: string, path: string, signal?: Abor
 
 /** The colour space in which pages show a film that doesn't say its own, where its size isn't all. */
 export async function impliedSpace(ffprobe: string, path: string, signal?: AbortSignal) {
-  return spaceOf((await probeStream<Stream>(ffprobe, path, "v:0", ENTRIES, signal))?.stream);
+  return spaceOf((await probeStream<Stream>(ffprobe, path, "v:0", signal))?.stream);
 }
 
 /** In pages, H.264 and some others are HD from 720 rows on. */

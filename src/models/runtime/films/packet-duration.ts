@@ -1,12 +1,8 @@
-import { stat } from "node:fs/promises";
-import { SharedRuns } from "../../shared-runs.ts";
 import { readOutput } from "../program-output.ts";
 import { zeroOf } from "./film-entry.ts";
+import { KnownOfFiles } from "./known-of-files.ts";
 
-const MAX_KEPT = 64;
-
-const kept = new Map<string, number>();
-const scans = new SharedRuns();
+const known = new KnownOfFiles<number>();
 
 /** Fills in how long a file lasts where its header doesn't say it; 0 when that can't be found. */
 export async function withDuration<Facts extends { duration: number }>(
@@ -30,19 +26,7 @@ export async function packetDuration(
   path: string,
   signal?: AbortSignal,
 ): Promise<number> {
-  const found = await stat(path).catch(() => null);
-  if (!found) return 0;
-  const key = [path, found.size, found.mtimeMs].join("\n");
-  const known = kept.get(key);
-  if (known !== undefined) return known;
-  // Who leaves doesn't take the scan from the others that wait for it.
-  const seconds = await scans.run(key, (stop) => scanPackets(ffprobe, path, stop), signal);
-  kept.set(key, seconds);
-  for (const oldest of kept.keys()) {
-    if (kept.size <= MAX_KEPT) break;
-    kept.delete(oldest);
-  }
-  return seconds;
+  return known.find(path, "duration", (stop) => scanPackets(ffprobe, path, stop), signal);
 }
 
 async function scanPackets(ffprobe: string, path: string, signal: AbortSignal): Promise<number> {

@@ -1,7 +1,9 @@
 import { readOutput } from "../program-output.ts";
+import { KnownOfFiles } from "./known-of-files.ts";
 
 type Format = { duration?: string; start_time?: string; format_name?: string };
-type Told = { streams: { sample_rate?: string }[]; format: Format };
+type Stream = { codec_type?: string; sample_rate?: string };
+type Told = { streams: Stream[]; format: Format };
 
 const ALL = "1000000000000";
 /**
@@ -19,34 +21,43 @@ export async function untilHeard<Told>(
   return soundIn(told)?.sample_rate === "0" ? ask(UNTIL_HEARD) : told;
 }
 
+const TYPES = { "v:0": "video", "a:0": "audio" };
+
+/** One job wants to know many things of a film, and to start ffprobe takes longer than its look. */
+const known = new KnownOfFiles<Told>();
+
 /** What ffprobe says of a file's first stream of a kind, and of the file; null without such a stream. */
-export async function probeStream<Stream>(
+export async function probeStream<Found>(
   ffprobe: string,
   path: string,
-  stream: "v:0" | "a:0",
-  entries: string,
+  stream: keyof typeof TYPES,
   signal?: AbortSignal,
-): Promise<{ stream: Stream; format: Format } | null> {
-  const told = await untilHeard(
-    (how) =>
-      ask(ffprobe, [...how, "-select_streams", stream, "-show_entries", entries, path], signal),
-    ({ streams }) => streams[0],
-  );
-  const [first] = told.streams;
-  return first ? { stream: first as Stream, format: told.format } : null;
+): Promise<{ stream: Found; format: Format } | null> {
+  const first = ({ streams }: Told) => streams.find((one) => one.codec_type === TYPES[stream]);
+  const told = await untilHeard((how) => probeAll(ffprobe, path, signal, how), first);
+  const found = first(told);
+  return found ? { stream: found as Found, format: told.format } : null;
 }
 
-async function ask(ffprobe: string, args: string[], signal?: AbortSignal): Promise<Told> {
-  const pieces: Buffer[] = [];
-  const fault = await readOutput(
-    ffprobe,
-    ["-v", "error", "-of", "json", ...args],
-    (piece) => pieces.push(piece),
-    signal,
-  ).catch((error) => {
+/** What ffprobe says of all of a file's streams; none where it can't read it. */
+export async function probeAll(
+  ffprobe: string,
+  path: string,
+  signal?: AbortSignal,
+  how: string[] = [],
+): Promise<Told> {
+  const args = ["-v", "error", "-of", "json", ...how, "-show_streams", "-show_format", path];
+  try {
+    return await known.find(path, args.join(" "), (stop) => ask(ffprobe, args, stop), signal);
+  } catch {
     signal?.throwIfAborted();
-    return String(error); // it isn't installed
-  });
-  const nothing = { streams: [], format: {} };
-  return fault === null ? { ...nothing, ...JSON.parse(Buffer.concat(pieces).toString()) } : nothing;
+    return { streams: [], format: {} };
+  }
+}
+
+async function ask(ffprobe: string, args: string[], signal: AbortSignal): Promise<Told> {
+  const pieces: Buffer[] = [];
+  const fault = await readOutput(ffprobe, args, (piece) => pieces.push(piece), signal);
+  if (fault !== null) throw new Error(fault);
+  return { streams: [], format: {}, ...JSON.parse(Buffer.concat(pieces).toString()) };
 }

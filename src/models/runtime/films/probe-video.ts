@@ -11,10 +11,6 @@ export type VideoFacts = {
   height: number;
 };
 
-const ENTRIES =
-  "stream=width,height,duration,start_time:stream_side_data=rotation:stream_tags=rotate:" +
-  "format=duration,start_time";
-
 type Stream = {
   width?: number;
   height?: number;
@@ -40,7 +36,7 @@ export async function probeVideo(
 }
 
 async function probedFacts(ffprobe: string, path: string, signal?: AbortSignal) {
-  const found = await probeStream<Stream>(ffprobe, path, "v:0", ENTRIES, signal);
+  const found = await probeStream<Stream>(ffprobe, path, "v:0", signal);
   if (!found) return null;
   const { stream, format } = found;
   const turned = stream.side_data_list?.find(({ rotation }) => rotation !== undefined)?.rotation;

@@ -1,6 +1,6 @@
 import { impliedSpace } from "../films/implied-matrix.ts";
+import { probeAll } from "../films/probe-stream.ts";
 import { probeVideo } from "../films/probe-video.ts";
-import { capture } from "../films/still-picture.ts";
 import { quotient } from "../films/video-rate.ts";
 import { thousandths } from "../rounded.ts";
 import { MAX_FPS } from "./limits.ts";
@@ -9,9 +9,6 @@ const USUAL_FPS = 30;
 /** Smaller pictures without a colour space have that of television before HD. */
 const HD_SIDE = 720;
 const HDR_TRANSFERS = ["arib-std-b67", "smpte2084"];
-
-const ENTRIES =
-  "stream=codec_type,avg_frame_rate,r_frame_rate,color_space,color_primaries,color_transfer,color_range";
 
 type Stream = {
   codec_type?: string;
@@ -47,16 +44,13 @@ export async function probeQuality(
   path: string,
   signal?: AbortSignal,
 ): Promise<SourceVideo | null> {
-  const args = ["-v", "error", "-show_entries", ENTRIES, "-of", "json", path];
-  const printed = capture(ffprobe, args);
-  printed.catch(() => {}); // a file that is no film needs no reason
-  const [video, implied] = await Promise.all([
+  const [video, implied, told] = await Promise.all([
     probeVideo(ffprobe, path, signal),
     impliedSpace(ffprobe, path, signal),
+    probeAll(ffprobe, path, signal),
   ]);
   if (!video || !(video.duration > 0)) return null;
-  const streams: Stream[] = JSON.parse(await printed).streams ?? [];
-  signal?.throwIfAborted();
+  const streams: Stream[] = told.streams;
   const picture = streams.find((stream) => stream.codec_type === "video");
   if (!picture) return null;
   const rates = [picture.avg_frame_rate, picture.r_frame_rate].map((rate) => quotient(rate ?? ""));

@@ -21,8 +21,6 @@ export type SoundFacts = {
 export type TakeSound = (block: Float32Array[]) => unknown;
 
 const PIECE_SEC = 4;
-const ENTRIES =
-  "stream=sample_rate,channels,duration,start_time:format=duration,start_time,format_name";
 /** Their length is only guessed from their size, unless a header says where the sound begins. */
 const GUESSED = /^(aac|ac3|eac3|dts|mp3)$/;
 
@@ -110,7 +108,7 @@ async function probedFacts(
   path: string,
   signal?: AbortSignal,
 ): Promise<SoundFacts | null> {
-  const found = await probeStream<Stream>(ffprobe, path, "a:0", ENTRIES, signal);
+  const found = await probeStream<Stream>(ffprobe, path, "a:0", signal);
   if (!found) return null;
   const { stream, format } = found;
   const sampleRate = Number(stream.sample_rate);
