@@ -30,13 +30,16 @@ async function isTurnedIn(
   signal?: AbortSignal,
 ): Promise<boolean> {
   const mixer = new MonoMixer();
+  let heardAt: number | undefined;
   for (const at of SAMPLED_AT_SEC) {
     if (at >= lengthSec) break;
     const length = Math.min(SAMPLED_SEC, lengthSec - at);
     const args = await soundRangeArgs(path, fromSec + at, length, 2, SAMPLED_RATE);
     for await (const sound of decodedFrames(ffmpeg, args, 2, signal)) {
       mixer.mix(channelsOf(sound, 2));
+      heardAt = at;
     }
+    if (heardAt !== undefined && heardAt < at) break; // the sound has ended: who asks may not know when
   }
   return mixer.isTurned;
 }
