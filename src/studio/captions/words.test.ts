@@ -95,3 +95,13 @@ test("what a recogniser heard in pieces is one word again", () => {
   const groups = lexicalWordGroups(heard).map((group) => joinWords(group.map(({ text }) => text)));
   assert.deepEqual(groups, ["看看", "e-mail", "吧"]);
 });
+
+test("a bracket that was heard as a word of its own stands with what it holds", () => {
+  const heard = ["彼は", "「", "本", "」", "と", "（", "紙", "）"].map((text, start) => ({
+    text,
+    start,
+    end: start + 1,
+  }));
+  const groups = lexicalWordGroups(heard).map((group) => joinWords(group.map(({ text }) => text)));
+  assert.deepEqual(groups, ["彼は", "「本」", "と", "（紙）"]);
+});

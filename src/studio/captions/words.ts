@@ -197,7 +197,14 @@ export function lexicalWordGroups(words: readonly CaptionWord[]): CaptionWord[][
   const texts = words.map(({ text }) => text);
   const tokens = segmentTokens(joinWords(texts));
   const spans = agreedWordSpans(texts.map(alnumCount), tokens.map(alnumCount));
-  return spans ? spans.map(([from, to]) => words.slice(from, to)) : words.map((word) => [word]);
+  const groups = spans?.map(([from, to]) => words.slice(from, to)) ?? words.map((word) => [word]);
+  // A bracket that opens stands with what it holds, also where it was heard as a word of its own.
+  groups.forEach((group, i) => {
+    const next = groups[i + 1];
+    const opens = group.findLastIndex(({ text }) => !ONLY_OPENERS.test(text)) + 1;
+    if (next && opens > 0) next.unshift(...group.splice(opens));
+  });
+  return groups;
 }
 
 export const alnumCount = (text: string) => text.match(/[\p{L}\p{N}]/gu)?.length ?? 0;
