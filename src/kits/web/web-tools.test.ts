@@ -20,7 +20,7 @@ after(async () => {
 });
 
 /** A site of nine screens whose colour tells how far down a picture was taken. */
-const SHOP = `<!doctype html><title>Acme</title>
+const SHOP = `<!doctype html><meta charset="utf-8"><title>Acme</title>
 <style>
   html, body { margin: 0; overflow: hidden }
   main { height: 7290px; background: linear-gradient(#000000, #ff0000) }
@@ -38,6 +38,7 @@ const SHOP = `<!doctype html><title>Acme</title>
   pri&shy;ces</h2><img loading="lazy" src="/thing.svg" width="400" height="300"></main>
 <div class="offer"><dialog open>Join us</dialog></div>
 <div class="bar"><iframe title="Your consent"></iframe></div>
+<div class="bar">当サイトではクッキーを使用しています</div>
 <aside></aside>
 <script>
   document.querySelector("aside").attachShadow({ mode: "open" }).innerHTML =
