@@ -87,6 +87,8 @@ test("a project lives in a folder named after it until it is removed", async () 
   assert.deepEqual(await readdir(join(at.root, "Sea")), ["media"]);
 
   await next.remove("a");
+  const late = next.write("a", "project", film("Sea")); // an agent's editor was still at work on it
+  await assert.rejects(late, { message: "this project was removed" });
   assert.deepEqual(at.trashed, ["Sea"]);
   assert.deepEqual(await next.known(), ["b"]);
   assert.deepEqual(await readdir(at.state()), ["b"]);

@@ -113,6 +113,8 @@ export class ProjectFolders extends EventEmitter<Events> {
   #looks = new Map<string, MediaLooks>();
   /** The signatures of the media that each project wants and that aren't on this computer yet. */
   #awaited = new Map<string, Set<string>>();
+  /** Whoever was at work on one of these may still save it, which must not bring it back. */
+  #removed = new Set<string>();
   /** The assets that each project's editor still lists although their files have gone. */
   #unheard = new Map<string, string[]>();
 
@@ -186,6 +188,7 @@ export class ProjectFolders extends EventEmitter<Events> {
     await this.#serial(id, async () => {
       const project = await this.#index.locate(id);
       if (part === "project") {
+        if (!project && this.#removed.has(id)) throw new Error("this project was removed");
         const written = project ?? (await this.#index.create(id, value.title));
         await this.#writeTimeline(written, value, text);
       } else if (project && part === "transcripts") {
@@ -205,10 +208,12 @@ export class ProjectFolders extends EventEmitter<Events> {
     await this.#leaveMedia(id);
     const job = async () => {
       const project = await this.#index.locate(id);
-      if (!project) return;
-      await this.#looks.get(id)?.stop();
-      this.#looks.delete(id);
-      await this.#index.remove(project);
+      if (project) {
+        await this.#looks.get(id)?.stop();
+        this.#looks.delete(id);
+        await this.#index.remove(project);
+      }
+      this.#removed.add(id);
       this.#awaited.delete(id);
       this.#unheard.delete(id);
     };
