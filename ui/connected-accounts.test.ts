@@ -18,8 +18,10 @@ test("an account that a creator connects is still signed in after the next start
     await studio.until('document.querySelector(".accounts")');
     assert.match(String(await studio.run(known)), /^unsupported_platform: /);
     await type("platform", "made_films");
-    await click("[value=connect]");
+    const again = 'tavrenDesktop.connectors.connect("made_films").then(() => {})';
+    await Promise.all([click("[value=connect]"), studio.run(again)]); // out of impatience
     await shows("li", "made_films · Mara @mara (connected)");
+    assert.equal(await studio.run("document.querySelectorAll('.accounts li').length"), 1);
     studio.process.kill("SIGTERM");
     await studio.ended;
   }

@@ -8,9 +8,13 @@ export function registerConnectorIpc(control: () => Promise<BrowserControlServic
   handle(IPC.connectorsList, async (_call, asked) =>
     (await accounts()).listAccounts(asked?.platform),
   );
-  handle(IPC.connectorsConnect, async (_call, { platform, ...how }) =>
-    (await accounts()).connectAccount(platform, how),
-  );
+  handle(IPC.connectorsConnect, async (_call, { platform, ...how }) => {
+    const { profiles, workbench } = await control();
+    const begun = profiles.accounts.signingIn(platform, how);
+    if (!begun) return profiles.accounts.connectAccount(platform, how);
+    await workbench.openForAccount(begun.accountId); // its creator has lost sight of it
+    return begun.connecting;
+  });
   handle(IPC.connectorsVerify, async (_call, { accountId }) =>
     (await accounts()).verifyAccount(accountId),
   );

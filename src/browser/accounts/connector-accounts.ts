@@ -7,6 +7,8 @@ import type { ConnectorAuth } from "./connector-auth.ts";
 
 type ConnectOptions = Omit<ConnectorsConnect, "platform"> & { signal?: AbortSignal };
 
+type SignIn = { how: string; accountId: string; connecting: Promise<ConnectorAccount> };
+
 type Needs = {
   store: ConnectorAccountStore;
   auth: ConnectorAuth | undefined;
@@ -18,7 +20,7 @@ type Needs = {
 export class ConnectorAccounts {
   #needs: Needs;
   #listeners = new Listeners<[]>();
-  #signingIn = new Set<Promise<unknown>>();
+  #signingIn = new Set<SignIn>();
 
   constructor(needs: Needs) {
     this.#needs = needs;
@@ -37,26 +39,36 @@ export class ConnectorAccounts {
   }
 
   connectAccount(platform: string, options: ConnectOptions = {}): Promise<ConnectorAccount> {
-    const connecting = this.#connect(platform, options);
-    this.#signingIn.add(connecting);
-    const leave = () => this.#signingIn.delete(connecting);
+    const accountId = this.#needs.store.createAccountId();
+    const connecting = this.#connect(platform, accountId, options);
+    const signIn = { how: howOf(platform, options), accountId, connecting };
+    this.#signingIn.add(signIn);
+    const leave = () => this.#signingIn.delete(signIn);
     connecting.then(leave, leave);
     return connecting;
   }
 
-  /** Waits until sign-ins that were broken off have removed what they left. */
-  async settle(): Promise<void> {
-    await Promise.allSettled(this.#signingIn);
+  /** What the creator is at already when they ask for it again. */
+  signingIn(platform: string, options: ConnectOptions): SignIn | undefined {
+    return [...this.#signingIn].find(({ how }) => how === howOf(platform, options));
   }
 
-  async #connect(platform: string, options: ConnectOptions): Promise<ConnectorAccount> {
+  /** Waits until sign-ins that were broken off have removed what they left. */
+  async settle(): Promise<void> {
+    await Promise.allSettled(Array.from(this.#signingIn, ({ connecting }) => connecting));
+  }
+
+  async #connect(
+    platform: string,
+    accountId: string,
+    options: ConnectOptions,
+  ): Promise<ConnectorAccount> {
     const { store, auth, removeData } = this.#needs;
     if (!auth) {
       const missing = "interactive connector authentication adapter is not configured";
       throw new Error(`connector_auth_unavailable: ${missing}`);
     }
     const { transport = IN_APP, unattachedAuth, signal } = options;
-    const accountId = store.createAccountId();
     const request = { platform, accountId, transport, unattachedAuth, signal };
     try {
       const facts = await auth.connectInteractive(request);
@@ -101,3 +113,6 @@ export class ConnectorAccounts {
     }
   }
 }
+
+const howOf = (platform: string, { transport = IN_APP, unattachedAuth = false }: ConnectOptions) =>
+  [platform, transport, unattachedAuth].join(" ");
