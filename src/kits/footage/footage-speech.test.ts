@@ -54,11 +54,13 @@ const said = [
 
 test("what is said in a file is heard once, and serves every stretch", async () => {
   await using at = await speech();
-  const both = await Promise.all([
-    at.listener.read(at.source, signal),
-    at.listener.read(at.source, signal),
-  ]);
-  for (const reading of both) assert.deepEqual(reading, { language: "en", segments: said });
+  const impatient = new AbortController();
+  const first = at.listener.read(at.source, impatient.signal);
+  const both = [at.listener.read(at.source, signal), at.listener.read(at.source, signal)];
+  await until(() => at.runs() > 0);
+  impatient.abort();
+  await assert.rejects(first, { message: "cancelled: the call was stopped" });
+  for (const reading of both) assert.deepEqual(await reading, { language: "en", segments: said });
   const part = { ...at.source, from: 2, to: 4.5 };
   const cut = [{ from: 2, to: 3, text: "400 hertz." }];
   assert.deepEqual(await at.open().read(part, signal), { language: "en", segments: cut });

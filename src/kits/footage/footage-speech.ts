@@ -3,12 +3,12 @@ import { availableParallelism } from "node:os";
 import { join } from "node:path";
 import { isRecord } from "../../core/payloads/fields.ts";
 import { monoInPlace } from "../../models/runtime/sound/mono-sound.ts";
+import { SharedRuns } from "../../models/shared-runs.ts";
 import { parse, readText } from "../../platform/files/read-files.ts";
 import type { ScratchFolder } from "../../platform/files/scratch-folder.ts";
 import { writeFileWhole } from "../../platform/files/write-file.ts";
 import type { Logger } from "../../platform/log.ts";
 import { queueByKey } from "../../platform/queue.ts";
-import { withinPatience } from "../../platform/within-patience.ts";
 import { readUnchanged } from "../../storage/media/read-unchanged.ts";
 import { run } from "../../storage/media/run-program.ts";
 import {
@@ -58,6 +58,8 @@ const cancelled = () => new Error("cancelled: the call was stopped");
 export class FootageSpeech {
   #needs: Needs;
   #inTurn = queueByKey();
+  /** Who stops it doesn't stop it for others. */
+  #readings = new SharedRuns();
 
   constructor(needs: Needs) {
     this.#needs = needs;
@@ -70,14 +72,15 @@ export class FootageSpeech {
   async read(source: SpeechSource, signal: AbortSignal): Promise<SpeechReading> {
     const kept = await this.kept(source);
     if (kept) return kept;
-    const turn = this.#inTurn("", async () => {
-      if (signal.aborted) throw cancelled();
-      return (await this.kept(source)) ?? this.recognize(source, signal);
+    const { sig, from, to } = source;
+    const turn = (stop: AbortSignal) =>
+      this.#inTurn("", async () => {
+        stop.throwIfAborted();
+        return (await this.kept(source)) ?? this.recognize(source, stop);
+      });
+    return this.#readings.run([sig, from, to].join(), turn, signal).catch((error) => {
+      throw signal.aborted ? cancelled() : error;
     });
-    const reading = await withinPatience(turn, { signal });
-    if (reading) return reading;
-    turn.catch(() => {}); // it ends by the same signal
-    throw cancelled();
   }
 
   /** An earlier reading that serves. One of the whole file serves every stretch. */
