@@ -1,4 +1,4 @@
-import { realpath, stat } from "node:fs/promises";
+import { readdir, realpath, stat } from "node:fs/promises";
 import { basename, join } from "node:path";
 import type { ToolContext } from "../../agents/tool-server/tool-contract.ts";
 import { nameIn, numbered } from "../../platform/files/file-names.ts";
@@ -46,12 +46,20 @@ export async function placeFile(
   return { placed: "copied", path: await copyIntoProject(place, path) };
 }
 
+type Place = {
+  home: string | null;
+  dir: string;
+  elsewhere: string;
+  /** The same file has another name each time that it comes. */
+  isNamedAnew?: true;
+};
+
 /**
  * Copies a file into one of the folders of a project, or `elsewhere` for a project that has none or whose
  * disk is away, under the first free name. Tells where it lies.
  */
 export async function copyIntoProject(
-  { home, dir, elsewhere }: { home: string | null; dir: string; elsewhere: string },
+  { home, dir, elsewhere, isNamedAnew }: Place,
   path: string,
   name = basename(path),
 ): Promise<string> {
@@ -59,7 +67,8 @@ export async function copyIntoProject(
   const target = isHere ? await makeFolder(home, dir) : elsewhere;
   if (!isHere) await makeFolders(target);
   return inTurn(join(target, name), async () => {
-    const earlier = await copiedBefore(target, name, path);
+    const names = isNamedAnew ? await readdir(target) : await namesLike(target, name);
+    const earlier = await copiedBefore(target, names, path);
     if (earlier) return earlier;
     return makeUnderFreeName(target, name, async (free) => {
       await cloneInto(path, free);
@@ -69,15 +78,24 @@ export async function copyIntoProject(
 }
 
 /** Agents that lose patience ask again. */
-async function copiedBefore(folder: string, name: string, path: string): Promise<string | null> {
+async function copiedBefore(folder: string, names: string[], path: string): Promise<string | null> {
   const { size } = await stat(path);
+  for (const name of names) {
+    const copy = join(folder, name);
+    const found = await stat(copy).catch(nullIfGone);
+    if (!found?.isFile() || found.size !== size || name.startsWith(".")) continue;
+    if ((await contentSigForFile(copy)) === (await contentSigForFile(path))) return copy;
+  }
+  return null;
+}
+
+/** Files that have a name, or got a number because it was taken. */
+async function namesLike(folder: string, name: string): Promise<string[]> {
+  const names: string[] = [];
   for (let n = 1; ; n++) {
     const there = await nameIn(folder, numbered(name, n, true));
-    if (there === null) return null;
-    const copy = join(folder, there);
-    const found = await stat(copy).catch(nullIfGone);
-    if (!found?.isFile() || found.size !== size) continue;
-    if ((await contentSigForFile(copy)) === (await contentSigForFile(path))) return copy;
+    if (there === null) return names;
+    names.push(there);
   }
 }
 

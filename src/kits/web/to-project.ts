@@ -20,7 +20,8 @@ export async function toProject(
   const home = await needs.projectFolder(ctx.projectId).catch(() => null);
   using _ = keepName(home);
   const elsewhere = needs.folderlessMedia(ctx.projectId);
-  const path = await copyIntoProject({ home, dir: LIBRARY_DIR, elsewhere }, from);
+  const place = { home, dir: LIBRARY_DIR, elsewhere, isNamedAnew: true } as const;
+  const path = await copyIntoProject(place, from);
   const [entry] = await needs.registerMedia([path]);
   if (!entry?.contentSig) throw new Error("the file could not be registered");
   const asset = localProjectMedia(file, entry.contentSig);

@@ -310,6 +310,7 @@ test("pictures are kept as they are, or drawn", async () => {
   const page = "https://www.acme.example/";
   const save = async (args: object) => (await place.use("save_image", args)).receipt;
   const kept = await save({ url: `${page}photo.jpg`, page, name: `a${"𠝹".repeat(30)}` });
+  assert.equal((await save({ url: `${page}photo.jpg`, page })).inProject, kept.inProject);
   assert.deepEqual(await readdir(place.media.path("library")), [basename(kept.inProject)]);
   assert.partialDeepStrictEqual(kept, { width: 30, height: 40, source: page });
   assert.deepEqual(await readFile(place.media.path(kept.inProject)), await photo);
