@@ -108,10 +108,10 @@ async function studioWithAccount() {
     return source.read(id, ctx);
   };
   async function quitAndStart() {
-    const left: NotedJob[] = JSON.parse(JSON.stringify(jobs.unfinished()));
+    const left: NotedJob[] = JSON.parse(JSON.stringify(jobs.noted()));
     await jobs.cancelAll();
-    const interrupted = new Map(left.map((job) => [job.id, job]));
-    jobs = new LocalJobRunner(undefined, { interrupted });
+    const earlier = new Map(left.map((job) => [job.id, job]));
+    jobs = new LocalJobRunner(undefined, { earlier });
   }
   const known = { service, project, scratch, jobs, spending, failures, flights };
   return { ...account, ...known, ask, row, quitAndStart };

@@ -7,6 +7,8 @@ import type { LocalJobSource } from "./job-sources.ts";
 
 export const LOCAL_JOB_PREFIX = "local_";
 const KEPT = 64;
+/** Longer receipts than this are of readings, which are quickly had again. */
+const KEPT_LENGTH = 20_000;
 const ID_DIGITS = 20;
 /** Only a job that is done is at 1. */
 const ALMOST_DONE = 0.99;
@@ -38,7 +40,10 @@ export type LocalJobSpec = {
   run(report: (fraction: number) => void, stop: AbortSignal, notes: JobNotes): Promise<JobReceipt>;
   /** For work whose progress another service knows. */
   progress?(): unknown;
-  /** Whether what a finished job made still serves. */
+  /**
+   * Whether what a finished job made still serves. Such a job is also known after the next start of the
+   * application.
+   */
   reuse?(receipt: JobReceipt): boolean;
   /** What `wait_jobs` tells of a job that succeeded. */
   row?(receipt: JobReceipt): object;
@@ -47,12 +52,15 @@ export type LocalJobSpec = {
 };
 
 export type StartedJob = { id: string; done: Promise<JobReceipt> };
+/** What the next run of the application has to know of a job. */
 export type NotedJob = {
   id: string;
   kind: string;
   projectId: string;
   ifInterrupted?: string;
   notes?: unknown;
+  /** Missing for a job that hasn't come to its end. */
+  receipt?: JobReceipt;
 };
 
 type Project = Pick<ToolContext, "projectId">;
@@ -61,8 +69,8 @@ type Hooks = {
   ended?(id: string): void;
   /** A job's notes have changed. */
   noted?(): Promise<void>;
-  /** Jobs that ran when the application last ended. */
-  interrupted?: ReadonlyMap<string, Omit<NotedJob, "id">>;
+  /** What was noted when the application last ended. */
+  earlier?: ReadonlyMap<string, Omit<NotedJob, "id">>;
 };
 type Work = {
   id: string;
@@ -84,13 +92,13 @@ export class LocalJobRunner {
   #jobs = new Map<string, Job>();
   /** How many calls wait for each job. */
   #waiting = new Map<string, number>();
-  /** What the application's last end interrupted, until it is started again. */
-  #interrupted: Map<string, Omit<NotedJob, "id">>;
+  /** What earlier runs of the application have made or begun, until it is started again. */
+  #earlier: Map<string, Omit<NotedJob, "id">>;
 
   constructor(prefix = LOCAL_JOB_PREFIX, hooks: Hooks = {}) {
     this.#prefix = prefix;
     this.#hooks = hooks;
-    this.#interrupted = new Map(hooks.interrupted);
+    this.#earlier = new Map(hooks.earlier);
   }
 
   idOf({ projectId }: Project, kind: string, key: string): string {
@@ -105,9 +113,13 @@ export class LocalJobRunner {
     const known = this.#jobs.get(id);
     const isEnding = known?.stop.signal.aborted && statusOf(known) === "running";
     if (known && !isEnding && isGood(known, spec)) return { id, done: known.done };
+    const earlier = known ? undefined : this.#earlier.get(id);
+    if (earlier?.receipt && isGood(earlier, spec)) {
+      return { id, done: Promise.resolve(earlier.receipt) };
+    }
 
-    const { notes } = known ?? this.#interrupted.get(id) ?? {};
-    this.#interrupted.delete(id);
+    const { notes } = known ?? earlier ?? {};
+    this.#earlier.delete(id);
     const work: Work = { id, spec, projectId, fraction: 0, stop: new AbortController(), notes };
     const done = this.#run(work, isEnding ? known?.done : undefined);
     done.catch(() => {}); // who waits for it hears of it
@@ -121,9 +133,9 @@ export class LocalJobRunner {
   /** Whether a job does the same now, has done it, or has begun it elsewhere. */
   has(project: Project, spec: Pick<LocalJobSpec, "kind" | "key" | "reuse">): boolean {
     const id = this.idOf(project, spec.kind, spec.key);
-    const known = this.#jobs.get(id);
-    if (known && isGood(known, spec)) return true;
-    return (known ?? this.#interrupted.get(id))?.notes !== undefined;
+    const known = this.#jobs.get(id) ?? this.#earlier.get(id);
+    const isMade = known && (known.receipt || this.#jobs.has(id)) && isGood(known, spec);
+    return isMade || known?.notes !== undefined;
   }
 
   /** `ending` is the same work, which was stopped a moment ago and still tidies up. */
@@ -251,17 +263,31 @@ export class LocalJobRunner {
 
   /** What runs, and what has been begun elsewhere and isn't here yet. */
   unfinished(): NotedJob[] {
-    const interrupted = [...this.#interrupted].map(([id, job]) => ({ id, ...job }));
-    const open = [...this.#jobs.values()].filter(
-      (job) => statusOf(job) === "running" || job.notes !== undefined,
-    );
-    return [
-      ...interrupted.filter(({ notes }) => notes !== undefined),
-      ...open.map(({ id, projectId, notes, spec: { kind, ifInterrupted } }) => {
-        const about = { id, kind, projectId, ...(ifInterrupted && { ifInterrupted }) };
-        return { ...about, ...(notes !== undefined && { notes }) };
-      }),
+    return this.noted().filter(({ receipt }) => !receipt);
+  }
+
+  /** What the next run of the application has to know, the newest last. */
+  noted(): NotedJob[] {
+    const earlier = [...this.#earlier].map(([id, job]) => ({ id, ...job }));
+    const own = [...this.#jobs.values()].flatMap((job): NotedJob[] => {
+      const { id, projectId, notes } = job;
+      const { kind, ifInterrupted } = job.spec;
+      const about = { id, kind, projectId };
+      const receipt = keptReceipt(job);
+      if (receipt) return [{ ...about, receipt }];
+      if (statusOf(job) !== "running" && notes === undefined) return [];
+      const more = {
+        ...(ifInterrupted && { ifInterrupted }),
+        ...(notes !== undefined && { notes }),
+      };
+      return [{ ...about, ...more }];
+    });
+    const all: NotedJob[] = [
+      ...earlier.filter(({ notes, receipt }) => notes !== undefined || receipt),
+      ...own,
     ];
+    const forgotten = new Set(all.filter(({ receipt }) => receipt).slice(0, -KEPT));
+    return all.filter((one) => !forgotten.has(one));
   }
 
   #running(): Job[] {
@@ -281,9 +307,10 @@ export class LocalJobRunner {
 
   async #read(id: string, { projectId }: Project): Promise<JobRow> {
     const job = this.#jobs.get(id);
-    const interrupted = job ? undefined : this.#interrupted.get(id);
-    if (interrupted?.projectId === projectId) {
-      const { kind, ifInterrupted: error = INTERRUPTED } = interrupted;
+    const earlier = job ? undefined : this.#earlier.get(id);
+    if (earlier?.projectId === projectId) {
+      const { kind, receipt, ifInterrupted: error = INTERRUPTED } = earlier;
+      if (receipt) return { id, kind, status: "succeeded", ...plainRow(receipt) };
       return { id, kind, status: "interrupted", error };
     }
     if (job?.projectId !== projectId) return { id, status: "not_found", error: NOT_FOUND };
@@ -302,8 +329,18 @@ function statusOf({ receipt, error }: Work): "running" | "succeeded" | "cancelle
 }
 
 /** Whether a call that asks for the same may join a job, or have what it made. */
-function isGood({ receipt, error }: Job, { reuse }: Pick<LocalJobSpec, "reuse">): boolean {
+function isGood(
+  { receipt, error }: Pick<Work, "receipt" | "error">,
+  { reuse }: Pick<LocalJobSpec, "reuse">,
+): boolean {
   return error === undefined && (receipt === undefined || (reuse?.(receipt) ?? true));
+}
+
+/** What a finished job has made that outlives the application. Its files are there without a preview. */
+function keptReceipt({ receipt, spec }: Job): JobReceipt | undefined {
+  if (!receipt || !spec.reuse) return;
+  const { preview: _, ...kept } = receipt;
+  return JSON.stringify(kept).length <= KEPT_LENGTH ? kept : undefined;
 }
 
 async function readLive({ progress }: LocalJobSpec): Promise<number | undefined> {

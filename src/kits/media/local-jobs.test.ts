@@ -150,7 +150,7 @@ test("a removed project's work ends, and no other's", async () => {
 
 test("an agent waits until the first of its jobs settles", async () => {
   const interrupted = new Map([["local_old", { kind: "render", projectId: "p1" }]]);
-  const runner = new LocalJobRunner("local_", { interrupted });
+  const runner = new LocalJobRunner("local_", { earlier: interrupted });
   const jobs = localJobs([
     runner.source(),
     {

@@ -9,7 +9,7 @@ import { home } from "../../../tests/own-home.ts";
 import { until } from "../../../tests/processes.ts";
 import type { ToolContext } from "../../agents/tool-server/tool-contract.ts";
 import { workToLose } from "../../core/running-work.ts";
-import type { JobNotes } from "./local-job-runner.ts";
+import type { JobNotes, LocalJobSpec } from "./local-job-runner.ts";
 import { startJobRunner } from "./running-jobs.ts";
 
 test("what ran as the studio ended is told as interrupted, however it ended", async () => {
@@ -47,4 +47,28 @@ test("what ran as the studio ended is told as interrupted, however it ended", as
   assert.deepEqual(await rowIn(await start()), interrupted);
   await writeFile(file, "{");
   assert.equal((await rowIn(await start())).status, "not_found");
+});
+
+test("what was made before the studio ended is found by its job and by the same call", async () => {
+  const ctx: ToolContext = { sessionId: "s1", projectId: "p1", mode: "edit" };
+  const file = join(home, "agents", "made-jobs.json");
+  const start = () => startJobRunner({ file, log: { warn: assert.fail } });
+  let [runs, isThere] = [0, true];
+  const upscale: LocalJobSpec = {
+    kind: "improve_video",
+    key: "film",
+    reuse: () => isThere,
+    run: async () => ({ path: `${++runs}.mp4`, next: "Place it." }),
+  };
+  const first = await start();
+  const { id } = first.jobs.start(ctx, upscale);
+  await until(async () => (await readFile(file, "utf8").catch(() => "")).includes("1.mp4"));
+
+  const { jobs } = await start(); // as after a kill
+  const row = { id, kind: "improve_video", status: "succeeded", path: "1.mp4" };
+  assert.deepEqual(await jobs.source().read(id, ctx), row);
+  assert.ok(jobs.has(ctx, upscale));
+  assert.equal((await jobs.start(ctx, upscale).done).path, "1.mp4");
+  isThere = false; // the creator has deleted it
+  assert.equal((await jobs.start(ctx, upscale).done).path, "2.mp4");
 });

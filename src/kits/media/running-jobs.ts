@@ -12,26 +12,27 @@ const NotedJob = z.object({
   projectId: z.string(),
   ifInterrupted: z.string().optional(),
   notes: z.unknown().optional(),
+  receipt: z.record(z.string(), z.unknown()).optional(),
 });
 
 /**
  * The one runner for the tools of this computer. While a job runs the computer stays awake, and the
- * creator is asked before the application ends. `file` then names what didn't come to its end.
+ * creator is asked before the application ends. `file` names what the next run has to know of them.
  */
 export async function startJobRunner({ file, log }: { file: string; log: Pick<Logger, "warn"> }) {
   const noted = new JsonList(file, NotedJob, (error) =>
     log.warn(`[jobs] the running jobs were not noted: ${faultMessage(error)}`),
   );
-  const interrupted = new Map((await noted.read()).map(({ id, ...about }) => [id, about]));
+  const earlier = new Map((await noted.read()).map(({ id, ...about }) => [id, about]));
   const blockers = new Map<string, number>();
   let saved = Promise.resolve();
   let isEnding = false;
   const note = () => {
-    if (!isEnding) saved = noted.save(jobs.unfinished());
+    if (!isEnding) saved = noted.save(jobs.noted());
   };
 
   const jobs = new LocalJobRunner(LOCAL_JOB_PREFIX, {
-    interrupted,
+    earlier,
     noted() {
       note();
       return saved;

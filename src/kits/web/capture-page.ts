@@ -12,7 +12,7 @@ import type { LocalJobSpec } from "../media/local-job-runner.ts";
 import { clampInt, deviceOf, saying } from "./arguments.ts";
 import { DEVICES } from "./devices.ts";
 import { pageFileName } from "./file-names.ts";
-import { isStillKept, keepMaterial, keepPicture, type WebKitNeeds } from "./keep-material.ts";
+import { keepMaterial, keepPicture, keptIn, type WebKitNeeds } from "./keep-material.ts";
 import { asJpeg, preview } from "./pictures.ts";
 import { recordScroll } from "./record-scroll.ts";
 import { openWebPage, type WebPage } from "./web-page.ts";
@@ -47,13 +47,13 @@ export function capturePageTool(needs: WebKitNeeds): LocalTool {
     });
   }
 
-  function filming(url: URL, args: Args, ctx: ToolContext): LocalJobSpec {
+  async function filming(url: URL, args: Args, ctx: ToolContext): Promise<LocalJobSpec> {
     const device = deviceOf(args.device);
     const { find, from, to, seconds, name } = args;
     return {
       kind: NAME,
       key: JSON.stringify([url.href, device, find, from, to, seconds, name]),
-      reuse: isStillKept,
+      reuse: await keptIn(needs, ctx),
       run: (report, signal) =>
         withPage(url, device, async (page, facts) => {
           signal.throwIfAborted();
@@ -95,7 +95,7 @@ export function capturePageTool(needs: WebKitNeeds): LocalTool {
       const args = asRecord(given);
       const url = await checkPublicUrl(args.url);
       if (args.what !== "scroll") return keepScreen(url, args, ctx);
-      const spec = filming(url, args, ctx);
+      const spec = await filming(url, args, ctx);
       if (args.cancel === true) return receiptContent(jobs.cancel(ctx, NAME, spec.key));
       const job = jobs.start(ctx, spec);
       const running = "Recording the page scrolling.";

@@ -3,7 +3,7 @@ import { receiptContent } from "../../agents/tool-server/receipts.ts";
 import type { LocalTool } from "../../agents/tool-server/tool-contract.ts";
 import { checkPublicUrl } from "../../platform/public-address.ts";
 import { clampInt, parseRange, saying } from "./arguments.ts";
-import { isStillKept, placeOf, receiptFor, rounded, type WebKitNeeds } from "./keep-material.ts";
+import { keptIn, placeOf, rounded, type WebKitNeeds } from "./keep-material.ts";
 import { extractVideoUrl } from "./share-links.ts";
 import { toProject } from "./to-project.ts";
 import { DEFAULT_MAX_VIDEO_HEIGHT, NO_LINK, type VideoDownloader } from "./video-downloader.ts";
@@ -34,7 +34,7 @@ export function downloadVideoTool(needs: WebKitNeeds, downloader: VideoDownloade
       const job = jobs.start(ctx, {
         kind: NAME,
         key,
-        reuse: isStillKept,
+        reuse: await keptIn(needs, ctx),
         async run(report, stop) {
           await using folder = await needs.scratch("web", "video");
           const request = { input, outDir: folder.path, name, range, maxHeight };
@@ -53,7 +53,7 @@ export function downloadVideoTool(needs: WebKitNeeds, downloader: VideoDownloade
           } as const;
           const kept = await toProject(needs, ctx, path, about);
           const seconds = durationSec && rounded(durationSec);
-          return receiptFor(kept, {
+          return {
             assetId: kept.assetId,
             kind: "video",
             label,
@@ -66,7 +66,7 @@ export function downloadVideoTool(needs: WebKitNeeds, downloader: VideoDownloade
             hasAudio,
             source,
             next: "Inspect it with read_footage or place it with add_clips using this assetId.",
-          });
+          };
         },
       });
       return receiptContent(await jobs.reply(job, args, signal, NAME, "Downloading the video."));

@@ -1,9 +1,11 @@
 import { existsSync } from "node:fs";
 import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
+import { asText } from "../../agents/runtimes/loosely.ts";
 import type { ToolContext } from "../../agents/tool-server/tool-contract.ts";
 import type { ScratchFolder } from "../../platform/files/scratch-folder.ts";
 import type { KitNeeds } from "../kit.ts";
+import { projectRoot } from "../media/landed-files.ts";
 import type { JobReceipt } from "../media/local-job-runner.ts";
 import type { WebFile } from "./project-media.ts";
 import { type KeptFile, toProject } from "./to-project.ts";
@@ -21,15 +23,11 @@ export type WebKitNeeds = Pick<
   | "log"
 >;
 
-/** Where the file lies that a receipt tells of: in a project, agents are only told its place in that. */
-const places = new WeakMap<JobReceipt, string>();
-
-/** Whether the file is still there. Without it, the same call makes it again. */
-export const isStillKept = (receipt: JobReceipt) => existsSync(places.get(receipt) ?? "");
-
-export function receiptFor({ path }: KeptFile, receipt: JobReceipt): JobReceipt {
-  places.set(receipt, path);
-  return receipt;
+/** Tells of a receipt whether its file is still there. Without it, the same call makes it again. */
+export async function keptIn(needs: WebKitNeeds, ctx: ToolContext) {
+  const root = await projectRoot(needs, ctx);
+  return ({ inProject, path }: JobReceipt) =>
+    existsSync(inProject ? join(root ?? "", asText(inProject)) : asText(path));
 }
 
 export const rounded = (seconds: number) => Math.round(seconds * 10) / 10;
@@ -48,7 +46,7 @@ export async function keepMaterial(
 ): Promise<JobReceipt> {
   const { kind, label, width, height, durationSec, source } = file;
   const kept = await toProject(needs, ctx, path, file);
-  return receiptFor(kept, {
+  return {
     assetId: kept.assetId,
     kind,
     label,
@@ -57,7 +55,7 @@ export async function keepMaterial(
     ...(durationSec && { seconds: rounded(durationSec) }),
     source,
     next: "Place it with add_clips or insert_clips using this assetId.",
-  });
+  };
 }
 
 /** The same for a picture that only lies in memory. */
