@@ -47,6 +47,12 @@ async function sequence(seed: number, done: string[]) {
     const file = pick(at.files());
     return file && job(file);
   };
+  /** Its link is there, and leads to it: what has moved and changed at once nobody could know again. */
+  const withOutside = (job: (film: string) => unknown) => async () => {
+    await steps.save?.();
+    const film = pick(at.outside());
+    if (film) job(film);
+  };
   const open = async () => {
     ({ assets: listed, clips } = await at.open());
     clips = clips.filter((id) => !dismissed.has(shown.get(id) ?? ""));
@@ -165,24 +171,18 @@ async function sequence(seed: number, done: string[]) {
       await steps.look?.(); // a film that has also changed is another one
       at.moveOutside();
     },
-    "outside: other content": () => {
-      const film = pick(at.outside());
-      if (film) at.film(film);
-    },
-    "outside: another file": () => {
-      const film = pick(at.outside());
-      if (!film) return;
+    "outside: other content": withOutside((film) => at.film(film)),
+    "outside: another file": withOutside((film) => {
       at.bin(film);
       at.film(film);
-    },
-    async "outside: two swap names"() {
-      await steps.save?.(); // without links to them, nobody would look at both
-      const [one, other] = [pick(at.outside()), pick(at.outside())];
-      if (!one || !other || one === other) return;
-      renameSync(one, `${one} swap`);
-      renameSync(other, one);
-      renameSync(`${one} swap`, other);
-    },
+    }),
+    "outside: two swap names": withOutside((film) => {
+      const other = pick(at.outside());
+      if (!other || other === film) return;
+      renameSync(film, `${film} before`);
+      renameSync(other, film);
+      renameSync(`${film} before`, other);
+    }),
     "elsewhere: rename a group": () => {
       const day = join(at.media, "Day");
       if (existsSync(day)) renameSync(day, join(at.media, `Day ${++count}`));
