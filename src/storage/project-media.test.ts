@@ -128,6 +128,17 @@ test("files that come, go and change are assets that come, go and change", async
   assert.equal(at.manifest().replaced, undefined);
 });
 
+test("films that lie in a new project's folder are listed although it has no list yet", async () => {
+  const at = studio();
+  await at.projects.write("trip", "project", JSON.stringify({ title: "Trip", comp: {} }));
+  mkdirSync(join(at.folder, "media"), { recursive: true });
+  makeFilm(join(at.folder, "media", "lake.mp4"), "blue");
+  assert.deepEqual(
+    (await at.open()).map(({ label }) => label),
+    ["lake.mp4"],
+  );
+});
+
 test("a film that grows while a page hears of it is listed once", async () => {
   const at = studio();
   await at.save([]);

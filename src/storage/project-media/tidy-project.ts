@@ -133,7 +133,7 @@ function withChanges(
   { added, renamed }: FolderChanges,
   removed: Set<unknown>,
 ): Timeline {
-  const { context } = timeline;
+  const { context = {} } = timeline; // a new project may have none yet
   if (!isRecord(context)) return timeline;
   const listed: unknown[] = Array.isArray(context.localAssets) ? context.localAssets : [];
   const kept = listed
