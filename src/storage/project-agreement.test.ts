@@ -187,6 +187,21 @@ for (const [where, leave, name] of absences) {
   });
 }
 
+test("a film that its creator names where it lies is still the one in the project", async () => {
+  await using at = await lightStudio();
+  await at.save([await at.original("IMG_0001.mp4"), await at.original("IMG_0002.mp4")]);
+  const [film = ""] = at.outside();
+  renameSync(film, join(film, "..", "Beach.mp4"));
+  const { files } = await at.openWhole();
+  assert.deepEqual(
+    files.map(({ name, offline }) => [name, offline]),
+    [
+      ["IMG_0001.mp4", false],
+      ["IMG_0002.mp4", false],
+    ],
+  );
+});
+
 test("films whose names are swapped, and swapped back, keep their clips", async () => {
   await using at = await lightStudio();
   const listed = [await at.original("film.mp4"), await at.original("small.mp4")];

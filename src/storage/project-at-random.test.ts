@@ -176,6 +176,9 @@ async function sequence(seed: number, done: string[]) {
       at.bin(film);
       at.film(film);
     }),
+    "outside: another name": withOutside((film) =>
+      renameSync(film, join(dirname(film), `named ${++count}.mp4`)),
+    ),
     "outside: two swap names": withOutside((film) => {
       const other = pick(at.outside());
       if (!other || other === film) return;

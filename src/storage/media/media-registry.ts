@@ -10,6 +10,7 @@ import { isHandle, newHandle } from "./media-handle.ts";
 import type { FoundMedia } from "./media-keep.ts";
 import { mimeFor } from "./media-kinds.ts";
 import { MovedFiles } from "./moved-files.ts";
+import { RenamedFiles } from "./renamed-files.ts";
 
 const FILE_VERSION = 1;
 const WRITE_DELAY_MS = 500;
@@ -46,6 +47,7 @@ export class LocalMediaRegistry {
   /** Handles by signature, the one last put at the end. Unsigned entries are under "". */
   #bySig = new Map<string, Set<string>>();
   #movedFiles = new MovedFiles();
+  #renamedFiles = new RenamedFiles();
   /** Handles by the signatures that their files had before: what was replaced may be put back. */
   #formerly = new RecentlyUsed<string>(MOST_FORMER);
   /** One look at a file at a time, so that no look undoes what a later one saw. */
@@ -220,12 +222,17 @@ export class LocalMediaRegistry {
     return null;
   }
 
-  /** A file that went with its folder: its entry leads there from now on. */
+  /** A file that got another name, or went with its folder: its entry leads there from now on. */
   async #moved(sig: string): Promise<LocalMediaEntry | null> {
+    const size = sigSize(sig);
+    if (size === null) return null;
     const isIt = async (path: string) =>
-      (await stat(path)).size === sigSize(sig) && (await contentSigForFile(path)) === sig;
+      (await stat(path)).size === size && (await contentSigForFile(path)) === sig;
     for (const { handle, kept, path: former } of this.#allWith(sig)) {
-      const found = kept ? null : await this.#movedFiles.find(former, isIt);
+      const found = kept
+        ? null
+        : ((await this.#renamedFiles.find(former, size, isIt)) ??
+          (await this.#movedFiles.find(former, isIt)));
       const entry = this.#entries.get(handle);
       if (!found || !entry) continue;
       const path = await realpath(found);
