@@ -1,45 +1,40 @@
 /** A film to try exports with. Each frame says its number, to people and, in squares, to programs. */
+import type { Draw } from "./film-picture.ts";
 
 const NUMBER_BITS = 12;
 const PATCHES = ["#ff0000", "#00ff00", "#0000ff", "#808080"];
 const TONE_HZ = 440;
 export const SAMPLE_RATE = 48_000;
 
-export function countingFilm({ width, height }: { width: number; height: number }) {
-  const canvas = new OffscreenCanvas(width, height);
-  const brush = canvas.getContext("2d", { willReadFrequently: true });
-  if (!brush) throw new Error("this page can't draw");
+export const drawNumbers: Draw = async (frames, { canvas }, take) => {
+  const { width, height } = canvas;
+  const brush = canvas.getContext("2d") as OffscreenCanvasRenderingContext2D;
   const squarePx = width / NUMBER_BITS;
   const bandPx = height / 4;
 
   function fill(color: string, x: number, y: number, w: number, h: number) {
-    if (!brush) return;
     brush.fillStyle = color;
     brush.fillRect(Math.round(x), Math.round(y), Math.ceil(w), Math.ceil(h));
   }
 
-  return {
-    canvas,
-    draw(frame: number) {
-      fill("#14141c", 0, 0, width, height);
-      for (let bit = 0; bit < NUMBER_BITS; bit++) {
-        const isSet = (frame >> bit) & 1;
-        fill(isSet ? "#ffffff" : "#000000", bit * squarePx, 0, squarePx, bandPx);
-      }
-      const patchPx = width / PATCHES.length;
-      for (const [i, color] of PATCHES.entries()) {
-        fill(color, i * patchPx, height - bandPx, patchPx, bandPx);
-      }
-      brush.fillStyle = "#ececf1";
-      brush.font = `600 ${Math.round(bandPx)}px system-ui, sans-serif`;
-      brush.textAlign = "center";
-      brush.textBaseline = "middle";
-      brush.fillText(String(frame), width / 2, height / 2);
-    },
-    /** What has been drawn, point by point. */
-    rgba: () => new Uint8Array(brush.getImageData(0, 0, width, height).data.buffer),
-  };
-}
+  for (const frame of frames) {
+    fill("#14141c", 0, 0, width, height);
+    for (let bit = 0; bit < NUMBER_BITS; bit++) {
+      const isSet = (frame >> bit) & 1;
+      fill(isSet ? "#ffffff" : "#000000", bit * squarePx, 0, squarePx, bandPx);
+    }
+    const patchPx = width / PATCHES.length;
+    for (const [i, color] of PATCHES.entries()) {
+      fill(color, i * patchPx, height - bandPx, patchPx, bandPx);
+    }
+    brush.fillStyle = "#ececf1";
+    brush.font = `600 ${Math.round(bandPx)}px system-ui, sans-serif`;
+    brush.textAlign = "center";
+    brush.textBaseline = "middle";
+    brush.fillText(String(frame), width / 2, height / 2);
+    await take(frame);
+  }
+};
 
 /** A tone for as long as the film runs: 32-bit samples of one channel. */
 export function tone(seconds: number): Uint8Array {

@@ -1,4 +1,3 @@
-import { type ExportFormat, isAudioFormat } from "../src/render/exports/formats.ts";
 import { filmOf } from "./cut-film.ts";
 import { addressOf, contentOf } from "./cut-layers.ts";
 import { drawCut } from "./cut-picture.ts";
@@ -73,34 +72,11 @@ async function base64Of(picture: Blob): Promise<string> {
 const film = async (projectId: string, drawn: (share: number) => void) =>
   filmOf(projectId, await clipsOf(projectId), new AbortController().signal, drawn);
 
-type Export = { format: ExportFormat; width: number; height: number; signal: AbortSignal };
-
-/** Sends the whole timeline to an export: first its sound, then frame by frame. */
-async function send(
-  projectId: string,
-  exportId: string,
-  { format, signal, ...size }: Export,
-  drawn: (share: number) => void,
-) {
-  const clips = await clipsOf(projectId);
-  const length = Math.max(...clips.map(endOf));
-  await mixSound(exportId, clips.filter(isHeard), length / CANVAS.fps);
-  if (isAudioFormat(format)) return;
-  const canvas = new OffscreenCanvas(size.width, size.height);
-  const brush = canvas.getContext("2d", {
-    willReadFrequently: true,
-  }) as OffscreenCanvasRenderingContext2D;
-  const frames = Array.from({ length }, (_, frame) => frame);
-  await drawCut(projectId, clips, frames, { canvas, signal }, async (frame) => {
-    const { data } = brush.getImageData(0, 0, size.width, size.height);
-    await nativeExport.frame(exportId, new Uint8Array(data.buffer));
-    drawn((frame + 1) / length);
-  });
-}
-
 /** Has the studio mix the sound: that of an hour would be too much for a page. */
-async function mixSound(exportId: string, clips: Clip[], totalSec: number) {
+async function mix(exportId: string, all: Clip[]) {
+  const clips = all.filter(isHeard);
   if (clips.length === 0) return;
+  const totalSec = Math.max(...all.map(endOf)) / CANVAS.fps;
   const segs = clips.map((clip) => {
     const [srcStart, srcEnd] = clip.source;
     const timelineStart = clip.startFrame / CANVAS.fps;
@@ -114,5 +90,5 @@ async function mixSound(exportId: string, clips: Clip[], totalSec: number) {
   throw new Error("the sound could not be mixed: try again");
 }
 
-export const cut = { render, inspect, factsOf, lackOf, film, send };
+export const cut = { render, inspect, factsOf, lackOf, film, draw: drawCut, mix };
 Object.assign(window, { cut });

@@ -1,5 +1,13 @@
 import type { ExportPart } from "../src/core/answers/exports.ts";
-import { canEncode, type Frames, sendEncoded, sendFrames } from "./film-picture.ts";
+import {
+  canEncode,
+  drawerOf,
+  type Frames,
+  type Picture,
+  sendEncoded,
+  sendFrames,
+} from "./film-picture.ts";
+import type { Clip } from "./timeline.ts";
 
 const { exportPart } = window.tavrenDesktop;
 
@@ -9,8 +17,10 @@ export async function drawPart(token: string) {
     const part = await exportPart.take(token);
     const able = part.encode ? await canEncode(part.encode) : false;
     const encode = (await exportPart.encoder(token, able)) && part.encode;
+    const draw = await drawerOf(part.projectId, part.document.clips as Clip[] | undefined);
+    const picture = { draw, signal: new AbortController().signal };
     for (let range: Frames | null = part; range; ) {
-      const { more } = await drawRange(token, range, part, encode);
+      const { more } = await drawRange(token, range, picture, part, encode);
       range = more ? await exportPart.claim(token) : null;
     }
   } catch (error) {
@@ -21,6 +31,7 @@ export async function drawPart(token: string) {
 async function drawRange(
   token: string,
   range: Frames,
+  picture: Picture,
   { document, render }: ExportPart,
   encode: ExportPart["encode"] | false,
 ) {
@@ -28,7 +39,9 @@ async function drawRange(
   const size = { width: Number(document.width), height: Number(document.height), fps };
   const partId = await exportPart.open(token, size);
   const drawn = (frames: number) => exportPart.progress(token, frames);
-  if (encode) return exportPart.finish(token, await sendEncoded(partId, range, encode, drawn));
-  await sendFrames(partId, range, size, drawn);
+  if (encode) {
+    return exportPart.finish(token, await sendEncoded(partId, range, picture, encode, drawn));
+  }
+  await sendFrames(partId, range, picture, size, drawn);
   return exportPart.finish(token);
 }

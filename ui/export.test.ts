@@ -3,8 +3,10 @@ import { readdir, readFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { after, test } from "node:test";
+import { run } from "../src/platform/run.ts";
 import { countingFrames, streamsOf, toneOf } from "../tests/counting-frames.ts";
-import { hands } from "../tests/hands.ts";
+import { hands, makeProject } from "../tests/hands.ts";
+import { mediaFolder } from "../tests/made-media.ts";
 import { home } from "../tests/own-home.ts";
 import { smallDisk } from "../tests/small-disk.ts";
 import { Studio } from "../tests/studio.ts";
@@ -59,6 +61,39 @@ for (const [format, drawnBy] of ways) {
     near(hertz, 440, 8);
   });
 }
+
+test("a project is drawn in order, whether its page encodes it or several windows draw it", async () => {
+  await using media = await mediaFolder();
+  const photo = (colour: string) => {
+    const picture = ["-f", "lavfi", "-i", `color=${colour}:s=64x36`, "-frames:v", "1"];
+    return media.make(`${colour}.png`, ...picture);
+  };
+  studio.choose(await photo("red"), await photo("blue"));
+  await makeProject(studio, "Colours");
+  const { click, shows: says } = hands(studio, "main");
+  await click("[name=add]");
+  for (const name of ["red.png", "blue.png"]) {
+    await click(`li[title="media/${name}"] button`);
+    await click("[name=place]");
+    await says(".tracks", name);
+  }
+  for (const drawnBy of ["encoder", "windows"]) {
+    const path = join(home, `project by ${drawnBy}.mp4`);
+    studio.choose(path);
+    for (const [field, value] of Object.entries({ format: "h264", size: "320x180", drawnBy }))
+      await type(field, value);
+    await press("Export the project");
+    await shows("output", `${path} is there`);
+    const points = ["-vf", "scale=1:1", "-f", "rawvideo", "-pix_fmt", "rgb24", "-"];
+    const args = ["-v", "error", "-i", path, ...points];
+    const colours = await run("ffmpeg", args, AbortSignal.timeout(60_000));
+    const isRed = Array.from(
+      { length: colours.length / 3 },
+      (_, at) => (colours[at * 3] ?? 0) > 128,
+    );
+    assert.deepEqual(isRed, [...Array(150).fill(true), ...Array(150).fill(false)], drawnBy);
+  }
+});
 
 for (const format of ["wav", "m4a", "mp3"]) {
   test(`the sound alone as ${format}`, async () => {

@@ -2,9 +2,9 @@ import { type ExportFormat, isAudioFormat } from "../src/render/exports/formats.
 import { corner, onSubmit } from "./corner.ts";
 import { SAMPLE_RATE, tone } from "./counting-film.ts";
 import { drawPart } from "./export-part.ts";
-import { canEncode, sendEncoded, sendFrames } from "./film-picture.ts";
+import { canEncode, drawerOf, sendEncoded, sendFrames } from "./film-picture.ts";
 import { cutDrawer } from "./load.ts";
-import { readTimeline } from "./timeline.ts";
+import { type Clip, endOf, readTimeline } from "./timeline.ts";
 
 const { nativeExport } = window.tavrenDesktop;
 const FPS = 30;
@@ -16,8 +16,12 @@ type Film = {
   format: ExportFormat;
   width: number;
   height: number;
-  seconds: number;
+  frames: number;
   drawnBy: string;
+  projectId: string;
+  /** Without any it is a film that counts. */
+  clips?: Clip[];
+  signal: AbortSignal;
 };
 
 const token = new URLSearchParams(location.search).get("exportPart");
@@ -62,35 +66,35 @@ function showCorner() {
       await nativeExport.abort(running);
       return CANCELLED;
     }
-    const projectId = document.body.dataset.project ?? "";
     if (running) return "One film after the other: this one is still being exported.";
-    if (button === "project") {
-      if (!projectId) return "Open a project first.";
-      const clips = (await readTimeline(projectId))?.comp.clips ?? [];
-      if (!clips.length) return "Put media on the timeline first.";
-    }
+    const { project = "" } = document.body.dataset;
+    if (button === "project" && !project) return "Open a project first.";
+    const clips = (button === "project" && (await readTimeline(project))?.comp.clips) || [];
+    if (button === "project" && !clips.length) return "Put media on the timeline first.";
     const chosen = Object.fromEntries(new FormData(form)) as Record<string, string>;
     const [width = 0, height = 0] = chosen.size?.split("x").map(Number) ?? [];
-    const seconds = Number(chosen.seconds);
-    const film = { ...chosen, width, height, seconds } as Film;
-    const spec = { format: film.format, width, height, fps: FPS };
-    const workers = await nativeExport.workers({ width, height, fps: FPS, durationSec: seconds });
+    const frames = clips.length ? Math.max(...clips.map(endOf)) : Number(chosen.seconds) * FPS;
+    const format = chosen.format as ExportFormat;
+    const spec = { format, width, height, fps: FPS };
+    const durationSec = frames / FPS;
+    const workers = await nativeExport.workers({ width, height, fps: FPS, durationSec });
     const opened = await nativeExport.open({ suggestedName: "Film", ...spec });
     if (opened.canceled) return "No file was chosen.";
     running = opened.exportId;
     stop = new AbortController();
     bar.hidden = false;
     try {
-      if (button === "project") {
-        const wanted = { ...film, signal: stop.signal };
-        await (await cutDrawer()).send(projectId, running, wanted, (share) => {
-          bar.value = share;
-        });
-      } else {
-        await exportFilm(film, opened, workers, (drawn, frames) => {
-          bar.value = drawn / frames;
-        });
-      }
+      const film = {
+        ...spec,
+        frames,
+        drawnBy: chosen.drawnBy ?? "",
+        signal: stop.signal,
+        projectId: project || "counting",
+        ...(clips.length && { clips }),
+      };
+      await exportFilm(film, opened, workers, (drawn) => {
+        bar.value = drawn / frames;
+      });
       const { path, size } = await nativeExport.finish(running);
       return `${path} is there: ${(size / 1e6).toFixed(1)} MB`;
     } catch (error) {
@@ -108,26 +112,23 @@ function showCorner() {
 type Opened = Extract<Awaited<ReturnType<typeof nativeExport.open>>, { canceled: false }>;
 
 async function exportFilm(
-  { format, width, height, seconds, drawnBy }: Film,
+  film: Film,
   { exportId, encode }: Opened,
   workers: number,
-  progress: (drawn: number, frames: number) => void,
+  progress: (drawn: number) => void,
 ) {
-  const sound = tone(seconds);
-  for (let at = 0; at < sound.length; at += SOUND_CHUNK_BYTES) {
-    const chunk = sound.subarray(at, at + SOUND_CHUNK_BYTES);
-    await nativeExport.audio(exportId, chunk, SAMPLE_RATE, 1);
-  }
+  const { format, width, height, frames, drawnBy, projectId, clips, signal } = film;
+  if (clips) await (await cutDrawer()).mix(exportId, clips);
+  else await sendTone(exportId, frames / FPS);
   if (isAudioFormat(format)) return;
 
-  const frames = seconds * FPS;
   if (drawnBy === "windows") {
     const windows = Math.max(2, workers);
-    const count = windows * RANGES_PER_WINDOW;
+    const count = Math.min(windows * RANGES_PER_WINDOW, frames);
     const edge = (part: number) => Math.round((part * frames) / count);
     const request = {
-      projectId: "counting",
-      document: { width, height },
+      projectId,
+      document: { width, height, clips },
       render: { res: height, fps: FPS, format },
       parts: Array.from({ length: count }, (_, i) => ({
         startFrame: edge(i),
@@ -141,10 +142,18 @@ async function exportFilm(
     }
   }
   const whole = { startFrame: 0, endFrame: frames };
-  const drawn = (done: number) => progress(done, frames);
+  const picture = { draw: await drawerOf(projectId, clips), signal };
   if (drawnBy === "encoder" && encode && (await canEncode(encode))) {
-    await sendEncoded(exportId, whole, encode, drawn);
+    await sendEncoded(exportId, whole, picture, encode, progress);
   } else {
-    await sendFrames(exportId, whole, { width, height, fps: FPS }, drawn);
+    await sendFrames(exportId, whole, picture, { width, height }, progress);
+  }
+}
+
+async function sendTone(exportId: string, seconds: number) {
+  const sound = tone(seconds);
+  for (let at = 0; at < sound.length; at += SOUND_CHUNK_BYTES) {
+    const chunk = sound.subarray(at, at + SOUND_CHUNK_BYTES);
+    await nativeExport.audio(exportId, chunk, SAMPLE_RATE, 1);
   }
 }
