@@ -56,11 +56,11 @@ export type ConnectedMaker<Workspace extends { webUrl: string }, Take, Pending, 
   workspaceReceipt(workspace: Workspace): Record<string, unknown>;
   /**
    * Turns a failure into what the agent is told. After `hasBegun` credits may have been spent, and
-   * what `isMaking` is paid for.
+   * what `isMaking` is paid for. `missing` names what didn't come where the rest did.
    */
   explain(
     error: unknown,
-    about: { webUrl?: string | undefined; hasBegun: boolean; isMaking: boolean },
+    about: { webUrl?: string | undefined; hasBegun: boolean; isMaking: boolean; missing?: string },
   ): Error;
   mismatchCode: string;
   failureCode: string;
@@ -141,13 +141,13 @@ export class ConnectedWork<W extends { webUrl: string }, T, P, A> {
     }
   }
 
-  #explained(error: unknown, stop: AbortSignal): unknown {
+  #explained(error: unknown, stop: AbortSignal, missing = ""): unknown {
     const isSaid =
       error instanceof ConnectedTold ||
       error instanceof ConnectedMismatch ||
       error instanceof ConnectedDeclined;
     if (isSaid || stop.aborted) return error;
-    const about = { hasBegun: this.#hasBegun, isMaking: this.#isMaking };
+    const about = { hasBegun: this.#hasBegun, isMaking: this.#isMaking, missing };
     return this.#job.maker.explain(error, { webUrl: this.#workspace?.webUrl, ...about });
   }
 
@@ -268,7 +268,10 @@ export class ConnectedWork<W extends { webUrl: string }, T, P, A> {
 
   /** The fault, with what is there nevertheless: it needn't be made and paid for again. */
   #withMade(lines: Args[], stop: AbortSignal): unknown {
-    const told = this.#explained(this.#fault, stop);
+    const missing = this.#job.takes.flatMap(({ n }) =>
+      lines.every((line) => line.n !== n) ? [`line ${n}`] : [],
+    );
+    const told = this.#explained(this.#fault, stop, lines.length > 0 ? missing.join(", ") : "");
     if (lines.length === 0 || !(told instanceof Error)) return told;
     const made = lines.map(({ n, assetId }) => `line ${n} (${assetId ?? "no asset id"})`);
     told.message += ` Already in the project, and not to be made again: ${made.join(", ")}.`;

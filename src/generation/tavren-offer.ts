@@ -33,9 +33,12 @@ export function freshFailure(
   return null;
 }
 
-/** Once an outside account has begun to make something, its credits may be spent. */
-export const askAgainForTavren = (toolName: string, { hasBegun = false } = {}) =>
-  `Call ${toolName} again with the same arguments: the creator will be asked whether Tavren makes it instead. ${hasBegun ? "Tavren charged nothing." : "Nothing was charged."}`;
+/**
+ * Once an outside account has begun to make something, its credits may be spent. `missing` says which part
+ * of the call is still to be made, when another is there.
+ */
+export const askAgainForTavren = (toolName: string, { hasBegun = false, missing = "" } = {}) =>
+  `Call ${toolName} again with ${missing ? `only ${missing}` : "the same arguments"}: the creator will be asked whether Tavren makes it instead. ${hasBegun ? "Tavren charged nothing." : "Nothing was charged."}`;
 
 /** Tells an agent why nothing is made, and what to do about it. */
 export const connectedRefusal = (error: string, fix: string): Receipt => ({

@@ -290,6 +290,9 @@ const commands: Record<string, Command> = {
         if (Date.now() > end) fail(20, "not finished yet");
         sleep(20);
       }
+      if (node.flags.prompt === "forbidden") {
+        return { state: "failed", submissionError: { message: "the words are not allowed" } };
+      }
       canvas.resources[nodeId] = { nodeId };
       write(canvasFile(canvas.id), canvas);
       return { state: "success", resources: [{ resourceId: nodeId, state: "SUCCESS" }] };

@@ -284,6 +284,14 @@ test("what the account has made and charged is never lost for what fails beside 
   assert.match(spoken, /not enough credits\..* made again: line 0 \(.+\), line 1 \(.+\)\.$/);
   assert.equal((await readdir(project)).length, 2);
 
+  global.signIn({ id: "7", credits: 90 });
+  lines.splice(1, 1, { text: "forbidden" });
+  const others = await studio.ask("generate_speech", { lines, voiceId: 3 }, { sessionId: "s3" });
+  assert.match(
+    await failure(others),
+    /not allowed\. Call generate_speech again with only line 1: .* line 0 \(.+\), line 2 \(.+\)\.$/,
+  );
+
   global.signIn({ id: "7", credits: 9 });
   await rm(project, { recursive: true });
   assert.match(

@@ -205,7 +205,7 @@ function makerFor(
     started: dreamina.started,
     finish: dreamina.finish,
     workspaceReceipt: ({ webUrl }) => ({ canvas: webUrl }),
-    explain(error, { webUrl = "", hasBegun, isMaking }) {
+    explain(error, { webUrl = "", hasBegun, isMaking, missing }) {
       const message = faultMessage(error);
       const reason = error instanceof DreaminaFailure ? error.reason : "failed";
       if (reason === "sign-in" || error instanceof DreaminaSignInRequired) {
@@ -234,7 +234,7 @@ function makerFor(
       failures.set(connectedFailureKey(ctx, what), { at: performance.now(), reason: "failed" });
       return new ConnectedTold(
         "dreamina_failed",
-        `${message} ${askAgainForTavren(tool, { hasBegun })}`,
+        `${message} ${askAgainForTavren(tool, { hasBegun, missing })}`,
       );
     },
     mismatchCode: "dreamina_mismatch",
