@@ -271,32 +271,37 @@ test("a project whose folder got another name elsewhere goes on in it, and in no
   assert.deepEqual(readdirSync(root).sort(), ["Another", "Trip 2026"]);
 });
 
-test("a project goes along when another computer renames its folder file by file, seen all the while", async () => {
-  const { at } = await withFilms();
-  await using _ = at;
-  const root = join(at.media, "../..");
-  const panel = () => at.panel.panel("trip");
-  for (let film = 0; film < 5; film++) at.film(join(at.media, `${film}.mp4`));
-  const { assets } = await at.open();
-  const [from, to] = [at.media, join(root, "Quay", "media")];
-  mkdirSync(to, { recursive: true });
-  for (const name of readdirSync(from)) {
-    renameSync(join(from, name), join(to, name));
-    await panel();
-  }
-  await at.save(assets, ["red.mp4"]);
-  const { files } = await at.openWhole();
-  assert.equal(files.length, 8);
-  assert.equal(dirname(at.media), join(root, "Quay"));
+for (const left of [8, 1]) {
+  test(`a project goes along when another computer renames its folder file by file, seen from when ${left} are left`, async () => {
+    const { at } = await withFilms();
+    await using _ = at;
+    const root = join(at.media, "../..");
+    const panel = () => at.panel.panel("trip");
+    for (let film = 0; film < 5; film++) at.film(join(at.media, `${film}.mp4`));
+    const { assets } = await at.open();
+    const [from, to] = [at.media, join(root, "Quay", "media")];
+    mkdirSync(to, { recursive: true });
+    // A link comes there as the file that it led to.
+    at.film(join(to, "red.mp4"), readFileSync(join(from, "red.mp4"), "utf8"));
+    rmSync(join(from, "red.mp4"));
+    for (const name of readdirSync(from)) {
+      renameSync(join(from, name), join(to, name));
+      if (readdirSync(from).length <= left) await panel();
+    }
+    await at.save(assets, ["red.mp4"]);
+    const { files } = await at.openWhole();
+    assert.equal(files.length, 8);
+    assert.equal(dirname(at.media), join(root, "Quay"));
 
-  // What is deleted goes all the same when the creator has a copy of the whole folder.
-  rmSync(join(root, "Trip"), { recursive: true });
-  cpSync(join(root, "Quay"), join(root, "Saved"), { recursive: true, preserveTimestamps: true });
-  at.bin(join(at.media, "0.mp4"));
-  await panel();
-  at.clock.laterMs += 20_000;
-  assert.equal((await panel())?.removed?.length, 1);
-});
+    // What is deleted goes all the same when the creator has a copy of the whole folder.
+    rmSync(join(root, "Trip"), { recursive: true });
+    cpSync(join(root, "Quay"), join(root, "Saved"), { recursive: true, preserveTimestamps: true });
+    at.bin(join(at.media, "0.mp4"));
+    await panel();
+    at.clock.laterMs += 20_000;
+    assert.equal((await panel())?.removed?.length, 1);
+  });
+}
 
 test("a project whose folder has gone takes none that only has its logo among other films", async () => {
   await using at = await lightStudio();

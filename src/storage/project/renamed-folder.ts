@@ -31,8 +31,7 @@ export async function renamedFolder(
   { media, folderMark }: Pick<ProjectManifest, "media" | "folderMark">,
   isTaken: (folder: string) => boolean,
 ): Promise<string | null> {
-  const files = media.filter(({ kind }) => kind !== "link"); // links often don't get to other computers
-  const known = (files.length ? files : media).slice(-MOST_LOOKED_AT);
+  const known = tellingFiles(media);
   let best: { folder: string | null; count: number } = { folder: null, count: known.length / 2 };
   for (const item of await readdir(root, { withFileTypes: true }).catch(() => [])) {
     const folder = join(root, item.name);
@@ -46,6 +45,11 @@ export async function renamedFolder(
   return best.folder;
 }
 
+function tellingFiles(media: MediaEntry[]): MediaEntry[] {
+  const files = media.filter(({ kind }) => kind !== "link"); // links often don't get to other computers
+  return (files.length ? files : media).slice(-MOST_LOOKED_AT);
+}
+
 /** Whether all these files of a project's folder lie in another one beside it, each at the same place. */
 export async function isBeside(
   root: string,
@@ -55,7 +59,7 @@ export async function isBeside(
   for (const item of await readdir(root, { withFileTypes: true }).catch(() => [])) {
     const folder = join(root, item.name);
     if (!item.isDirectory() || isTaken(folder)) continue;
-    const found = files.slice(-MOST_LOOKED_AT).map((entry) => isFileOf(folder, entry));
+    const found = tellingFiles(files).map((entry) => isFileOf(folder, entry));
     if ((await Promise.all(found)).every(Boolean)) return true;
   }
   return false;
