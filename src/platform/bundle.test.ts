@@ -8,6 +8,7 @@ import { until } from "../../tests/processes.ts";
 import { bundle } from "./bundle.ts";
 import { folder } from "./identity.ts";
 
+delete process.env.BUNDLED_SCRIPTS;
 const kept = join(folder("userData"), "scripts");
 const entry = join(home, "entry.ts");
 const part = join(home, "part.ts");

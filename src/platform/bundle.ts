@@ -8,6 +8,9 @@ import { folder } from "./identity.ts";
 /** What decides on a script beside its sources: the bundler's version and settings. */
 const SETTINGS = ["package.json", "tsconfig.json"];
 
+/** BUNDLED_SCRIPTS names a folder that many homes share, such as those of the tests. */
+const keptIn = () => process.env.BUNDLED_SCRIPTS || join(folder("userData"), "scripts");
+
 type Kept = {
   code: string;
   /** By their paths in the application's folder, what the files held that it was made of. */
@@ -20,7 +23,7 @@ export async function bundle(file: string, given: Record<string, unknown> = {}):
     ([name, value]) => `const ${name} = ${JSON.stringify(value)};\n`,
   );
   // The bundler is a large program, which would hold up the first window of every start.
-  const place = join(folder("userData"), "scripts", `${digest(fromApplication(file))}.json`);
+  const place = join(keptIn(), `${digest(fromApplication(file))}.json`);
   return constants.join("") + ((await readKept(place)) ?? (await build(file, place)));
 }
 

@@ -70,15 +70,15 @@ test("packs are taken when nothing is lost by it, and the built-in editor comes 
     const film = '{ sig: "a", name: "a.mp4", type: "video/mp4", lastModified: 1, expectedSize: 9 }';
     await bringDuring(studio, `tavrenDesktop.keptMedia.open(${film})`);
   }
-  await using studio = start({ TAVREN_UI_READY_MS: "3000" });
+  await using studio = start({ TAVREN_UI_READY_MS: "15000" });
   await studio.until(shows("Signed in"));
-  await wait(4000); // a creator may look for a password much longer
+  await wait(16_000); // a creator may look for a password much longer
   assert.doesNotMatch(studio.log, /interface 3 aside/);
   await studio.run("location = '/en/studio'; 1");
   await studio.until(isBuiltIn);
   assert.match(studio.log, /using the downloaded interface 3/);
   assert.match(
     studio.log,
-    /set the downloaded interface 3 aside \(the page did not start within 3 s\)/,
+    /set the downloaded interface 3 aside \(the page did not start within 15 s\)/,
   );
 });
