@@ -4,10 +4,11 @@ export type MaskRange = NonNullable<NativeExportMix["plan"]["clips"][number]["ma
 
 /**
  * Says what happens to the sound at a time of its source; whatever that is called, it silences it
- * there. The ranges are sorted. A mix asks for one time after the other, so each time begins where
- * the last one ended.
+ * there. Words may come in any order, and lie over each other where several people speak. A mix asks for
+ * one time after the other, so each time begins where the last one ended.
  */
-export function maskedAudioAt(ranges: MaskRange[]): (sourceSec: number) => string | undefined {
+export function maskedAudioAt(words: MaskRange[]): (sourceSec: number) => string | undefined {
+  const ranges = words.filter(({ audio }) => audio).sort((a, b) => a.start - b.start);
   let next = 0;
   let lastSec = -Infinity;
   return (sourceSec) => {
@@ -15,6 +16,6 @@ export function maskedAudioAt(ranges: MaskRange[]): (sourceSec: number) => strin
     lastSec = sourceSec;
     while (next < ranges.length && (ranges[next] as MaskRange).end <= sourceSec) next++;
     const range = ranges[next];
-    return range && range.start <= sourceSec ? range.audio || undefined : undefined;
+    return range && range.start <= sourceSec ? range.audio : undefined;
   };
 }

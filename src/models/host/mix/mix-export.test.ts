@@ -136,8 +136,12 @@ test("a mix reaches its loudness and stays below its ceiling", async () => {
   assert.ok(peak <= Math.fround(10 ** (-1.5 / 20)), `${peak}`);
 });
 
-test("a beeped word holds nothing but its tone", async () => {
-  const masks = [{ start: 1, end: 1.5, audio: "beep" }];
+test("a beeped word holds nothing but its tone, also where two people speak at once", async () => {
+  const masks = [
+    { start: 1.8, end: 1.9, audio: "mute" },
+    { start: 0.9, end: 1.7 },
+    { start: 1, end: 1.5, audio: "beep" },
+  ];
   const clip = { id: "a", startSec: 0.25, volumeDb: 0 };
   const { left } = await mixed({ totalSec: 3, clips: [{ clip, source: saw, masks }] });
   for (let at = 1.26 * RATE; at < 1.74 * RATE; at++) {
@@ -146,6 +150,7 @@ test("a beeped word holds nothing but its tone", async () => {
   }
   assert.equal(left[1.2 * RATE], sawAt(0.95 * RATE));
   assert.equal(left[1.8 * RATE], sawAt(1.55 * RATE));
+  assert.equal(left[2.1 * RATE], 0);
 });
 
 test("samples that are no numbers are silent, and no encoder stumbles over them", async () => {
