@@ -17,8 +17,11 @@ export function focusDepth(
   height: number,
   parts: Uint8Array,
 ): number {
-  /** The depth that the given share of those points reach whose cell of the parts map counts. */
-  function depthOf(counts: (cell: number) => boolean, share: number): number | null {
+  /**
+   * How near those points are whose cell of the parts map counts, between two shares of them from the
+   * farthest on. Of several people, the one in the middle would be another in every frame: this is a mean.
+   */
+  function depthOf(counts: (cell: number) => boolean, from: number, to: number): number | null {
     const histogram = new Uint32Array(256);
     let all = 0;
     for (let y = 0, at = 0; y < height; y++) {
@@ -32,15 +35,23 @@ export function focusDepth(
     }
     if (all < LEAST_SHARE * depth.length) return null;
     let sum = 0;
-    return histogram.findIndex((count) => {
-      sum += count;
-      return sum >= share * all;
-    });
+    let farther = 0;
+    for (const [level, count] of histogram.entries()) {
+      const nearer = farther + count;
+      sum += level * Math.max(0, Math.min(nearer, to * all) - Math.max(farther, from * all));
+      farther = nearer;
+    }
+    return Math.round(sum / ((to - from) * all));
   }
 
   const shows = (channel: number) => (cell: number) =>
     (parts[cell * 4 + channel] as number) >= HALF;
-  return depthOf(shows(FACE), 0.5) ?? depthOf(shows(PERSON), 0.5) ?? depthOf(isMiddle, 0.75) ?? 0;
+  return (
+    depthOf(shows(FACE), 0.25, 0.75) ??
+    depthOf(shows(PERSON), 0.25, 0.75) ??
+    depthOf(isMiddle, 0.5, 1) ??
+    0
+  );
 }
 
 function isMiddle(cell: number): boolean {

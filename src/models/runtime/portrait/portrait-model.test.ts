@@ -103,3 +103,19 @@ test("the focus lies on a face, else on a person, else on what is in front in th
   fill(0, 1);
   assert.equal(focusDepth(depth, width, height, parts), 50);
 });
+
+test("the focus doesn't jump when one of two people turns a little", () => {
+  const [width, height] = [100, 50];
+  const depth = Uint8Array.from({ length: width * height }, (_, at) =>
+    at % width < 50 ? 120 : 200,
+  );
+  const focusWith = (from: number, to: number) => {
+    const parts = Uint8Array.from({ length: 256 * 256 * 4 }, (_, at) => {
+      const column = Math.floor(at / 4) % 256;
+      return at % 4 === 1 && column >= from && column < to ? 255 : 0;
+    });
+    return focusDepth(depth, width, height, parts);
+  };
+  const [more, less] = [focusWith(74, 178), focusWith(78, 182)];
+  assert.ok(Math.abs(more - less) < 10, `${more} and ${less}`);
+});
