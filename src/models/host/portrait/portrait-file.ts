@@ -1,9 +1,6 @@
 import { encodeFrames } from "../../runtime/films/frame-pipe.ts";
-import {
-  normalizePortrait,
-  type PortraitReading,
-  portraitWantsFace,
-} from "../../runtime/portrait/look.ts";
+import { normalizePortrait, portraitWantsFace } from "../../runtime/portrait/look.ts";
+import { type PortraitModel, readInTurn } from "../../runtime/portrait/portrait-model.ts";
 import { thousandths } from "../../runtime/rounded.ts";
 import { planNewFilm, sourceFrames, writeBeside } from "../new-film.ts";
 import { FrameDrawers } from "./frame-drawers.ts";
@@ -35,12 +32,7 @@ export type PortraitFilm = {
 type Tools = {
   ffmpeg: string;
   ffprobe: string;
-  read(
-    rgba: Uint8Array,
-    width: number,
-    height: number,
-    wantsFace: boolean,
-  ): Promise<PortraitReading | null>;
+  read: PortraitModel["read"];
 };
 
 /** Makes a copy of a stretch of a film with a portrait look, or a film of its depth. */
@@ -59,6 +51,7 @@ export async function portraitFile(
   const { width, height, fps, count } = film;
   let frames = 0;
   let facesSeen = 0;
+  const readNext = readInTurn(read);
   const drawAll = async (write: (frame: Uint8Array) => Promise<void>) => {
     await using drawers = new FrameDrawers(width * height);
     const spare: Uint8Array[] = [];
@@ -71,7 +64,7 @@ export async function portraitFile(
     };
     const draw = async (_: number, rgba: Uint8Array) => {
       signal.throwIfAborted();
-      const reading = await read(rgba, width, height, wantsFace);
+      const reading = await readNext(rgba, width, height, wantsFace);
       if (!reading) throw new Error("the portrait models are not installed");
       if (reading.face) facesSeen++;
       drawers.add({ width, height, reading, shown: look && { rgba, look } });

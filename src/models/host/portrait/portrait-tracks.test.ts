@@ -3,10 +3,15 @@ import { readdir, readFile, rename, rm, truncate, writeFile } from "node:fs/prom
 import { join } from "node:path";
 import test from "node:test";
 import { setTimeout as wait } from "node:timers/promises";
+import { type Drawn, writeDrawnFilm } from "../../../../tests/drawn-people.ts";
+import { writeFaceGraphs } from "../../../../tests/face-graphs.ts";
 import { mediaFolder } from "../../../../tests/made-media.ts";
+import { writePortraitGraphs } from "../../../../tests/portrait-graphs.ts";
 import { until } from "../../../../tests/processes.ts";
 import { smallDisk } from "../../../../tests/small-disk.ts";
-import type { PortraitReading } from "../../runtime/portrait/look.ts";
+import { FaceModel } from "../../runtime/faces/face-model.ts";
+import { facePoint, type PortraitReading } from "../../runtime/portrait/look.ts";
+import { PortraitModel } from "../../runtime/portrait/portrait-model.ts";
 import { PortraitTracks } from "./portrait-tracks.ts";
 
 const FPS = 30_000 / 1001;
@@ -59,6 +64,36 @@ test("a playing film is read ahead once, and each frame's reading is found at it
     assert.equal(again.numberAt(frame / 29.97), frame % CYCLE, `where ${frame} begins`);
   }
   assert.deepEqual(again.seen, []);
+});
+
+test("of two people, the effects stay with one through the film", async () => {
+  await using media = await mediaFolder();
+  // As they nod, the left one is the surer face at first, and the right one when the second piece begins.
+  const scenes = Array.from({ length: 18 }, (_, at): Drawn[] => [
+    { x: 170, y: 180, size: 120, tilt: 8 * Math.sin((at + 35) / 4) },
+    { x: 470, y: 182, size: 110, tilt: 8 * Math.cos((at + 35) / 3) },
+  ]);
+  const film = await writeDrawnFilm(media.path("two.mp4"), scenes, 1.5);
+  const { depthModel: depth, personModel: parts } = await writePortraitGraphs(
+    media.path("portrait"),
+  );
+  const faces = new FaceModel((await writeFaceGraphs(media.path("faces"))).faceDir);
+  const model = new PortraitModel({ depth, parts }, faces);
+  const read = model.read.bind(model);
+  const tools = { ffmpeg: "ffmpeg", ffprobe: "ffprobe", read };
+  const tracks = new PortraitTracks(media.path("readings"), () => tools);
+  tracks.source("film", film);
+  let sides = "";
+  for (const frame of scenes.keys()) {
+    const { face } = await until(() => {
+      const told = tracks.at("film", (frame + 0.5) / 1.5);
+      return "reading" in told ? told.reading : null;
+    });
+    sides += face && facePoint(face, "noseTip").x < 0.5 ? "L" : "R";
+  }
+  model.close();
+  faces.close();
+  assert.equal(sides, "L".repeat(18));
 });
 
 test("what is looked at last is read next", async () => {

@@ -144,7 +144,10 @@ export class PortraitTracks {
   async #analyse({ id, key, base, file }: Piece): Promise<boolean> {
     const source = this.#sources.get(key);
     if (!source) return false;
-    const bytes = await readAhead(this.#tools(), source.path, base, () => this.#quiet());
+    const before = pieceOf(this.#folder as string, key, base / PORTRAIT_CHUNK_SEC - 1);
+    const face = this.#readingAt(before, base)?.face ?? null;
+    const part = { path: source.path, base, before: face };
+    const bytes = await readAhead(this.#tools(), part, () => this.#quiet());
     if (!bytes) return false;
     if (stateOf(source.path) !== source.state) {
       // It is another film by now. Whoever asks has to say anew where this one is.

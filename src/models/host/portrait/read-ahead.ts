@@ -2,8 +2,8 @@ import { checkEnd, framesEvery } from "../../runtime/films/frames.ts";
 import { probeVideo } from "../../runtime/films/probe-video.ts";
 import { videoRate } from "../../runtime/films/video-rate.ts";
 import { fitLongEdge } from "../../runtime/picture-size.ts";
-import { PORTRAIT_FRAME_LONG } from "../../runtime/portrait/look.ts";
-import type { PortraitModel } from "../../runtime/portrait/portrait-model.ts";
+import { PORTRAIT_FRAME_LONG, type PortraitFace } from "../../runtime/portrait/look.ts";
+import { type PortraitModel, readInTurn } from "../../runtime/portrait/portrait-model.ts";
 import { encodeChunk } from "./portrait-chunk.ts";
 import { encodeReading } from "./portrait-reading.ts";
 
@@ -11,14 +11,16 @@ export type PortraitTools = { ffmpeg: string; ffprobe: string; read: PortraitMod
 
 export const PORTRAIT_CHUNK_SEC = 10;
 
+/** Ten seconds of a film from `base` on, and the face in the frame before, if that is known. */
+type Part = { path: string; base: number; before: PortraitFace | null };
+
 /**
- * Reads each frame of ten seconds of a film from `base` on, and gives the file of it; null where there
- * is no film. Before each frame it waits for its turn.
+ * Reads each frame of a part of a film, and gives the file of it; null where there is no film. Before
+ * each frame it waits for its turn.
  */
 export async function readAhead(
   { ffmpeg, ffprobe, read }: PortraitTools,
-  path: string,
-  base: number,
+  { path, base, before }: Part,
   turn: () => Promise<void>,
 ): Promise<Buffer | null> {
   const video = await probeVideo(ffprobe, path);
@@ -29,13 +31,14 @@ export async function readAhead(
   const count = Math.max(1, Math.ceil(seconds * fps - 0.000001));
   const shape = fitLongEdge(video, PORTRAIT_FRAME_LONG, 1);
   const readings: Promise<Buffer>[] = [];
+  const readNext = readInTurn(read, before);
   async function take(_frame: number, rgba: Uint8Array) {
     await turn();
-    const reading = await read(rgba, shape.width, shape.height, true);
+    const reading = await readNext(rgba, shape.width, shape.height, true);
     if (!reading) throw new Error("the portrait models are not installed");
-    const before = readings.at(-1);
+    const last = readings.at(-1);
     readings.push(encodeReading(reading)); // while the model reads the next frame
-    await before;
+    await last;
   }
   await framesEvery(ffmpeg, path, base + 0.5 / fps, 1 / fps, count, shape, take, { duration });
   checkEnd(path, readings.length, count);

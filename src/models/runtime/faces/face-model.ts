@@ -4,8 +4,9 @@ import { ModelSessions, ONE_THREAD } from "../model-sessions.ts";
 import type { Picture } from "../picture-size.ts";
 import { runFloats } from "../run-floats.ts";
 import { BLENDSHAPE_LANDMARKS } from "./blendshapes.ts";
-import { cropToTensor, project, type Region } from "./crop-tensor.ts";
+import { cropToTensor, type Point, project, type Region } from "./crop-tensor.ts";
 import {
+  type Box,
   type Detection,
   type DetectorSpec,
   detectSsd,
@@ -86,10 +87,15 @@ export class FaceModel {
     return { landmarks, blendshapes: blendshapes as Float32Array };
   }
 
-  /** The points of the surest face. */
-  async points(image: Picture, detector: Detector = "short"): Promise<Landmarks | null> {
+  /** The points of the surest face, or of the one at a place of the picture, if there is one. */
+  async points(
+    image: Picture,
+    detector: Detector = "short",
+    at?: Point | null,
+  ): Promise<Landmarks | null> {
     const { minScore, minSuppression, minPresence } = LANDMARKER;
-    const [face] = (await this.detect(image, detector, minScore, minSuppression)) ?? [];
+    const found = (await this.detect(image, detector, minScore, minSuppression)) ?? [];
+    const face = found.find(({ rel }) => at && isIn(rel, at)) ?? found[0];
     if (!face) return null;
     const region = levelRegion(face, image);
     const crop = { side: LANDMARK_SIZE, range: [0, 1], border: "replicate" } as const;
@@ -120,6 +126,9 @@ export class FaceModel {
     return sessions ? [...(await runFloats(sessions, tensor, dims)).values()] : [];
   }
 }
+
+const isIn = ({ x, y, w, h }: Box, at: Point) =>
+  at.x >= x && at.x <= x + w && at.y >= y && at.y <= y + h;
 
 /** The part of the picture around a face, turned so that its eyes are level. */
 function levelRegion({ rel, keypoints }: Detection, { width, height }: Picture): Region {

@@ -2,9 +2,11 @@ import type { FaceModel } from "../faces/face-model.ts";
 import { portraitModelAvailable } from "../model-files.ts";
 import { ModelSessions } from "../model-sessions.ts";
 import type { InferenceSession, Tensor } from "../ort.ts";
+import type { Picture } from "../picture-size.ts";
 import { sharedFloats } from "../shared-floats.ts";
 import { focusDepth } from "./focus-depth.ts";
 import {
+  facePoint,
   PORTRAIT_MESH_INDEX,
   PORTRAIT_PARTS_SIZE,
   type PortraitFace,
@@ -48,17 +50,18 @@ export class PortraitModel {
     return portraitModelAvailable(this.#paths);
   }
 
+  /** Of several faces it reads the surest, or the one that is where another frame's was. */
   async read(
     rgba: Uint8Array,
     width: number,
     height: number,
-    wantFace: boolean,
+    wantFace: boolean | PortraitFace,
   ): Promise<PortraitReading | null> {
     if (!this.#depth || !this.#parts || !this.available) return null;
     const [{ depth, ...size }, parts, face] = await Promise.all([
       this.#readDepth(this.#depth, rgba, width, height),
       this.#readParts(this.#parts, rgba, width, height),
-      wantFace ? this.#readFace(rgba, width, height) : null,
+      wantFace ? this.#readFace({ data: rgba, width, height }, wantFace) : null,
     ]);
     const focus = focusDepth(depth, size.depthWidth, size.depthHeight, parts);
     return { depth, ...size, parts, focus, face };
@@ -104,8 +107,9 @@ export class PortraitModel {
   }
 
   /** The effects do without a face, so that its fault is none of the reading's. */
-  async #readFace(data: Uint8Array, width: number, height: number): Promise<PortraitFace | null> {
-    const landmarks = await this.#faces.points({ data, width, height }, "full").catch(() => null);
+  async #readFace(frame: Picture, before: true | PortraitFace): Promise<PortraitFace | null> {
+    const nose = before === true ? null : facePoint(before, "noseTip");
+    const landmarks = await this.#faces.points(frame, "full", nose).catch(() => null);
     if (!landmarks) return null;
     const places = PORTRAIT_MESH_INDEX.flatMap((point) => [
       landmarks[point * 3] as number,
@@ -113,6 +117,22 @@ export class PortraitModel {
     ]);
     return { points: Float32Array.from(places) };
   }
+}
+
+/**
+ * Reads frames that follow each other. Which of two faces is the surer one changes all the time, and the
+ * effects would jump between them: so it stays with the first, or with that of the frame before.
+ */
+export function readInTurn(
+  read: PortraitModel["read"],
+  before: PortraitFace | null = null,
+): PortraitModel["read"] {
+  let face = before;
+  return async (rgba, width, height, wantFace) => {
+    const reading = await read(rgba, width, height, wantFace && (face ?? true));
+    face = reading?.face ?? face;
+    return reading;
+  };
 }
 
 async function firstOutput(session: InferenceSession, tensor: Tensor): Promise<Float32Array> {
