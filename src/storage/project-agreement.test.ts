@@ -258,7 +258,8 @@ test("a project whose folder got another name elsewhere goes on in it, and in no
   copy("Trip 2026");
   for (const name of ["lake.mp4", "new.mp4"]) {
     const film = join(root, "Trip 2026/media", name);
-    const seconds = Math.floor(statSync(film).mtimeMs / 1000); // all that some programs keep of it
+    // Some programs keep of its time only this, and some nothing.
+    const seconds = name === "new.mp4" ? 1 : Math.floor(statSync(film).mtimeMs / 1000);
     utimesSync(film, seconds, seconds);
   }
   rmSync(join(root, "Trip"), { recursive: true });

@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import { isSafeFolderName } from "../../platform/files/file-names.ts";
 import { nullIfGone } from "../../platform/files/read-files.ts";
+import { contentSigForFile } from "../media/content-signature.ts";
 import { kindFor } from "../media/media-kinds.ts";
 import { inFolder, MEDIA_DIR, pathInside } from "./project-layout.ts";
 import type { MediaEntry, ProjectManifest } from "./project-manifest.ts";
@@ -92,5 +93,6 @@ async function isFileOf(folder: string, entry: MediaEntry): Promise<boolean> {
   if (entry.kind === "link") return (await readlink(place).catch(() => null)) === entry.original;
   const file = await lstat(place).catch(() => null);
   if (!file?.isFile() || file.size !== entry.size) return false;
-  return Math.abs(file.mtimeMs - entry.mtimeMs) < SAME_TIME_MS;
+  if (Math.abs(file.mtimeMs - entry.mtimeMs) < SAME_TIME_MS) return true;
+  return (await contentSigForFile(place).catch(() => null)) === entry.sig; // it was copied without its time
 }
