@@ -304,6 +304,26 @@ for (const left of [8, 1]) {
   });
 }
 
+test("a project of links and an agent's films goes along, too", async () => {
+  await using at = await lightStudio();
+  const red = await at.original("red.mp4");
+  await at.save([red]);
+  const [root, link] = [join(at.media, "../.."), join(at.media, "red.mp4")];
+  const sunset = join(root, "Trip/generated/sunset.mp4");
+  mkdirSync(dirname(sunset));
+  at.film(sunset);
+  const { assets } = await at.open();
+  for (const folder of ["media", "generated"])
+    mkdirSync(join(root, "Quay", folder), { recursive: true });
+  at.film(join(root, "Quay/media/red.mp4"), readFileSync(link, "utf8"));
+  rmSync(link);
+  await at.panel.panel("trip");
+  renameSync(sunset, join(root, "Quay/generated/sunset.mp4"));
+  await at.panel.panel("trip");
+  await at.save(assets);
+  assert.equal((await at.openWhole()).files.length, 2);
+});
+
 test("a project whose folder has gone takes none that only has its logo among other films", async () => {
   await using at = await lightStudio();
   await at.save([]);

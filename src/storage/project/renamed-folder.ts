@@ -90,7 +90,9 @@ async function isMostlyOf(folder: string, media: MediaEntry[]): Promise<boolean>
 
 async function isFileOf(folder: string, entry: MediaEntry): Promise<boolean> {
   const place = inFolder(folder, entry.path);
-  if (entry.kind === "link") return (await readlink(place).catch(() => null)) === entry.original;
+  const target = entry.kind === "link" && (await readlink(place).catch(() => null));
+  if (target && target === entry.original) return true;
+  // A link may have come as the file that it led to.
   const file = await lstat(place).catch(() => null);
   if (!file?.isFile() || file.size !== entry.size) return false;
   if (Math.abs(file.mtimeMs - entry.mtimeMs) < SAME_TIME_MS) return true;
