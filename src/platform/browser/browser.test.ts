@@ -5,7 +5,7 @@ import { mkdir, readFile, symlink, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { test } from "node:test";
 import { home } from "../../../tests/own-home.ts";
-import { until } from "../../../tests/processes.ts";
+import { processesFor, until } from "../../../tests/processes.ts";
 import { ensureDisplay } from "../display.ts";
 import { run } from "../run.ts";
 import { startBrowser } from "./browser.ts";
@@ -58,6 +58,9 @@ test("sites are asked for the user's language, which the browser itself may not 
     const { targetInfos } = await browser.root.call("Target.getTargets");
     return targetInfos.some(({ title }) => title === "es-MX,es,en-US,en");
   });
+  // Without the package with its languages nothing in its pages would tell.
+  const [pid] = processesFor(profile).keys();
+  assert.match(await readFile(`/proc/${pid}/environ`, "utf8"), /\0LANGUAGE=es_MX\0/);
 });
 
 test("the browser has nothing to say to its user, even of a damaged profile", async (t) => {

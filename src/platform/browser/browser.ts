@@ -67,10 +67,8 @@ export type Browser = {
 };
 
 /** What pages and sites are told of the user's languages. By itself the browser only tells its own. */
-function languages(): string[] {
-  const { language, region } = userLanguage();
-  return [...new Set([`${language}-${region}`, language, "en-US", "en"])];
-}
+const languages = ({ language, region }: ReturnType<typeof userLanguage>) =>
+  [...new Set([`${language}-${region}`, language, "en-US", "en"])].join();
 
 /**
  * Starts a browser in a profile that is ready; its process is there when this returns. It outlives its
@@ -86,13 +84,16 @@ export async function startBrowser(needs: {
   greet?(root: DebuggerConnection, connection: Browser["connection"]): Promise<unknown>;
 }): Promise<Browser> {
   const program = findBrowser();
-  const env = browserEnv(needs.profile);
+  const spoken = userLanguage();
+  // For the browser's own words, as at empty fields of forms.
+  const LANGUAGE = `${spoken.language}_${spoken.region}`;
+  const env = { ...browserEnv(needs.profile), LANGUAGE };
   const common = [`--user-data-dir=${needs.profile}`, ...NO_WARNINGS, ...AS_ROOT];
   const args = [
     ...common,
     ...SWITCHES,
     ...(needs.switches ?? []),
-    `--accept-lang=${languages().join()}`,
+    `--accept-lang=${languages(spoken)}`,
     `--class=${application.name}`, // by which a desktop finds the application's icon
     "--remote-debugging-pipe",
     // With a window from the start, it would end with its last one.
