@@ -26,8 +26,9 @@ export async function openLayer(
     input.dispose();
     const file = await (await fetch(address)).blob();
     const image = await createImageBitmap(file).catch(() => notShown(clip));
-    const photo = new VideoSample(image, { timestamp: 0 });
-    image.close();
+    const seen = await asLargeAsSeen(image, clip, size);
+    const photo = new VideoSample(seen, { timestamp: 0 });
+    for (const one of [image, seen]) one.close();
     return { next: async () => photo.clone(), close: () => photo.close() };
   }
   if (!(await track.canDecode())) notShown(clip);
@@ -44,6 +45,17 @@ export async function openLayer(
       input.dispose();
     },
   };
+}
+
+/** A panorama would else be made smaller for every frame anew. */
+async function asLargeAsSeen(image: ImageBitmap, { box }: Clip, { width, height }: Size) {
+  const { w = 1, h = 1 } = Object(box) as { w?: number; h?: number };
+  const scale = Math.max((width * w) / image.width, (height * h) / image.height);
+  if (scale >= 1) return image;
+  const [resizeWidth, resizeHeight] = [image.width, image.height].map((side) =>
+    Math.ceil(side * scale),
+  );
+  return createImageBitmap(image, { resizeWidth, resizeHeight, resizeQuality: "high" });
 }
 
 /** What reads a medium tells neither which one it was nor what to do. */

@@ -15,8 +15,8 @@ type Sound = {
   close(): void;
 };
 
-export const isHeard = ({ kind, mute, audio }: Clip) =>
-  kind === "audio" ? !mute : audio !== undefined && !audio.mute;
+export const isHeard = ({ kind, mute, audio, isSilent }: Clip) =>
+  !isSilent && (kind === "audio" ? !mute : audio !== undefined && !audio.mute);
 
 export function gainOf(clip: Clip): number {
   const { volumeDb = 0 } = (clip.audio ?? clip) as { volumeDb?: number };

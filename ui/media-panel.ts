@@ -297,21 +297,30 @@ async function takeOver(id: string, { added = [], renamed = {}, replaced = [] }:
   const led = <T extends { assetId: string }>(one: T): T => {
     return { ...one, assetId: next.get(one.assetId) ?? one.assetId };
   };
-  for (let at = 0; at < added.length; at += AT_ONCE) {
-    await Promise.all(added.slice(at, at + AT_ONCE).map(learn));
+  // What was listed as the project was read has not been looked into yet.
+  const heirs = new Set(next.values());
+  const listed = heirs.size ? ((await readTimeline(id))?.context?.localAssets ?? []) : [];
+  const unknown = listed.filter((one) => heirs.has(one.assetId) && one.hasAudio === undefined);
+  const news = [...added, ...unknown];
+  for (let at = 0; at < news.length; at += AT_ONCE) {
+    await Promise.all(news.slice(at, at + AT_ONCE).map(learn));
   }
+  const learnt = new Map(news.map((asset) => [asset.assetId, asset]));
   await changeTimeline(id, (timeline) => {
     const listed = timeline.context?.localAssets ?? [];
     const known = new Set(listed.map(({ assetId }) => assetId));
-    const localAssets = [...added.filter(({ assetId }) => !known.has(assetId)), ...listed];
-    for (const asset of localAssets) asset.label = renamed[asset.assetId] ?? asset.label;
-    const sigs = new Map(localAssets.map(({ assetId, contentSig }) => [assetId, contentSig]));
+    const all = [...added.filter(({ assetId }) => !known.has(assetId)), ...listed];
+    const localAssets = all.map((asset) => {
+      const label = renamed[asset.assetId] ?? asset.label;
+      return { ...learnt.get(asset.assetId), ...asset, ...(label && { label }) };
+    });
+    const assets = new Map(localAssets.map((asset) => [asset.assetId, asset]));
     const ledClip = (clip: Clip): Clip => {
-      const localSig = next.has(clip.assetId) && sigs.get(next.get(clip.assetId) ?? "");
+      const { contentSig: localSig, hasAudio } = assets.get(next.get(clip.assetId) ?? "") ?? {};
       return {
         ...led(clip),
         ...(clip.follow && { follow: led(clip.follow) }),
-        ...(localSig && { locator: { localSig } }),
+        ...(localSig && { locator: { localSig }, isSilent: hasAudio === false }),
       };
     };
     const { clips, earlierClips } = timeline.comp;

@@ -45,6 +45,8 @@ export type Clip = {
   speed: number;
   /** The sound of a film, which can be changed by an id of its own. */
   audio?: { clipId: string; [property: string]: unknown };
+  /** Its medium was replaced by one without sound. */
+  isSilent?: boolean;
   /** What is seen of another medium, to which this one is tied. */
   follow?: { assetId: string; point?: string };
   /** The key of the mattes of what is cut out. */
