@@ -309,7 +309,8 @@ test("a project of links and an agent's films goes along, too", async () => {
   const red = await at.original("red.mp4");
   await at.save([red]);
   const [root, link] = [join(at.media, "../.."), join(at.media, "red.mp4")];
-  const sunset = join(root, "Trip/generated/sunset.mp4");
+  const name = "cafe\u0301.mp4"; // as a Mac spells it
+  const sunset = join(root, "Trip/generated", name);
   mkdirSync(dirname(sunset));
   at.film(sunset);
   const { assets } = await at.open();
@@ -318,7 +319,7 @@ test("a project of links and an agent's films goes along, too", async () => {
   at.film(join(root, "Quay/media/red.mp4"), readFileSync(link, "utf8"));
   rmSync(link);
   await at.panel.panel("trip");
-  renameSync(sunset, join(root, "Quay/generated/sunset.mp4"));
+  renameSync(sunset, join(root, "Quay/generated", name));
   await at.panel.panel("trip");
   await at.save(assets);
   assert.equal((await at.openWhole()).files.length, 2);

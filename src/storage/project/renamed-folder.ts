@@ -5,7 +5,7 @@ import { isSafeFolderName } from "../../platform/files/file-names.ts";
 import { nullIfGone } from "../../platform/files/read-files.ts";
 import { contentSigForFile } from "../media/content-signature.ts";
 import { kindFor } from "../media/media-kinds.ts";
-import { inFolder, MEDIA_DIR, pathInside } from "./project-layout.ts";
+import { MEDIA_DIR, pathInside, placeOf } from "./project-layout.ts";
 import type { MediaEntry, ProjectManifest } from "./project-manifest.ts";
 
 /** So many of a project's files tell whether a folder is its own. */
@@ -71,7 +71,11 @@ export async function isInPlace(folder: string, media: MediaEntry[]): Promise<bo
   if (!(await lstat(folder).catch(nullIfGone))) return false;
   if (media.length === 0) return true;
   for (const { path } of media) {
-    if (await lstat(inFolder(folder, path)).catch(() => null)) return true;
+    try {
+      if (await lstat(await placeOf(folder, path)).catch(nullIfGone)) return true;
+    } catch {
+      return true; // what can't be read now may be there
+    }
   }
   return false;
 }
@@ -89,7 +93,7 @@ async function isMostlyOf(folder: string, media: MediaEntry[]): Promise<boolean>
 }
 
 async function isFileOf(folder: string, entry: MediaEntry): Promise<boolean> {
-  const place = inFolder(folder, entry.path);
+  const place = await placeOf(folder, entry.path).catch(() => "");
   const target = entry.kind === "link" && (await readlink(place).catch(() => null));
   if (target && target === entry.original) return true;
   // A link may have come as the file that it led to.
