@@ -9,6 +9,7 @@ import {
   realpath,
   rename,
   stat,
+  symlink,
   truncate,
   writeFile,
 } from "node:fs/promises";
@@ -208,26 +209,36 @@ test("an agent learns how long a recording is that doesn't say so itself, as tho
   assert.equal(at.told[0]?.durationSec, rows[0].durationSec);
 });
 
-test("what the project has already is neither copied nor renamed when it comes from elsewhere", async () => {
-  await using at = await project();
-  await using media = await mediaFolder();
-  const made = await media.make("made.mp4", ...film);
-  const own = at.place("film", "media", "Beach.mp4");
-  await mkdir(dirname(own));
-  await copyFile(made, own);
-  const sig = await contentSigForFile(own);
-  const listed = { assetId: "a1", sig, kind: "file", path: "media/Beach.mp4", name: "Beach.mp4" };
-  const book = { format: "tavren-project", version: 1, id: "p1", media: [listed] };
-  await writeFile(join(at.folder, "project.json"), JSON.stringify(book));
-  for (const name of ["own/DSC0001.mp4", "scratch/DSC0001.mp4"]) {
-    await copyFile(made, at.place(name));
-    const { media: rows } = await at.bring(at.place(name));
-    const { assetId, label, inProject } = rows[0];
-    assert.deepEqual([assetId, label, inProject], ["a1", "Beach.mp4", "media/Beach.mp4"]);
-    assert.equal(at.told.at(-1)?.label, "Beach.mp4"); // another label would rename the file
-  }
-  assert.deepEqual((await readdir(at.folder)).sort(), ["media", "project.json"]);
-});
+for (const kind of ["file", "link"]) {
+  test(`what the project has already as a ${kind} is neither copied nor renamed when it comes from elsewhere`, async () => {
+    await using at = await project();
+    await using media = await mediaFolder();
+    const made = await media.make("made.mp4", ...film);
+    const [own, original] = [at.place("film", "media", "Beach.mp4"), at.place("own", "Beach.mp4")];
+    await mkdir(dirname(own));
+    await copyFile(made, kind === "file" ? own : original);
+    if (kind === "link") await symlink(original, own);
+    const sig = await contentSigForFile(own);
+    const listed = {
+      assetId: "a1",
+      sig,
+      kind,
+      path: "media/Beach.mp4",
+      name: "Beach.mp4",
+      original,
+    };
+    const book = { format: "tavren-project", version: 1, id: "p1", media: [listed] };
+    await writeFile(join(at.folder, "project.json"), JSON.stringify(book));
+    for (const name of ["own/DSC0001.mp4", "scratch/DSC0001.mp4"]) {
+      await copyFile(made, at.place(name));
+      const { media: rows } = await at.bring(at.place(name));
+      const { assetId, label, inProject } = rows[0];
+      assert.deepEqual([assetId, label, inProject], ["a1", "Beach.mp4", "media/Beach.mp4"]);
+      assert.equal(at.told.at(-1)?.label, "Beach.mp4"); // another label would rename the file
+    }
+    assert.deepEqual((await readdir(at.folder)).sort(), ["media", "project.json"]);
+  });
+}
 
 test("a project without a folder has its media in one of its own", async () => {
   await using at = await project({ hasFolder: false });

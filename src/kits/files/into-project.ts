@@ -185,13 +185,14 @@ async function listedMedia(
   return manifest?.media ?? [];
 }
 
-/** The file in which the project's folder has the same content already. */
+/** Another file in which the project has the same content already. */
 async function equalIn(home: string, listed: MediaEntry[], path: string): Promise<string | null> {
   const sig = await contentSigForFile(path);
   for (const one of listed) {
-    if (one.sig !== sig || one.hidden || one.kind === "link") continue;
-    const own = join(home, one.path);
-    if ((await contentSigForFile(own).catch(() => null)) === sig) return own;
+    if (one.sig !== sig || one.hidden) continue;
+    const own = await realpath(join(home, one.path)).catch(() => null);
+    if (own === path) return null;
+    if (own && (await contentSigForFile(own).catch(() => null)) === sig) return own;
   }
   return null;
 }
