@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import { execFileSync } from "node:child_process";
+import { existsSync } from "node:fs";
 import { mkdir, mkdtempDisposable, readdir, readFile, utimes, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -56,6 +57,26 @@ test("what was said before a project had a folder stays with it", async () => {
   await threads.save("p1", "an idea, a film");
   const listed = (await threads.list("p1")).map(({ text }) => text);
   assert.deepEqual(listed.sort(), ["an idea, a film", "another"]);
+});
+
+/** What this process has read so far. Only Linux knows. */
+const IO = "/proc/self/io";
+
+test("of a project's many conversations only the newest are read", {
+  skip: !existsSync(IO),
+}, async () => {
+  await using temp = await tempFolder();
+  const threads = new ThreadFiles({ root: temp.path, chatsFolder: async () => null });
+  const text = "a".repeat(20_000);
+  for (let n = 0; n < 300; n++) {
+    await threads.save("p1", text, `c${n}`);
+    await utimes(join(temp.path, `p1~c${n}.json`), n, n);
+  }
+  const readBytes = async () => Number(/rchar: (\d+)/.exec(await readFile(IO, "utf8"))?.[1]);
+  const before = await readBytes();
+  const listed = await threads.list("p1");
+  assert.ok((await readBytes()) - before < 100 * text.length);
+  assert.deepEqual([listed.length, listed[0]?.chatId, listed[49]?.chatId], [50, "c299", "c250"]);
 });
 
 test("the newest text of a conversation stays, in the place of its project", async () => {

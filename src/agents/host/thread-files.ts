@@ -43,15 +43,22 @@ export class ThreadFiles {
 
   /** The newest first. */
   async list(projectId: string): Promise<Thread[]> {
-    const found = new Map<string | null, Thread>();
+    const found = new Map<string | null, { place: Place; updatedAt: number }>();
     for (const place of await this.#placesOf(projectId)) {
       const names = await namesIn(place.folder).catch(() => []);
-      const chats = names.map((name) => chatOf(place, name)).filter((one) => one !== undefined);
-      for (const thread of await Promise.all(chats.map((chatId) => readThread(place, chatId)))) {
-        if (thread && !found.has(thread.chatId)) found.set(thread.chatId, thread);
-      }
+      const looks = names.map(async (name) => {
+        const chatId = chatOf(place, name);
+        const file = await stat(join(place.folder, name)).catch(() => null);
+        if (chatId === undefined || !file || found.has(chatId)) return;
+        found.set(chatId, { place, updatedAt: file.mtimeMs });
+      });
+      await Promise.all(looks);
     }
-    return [...found.values()].sort((a, b) => b.updatedAt - a.updatedAt).slice(0, MAX_LISTED);
+    // There may be thousands, each with all that was said.
+    const newest = [...found].sort(([, a], [, b]) => b.updatedAt - a.updatedAt);
+    const listed = newest.slice(0, MAX_LISTED);
+    const threads = listed.map(([chatId, { place }]) => readThread(place, chatId));
+    return (await Promise.all(threads)).filter((thread) => thread !== null);
   }
 
   /** Where conversations on a project lie now, and then where they may have been left. */
