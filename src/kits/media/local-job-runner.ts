@@ -336,9 +336,12 @@ function isGood(
   return error === undefined && (receipt === undefined || (reuse?.(receipt) ?? true));
 }
 
-/** What a finished job has made that outlives the application. Its files are there without a preview. */
+/**
+ * What a finished job has made that outlives the application. Its files are there without a preview. What
+ * has a row of its own is a reading, as of people's faces, and belongs to who keeps and forgets those.
+ */
 function keptReceipt({ receipt, spec }: Job): JobReceipt | undefined {
-  if (!receipt || !spec.reuse) return;
+  if (!receipt || !spec.reuse || spec.row) return;
   const { preview: _, ...kept } = receipt;
   return JSON.stringify(kept).length <= KEPT_LENGTH ? kept : undefined;
 }

@@ -61,8 +61,11 @@ test("what was made before the studio ended is found by its job and by the same 
     run: async () => ({ path: `${++runs}.mp4`, next: "Place it." }),
   };
   const first = await start();
+  const faces = { key: "faces", row: () => ({}), run: async () => ({ people: "a face" }) };
+  await first.jobs.start(ctx, { ...upscale, ...faces }).done;
   const { id } = first.jobs.start(ctx, upscale);
   await until(async () => (await readFile(file, "utf8").catch(() => "")).includes("1.mp4"));
+  assert.doesNotMatch(await readFile(file, "utf8"), /a face/); // who forgets people means everywhere
 
   const { jobs } = await start(); // as after a kill
   const row = { id, kind: "improve_video", status: "succeeded", path: "1.mp4" };
