@@ -66,7 +66,7 @@ export async function copyIntoProject(
   const isHere = home !== null && (await stat(home).catch(nullIfGone)) !== null;
   const target = isHere ? await makeFolder(home, dir) : elsewhere;
   if (!isHere) await makeFolders(target);
-  return inTurn(join(target, name), async () => {
+  return inTurn(isNamedAnew ? target : join(target, name), async () => {
     const names = isNamedAnew ? await readdir(target) : await namesLike(target, name);
     const earlier = await copiedBefore(target, names, path);
     if (earlier) return earlier;
