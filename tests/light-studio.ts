@@ -70,9 +70,9 @@ export async function lightStudio() {
       const changedSec = Date.now() / 1000 - 60 - ++films;
       utimesSync(path, changedSec, changedSec);
     },
-    /** A film outside of the project, as the editor lists it. */
     /** The films outside of the project. */
     outside: () => readdirSync(outside).map((name) => join(outside, name)),
+    /** A film outside of the project, as the editor lists it. */
     async original(name: string): Promise<Listed> {
       const path = join(outside, name);
       this.film(path);

@@ -1,11 +1,12 @@
 import { stat } from "node:fs/promises";
+import { RecentlyUsed } from "../../../platform/recently-used.ts";
 import { SharedRuns } from "../../shared-runs.ts";
 
 const MAX_KEPT = 64;
 
 /** Keeps what was found out about files until they change. */
 export class KnownOfFiles<Fact> {
-  #kept = new Map<string, Fact>();
+  #kept = new RecentlyUsed<Fact>(MAX_KEPT);
   #runs = new SharedRuns();
 
   /** Who asks for the same meanwhile waits too, and who leaves doesn't take it from the others. */
@@ -17,14 +18,6 @@ export class KnownOfFiles<Fact> {
   ): Promise<Fact> {
     const { ino, size, mtimeMs, ctimeMs } = await stat(path);
     const key = [question, path, ino, size, mtimeMs, ctimeMs].join("\n");
-    const known = this.#kept.get(key);
-    if (known !== undefined) return known;
-    const fact = await this.#runs.run(key, findOut, signal);
-    this.#kept.set(key, fact);
-    for (const oldest of this.#kept.keys()) {
-      if (this.#kept.size <= MAX_KEPT) break;
-      this.#kept.delete(oldest);
-    }
-    return fact;
+    return this.#kept.get(key) ?? this.#kept.keep(key, await this.#runs.run(key, findOut, signal));
   }
 }
