@@ -96,7 +96,7 @@ function open(id: string, opening: object) {
 async function answer(method: string, params: any): Promise<object> {
   const session = sessions.get(params.sessionId);
   if (params.sessionId && !session && method !== "session/load") {
-    throw new Refusal(-32602, `no such session: ${params.sessionId}`);
+    throw new Refusal(-32002, "Resource not found");
   }
   const { refuses } = given;
   if (refuses?.method === method) throw new Refusal(refuses.code, refuses.message);
@@ -219,6 +219,8 @@ const orders: Record<string, (about: string, id: string, session: Session) => un
   defy: (_, __, { stopped }) => stopped?.promise,
   hang: () => new Promise(() => {}),
   exit: (code) => process.exit(Number(code)),
+  /** What the agent runs for this session has crashed. */
+  crash: (_, id) => void sessions.delete(id),
   /** As the published protocol library tells of any error that was thrown. */
   fail(details) {
     throw new Refusal(-32603, "Internal error", { details });

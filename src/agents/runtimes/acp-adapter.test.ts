@@ -76,6 +76,16 @@ test("a closed session ends its turn and leaves the agent, and others go on", as
   assert.ok(other.told().includes("*message_delta 1 open"));
 });
 
+test("a session that its agent has lost is closed, so that the next one brings it back", async () => {
+  await using agent = standInAdapter();
+  const { prompt, told } = await agent.open();
+  await prompt("crash");
+  told();
+  await assert.rejects(prompt("say more"), /ended unexpectedly/);
+  assert.match(told().join(), /^\*running,\*failed: Stand-in ended .*,closed: Stand-in ended /);
+  await assert.rejects(prompt("say more"), /unknown session/);
+});
+
 test("a session that can't be opened as asked leaves nothing behind", async () => {
   // The words of an agent that nobody is signed in to, but it did open a session.
   const refuses = { method: "session/set_mode", code: -32000, message: "no such mode" };

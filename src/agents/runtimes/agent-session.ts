@@ -23,7 +23,7 @@ import {
 } from "./records.ts";
 import { SessionConfig } from "./session-config.ts";
 import { answerPermission, eventOfUpdate } from "./session-updates.ts";
-import { isAuthError, isCancelledError, TimedOut, within } from "./waiting.ts";
+import { isAuthError, isCancelledError, isLostError, TimedOut, within } from "./waiting.ts";
 
 /** The published adapters end when a message of more than 32 MiB reaches them. */
 const MAX_PICTURES_CHARS = 32_000_000;
@@ -339,6 +339,13 @@ export class AgentSession {
         return "cancelled";
       }
       const message = faultMessage(error);
+      if (isLostError(error)) {
+        const name = this.#needs.spec.name;
+        const reason = `${name} ended unexpectedly. Send your message again, and the conversation goes on.`;
+        this.lost(reason); // the next session brings the conversation back
+        await this.#release();
+        throw new Error(reason, { cause: error });
+      }
       this.#endTurn({ type: "failed", error: message });
       this.#setStatus(isAuthError(error) ? "auth_required" : "error", message);
       throw error;

@@ -2,6 +2,7 @@ import { cancelledError } from "./commands.ts";
 import { asRecord, asText } from "./loosely.ts";
 
 const AUTH_REQUIRED = -32000;
+const NOT_FOUND = -32002;
 const REQUEST_CANCELLED = -32800;
 const SIGNED_OUT_WORDS =
   /\b(auth|authentication|authorization) ?required|not logged in|not signed in|login required/i;
@@ -47,6 +48,11 @@ export async function withAbort<T>(
 export function isAuthError(error: unknown): boolean {
   const { code, message } = error as { code?: unknown; message?: unknown };
   return code === AUTH_REQUIRED || SIGNED_OUT_WORDS.test(asText(message));
+}
+
+/** Whether an agent no longer knows a session, as when its own process for that has crashed. */
+export function isLostError(error: unknown): boolean {
+  return (error as { code?: unknown }).code === NOT_FOUND;
 }
 
 export function isCancelledError(error: unknown): boolean {
