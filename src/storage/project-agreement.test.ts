@@ -202,6 +202,21 @@ test("a film that its creator names where it lies is still the one in the projec
   );
 });
 
+test("a film that is copied back under another name is in the project once it is whole", async (t) => {
+  await using at = await lightStudio();
+  await at.save([await at.original("IMG_0001.mp4")]);
+  const [film = ""] = at.outside();
+  const text = readFileSync(film, "utf8");
+  rmSync(film);
+  const copy = join(film, "../Beach.mp4");
+  at.film(copy, text.slice(0, 3));
+  await at.open();
+  at.film(copy, text);
+  const now = performance.now();
+  t.mock.method(performance, "now", () => now + 20_000);
+  assert.equal((await at.openWhole()).files[0]?.offline, false);
+});
+
 test("films whose names are swapped, and swapped back, keep their clips", async () => {
   await using at = await lightStudio();
   const listed = [await at.original("film.mp4"), await at.original("small.mp4")];

@@ -6,10 +6,12 @@ import { kindFor } from "./media-kinds.ts";
 
 const MOST_FOLDERS = 20;
 const FILES_AT_ONCE = 16;
+/** A file that is being copied gets its size without a change of its folder. */
+const RECENT_MS = 10_000;
 
 /** Finds files again that got another name in their folder, as creators name what a camera has numbered. */
 export class RenamedFiles {
-  /** The media in a folder by their sizes, until something in it changes. */
+  /** The media in a folder by their sizes, for a moment or until something in it changes. */
   #folders = new RecentlyUsed<Promise<Map<number, string[]>>>(MOST_FOLDERS);
 
   /** What a file is called now; `isIt` tells it from others of its size. */
@@ -21,7 +23,8 @@ export class RenamedFiles {
     const folder = dirname(formerPath);
     const found = await stat(folder).catch(() => null);
     if (!found) return null;
-    const state = [folder, found.ino, found.mtimeMs].join("\n");
+    const moment = Math.floor(performance.now() / RECENT_MS);
+    const state = [folder, found.ino, found.mtimeMs, moment].join("\n");
     const bySize = await (this.#folders.get(state) ?? this.#folders.keep(state, mediaIn(folder)));
     for (const file of bySize.get(size) ?? []) {
       if (await isIt(file).catch(() => false)) return file;
