@@ -319,6 +319,27 @@ for (const left of [8, 1]) {
   });
 }
 
+test("a project goes along each time its folder is renamed file by file", async () => {
+  await using at = await lightStudio();
+  await at.save([]);
+  const root = join(at.media, "../..");
+  for (const name of ["lake", "sea", "sky"]) at.film(join(at.media, `${name}.mp4`));
+  const { assets } = await at.open();
+  for (const next of ["Quay", "Pier"]) {
+    const [from, to] = [at.media, join(root, next, "media")];
+    await at.save(assets);
+    mkdirSync(to, { recursive: true });
+    for (const name of readdirSync(from)) {
+      renameSync(join(from, name), join(to, name));
+      if (readdirSync(from).length === 1) await at.panel.panel("trip");
+    }
+    rmSync(dirname(from), { recursive: true });
+    assert.deepEqual((await at.openWhole()).assets, assets);
+    assert.deepEqual(readdirSync(root), [next]);
+    at.clock.laterMs += 60_000;
+  }
+});
+
 test("a project of links and an agent's films goes along, too", async () => {
   await using at = await lightStudio();
   const red = await at.original("red.mp4");

@@ -164,12 +164,14 @@ export class ProjectIndex {
    * it too gave it another name, and they come there one by one.
    */
   async isMoving({ id }: Project, gone: MediaEntry[]): Promise<boolean> {
-    if (!(await isBeside(this.#needs.root, gone, this.#takenBesides(id)))) return false;
+    const areBeside = await isBeside(this.#needs.root, gone, this.#takenBesides(id));
     const now = this.#needs.now();
     const known = this.#leaving.get(id);
-    if (known?.count === gone.length) return Math.abs(now - known.since) < MOVING_MS;
-    this.#leaving.set(id, { count: gone.length, since: now });
-    return true;
+    const since = known?.count === gone.length ? known.since : now;
+    const isMoving = areBeside && Math.abs(now - since) < MOVING_MS;
+    if (isMoving) this.#leaving.set(id, { count: gone.length, since });
+    else this.#leaving.delete(id);
+    return isMoving;
   }
 
   /** Tells the folders that other projects have, or wait for. */
@@ -301,6 +303,7 @@ export class ProjectIndex {
     const isOther = (path: string) => path === folder || isTaken(path);
     const renamed = await renamedFolder(this.#needs.root, manifest, isOther);
     if (renamed === null) return project;
+    this.#leaving.delete(id);
     const name = basename(renamed);
     const followed = { ...project, folder: renamed, manifest: { ...manifest, folder: name } };
     await this.formerNames.moved(id, folder, renamed);
