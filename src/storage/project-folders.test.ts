@@ -76,7 +76,8 @@ test("a project lives in a folder named after it until it is removed", async () 
   await projects.write("a", "project", film("Sea: day/night"));
   await projects.write("a", "meta", '{"version":7,"cloud":1}');
 
-  const next = at.restart();
+  let now = Date.now();
+  const next = at.restart({ now: () => now });
   assert.equal(await next.folderOf("a"), join(at.root, "Sea day night"));
   assert.equal(await readFile(join(at.root, "Sea day night/media/clip.txt"), "utf8"), "clip");
   const meta = JSON.parse(String(await next.read("a", "meta")));
@@ -92,6 +93,9 @@ test("a project lives in a folder named after it until it is removed", async () 
   assert.deepEqual(at.trashed, ["Sea"]);
   assert.deepEqual(await next.known(), ["b"]);
   assert.deepEqual(await readdir(at.state()), ["b"]);
+  now += 120_000;
+  await next.write("a", "project", film("Sea")); // the editor has it from elsewhere
+  assert.deepEqual((await next.known())?.sort(), ["a", "b"]);
 });
 
 test("many new films hold up nobody, and come when it is known what they are", async () => {

@@ -65,6 +65,8 @@ import { panelEntries, wantedOf } from "./project-media/wanted-media.ts";
 
 export const PROJECT_PARTS = ProjectPartRef.shape.part.options;
 const MAX_PART_BYTES = 16 * 1024 * 1024;
+/** By then agents' editors have let go of a project that was removed. */
+const LATE_SAVES_MS = 60_000;
 
 type Options = Partial<Omit<MediaSources, "probe" | "trash">> & {
   /** Where the creator sees a folder for each project. */
@@ -113,8 +115,8 @@ export class ProjectFolders extends EventEmitter<Events> {
   #looks = new Map<string, MediaLooks>();
   /** The signatures of the media that each project wants and that aren't on this computer yet. */
   #awaited = new Map<string, Set<string>>();
-  /** Whoever was at work on one of these may still save it, which must not bring it back. */
-  #removed = new Set<string>();
+  /** Projects and when they were removed: an agent's editor may still save one, which must not bring it back. */
+  #removed = new Map<string, number>();
   /** The assets that each project's editor still lists although their files have gone. */
   #unheard = new Map<string, string[]>();
 
@@ -188,7 +190,10 @@ export class ProjectFolders extends EventEmitter<Events> {
     await this.#serial(id, async () => {
       const project = await this.#index.locate(id);
       if (part === "project") {
-        if (!project && this.#removed.has(id)) throw new Error("this project was removed");
+        const removedAt = this.#removed.get(id) ?? -Infinity;
+        if (!project && Math.abs(this.#sources.now() - removedAt) < LATE_SAVES_MS) {
+          throw new Error("this project was removed");
+        }
         const written = project ?? (await this.#index.create(id, value.title));
         await this.#writeTimeline(written, value, text);
       } else if (project && part === "transcripts") {
@@ -213,7 +218,7 @@ export class ProjectFolders extends EventEmitter<Events> {
         this.#looks.delete(id);
         await this.#index.remove(project);
       }
-      this.#removed.add(id);
+      this.#removed.set(id, this.#sources.now());
       this.#awaited.delete(id);
       this.#unheard.delete(id);
     };
