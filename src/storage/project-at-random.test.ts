@@ -169,6 +169,7 @@ async function sequence(seed: number, done: string[]) {
     },
     async "a disk gets another place"() {
       await steps.look?.(); // a film that has also changed is another one
+      await steps.save?.(); // and one that also got another name can't be known again
       at.moveOutside();
     },
     "outside: other content": withOutside((film) => at.film(film)),
