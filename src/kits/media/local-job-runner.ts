@@ -45,6 +45,8 @@ export type LocalJobSpec = {
    * application.
    */
   reuse?(receipt: JobReceipt): boolean;
+  /** For what may come out otherwise another day: after the next start it is made anew. */
+  isOfToday?: true;
   /** What `wait_jobs` tells of a job that succeeded. */
   row?(receipt: JobReceipt): object;
   /** What it tells when the application ended meanwhile, of work that goes on elsewhere. */
@@ -341,7 +343,7 @@ function isGood(
  * has a row of its own is a reading, as of people's faces, and belongs to who keeps and forgets those.
  */
 function keptReceipt({ receipt, spec }: Job): JobReceipt | undefined {
-  if (!receipt || !spec.reuse || spec.row) return;
+  if (!receipt || !spec.reuse || spec.isOfToday || spec.row) return;
   const { preview: _, ...kept } = receipt;
   return JSON.stringify(kept).length <= KEPT_LENGTH ? kept : undefined;
 }

@@ -63,9 +63,12 @@ test("what was made before the studio ended is found by its job and by the same 
   const first = await start();
   const faces = { key: "faces", row: () => ({}), run: async () => ({ people: "a face" }) };
   await first.jobs.start(ctx, { ...upscale, ...faces }).done;
+  const site = { key: "site", isOfToday: true, run: async () => ({ path: "site.mp4" }) } as const;
+  await first.jobs.start(ctx, { ...upscale, ...site }).done;
   const { id } = first.jobs.start(ctx, upscale);
   await until(async () => (await readFile(file, "utf8").catch(() => "")).includes("1.mp4"));
-  assert.doesNotMatch(await readFile(file, "utf8"), /a face/); // who forgets people means everywhere
+  // Who forgets people means everywhere, and a site may look otherwise by then.
+  assert.doesNotMatch(await readFile(file, "utf8"), /a face|site\.mp4/);
 
   const { jobs } = await start(); // as after a kill
   const row = { id, kind: "improve_video", status: "succeeded", path: "1.mp4" };

@@ -54,6 +54,7 @@ export function capturePageTool(needs: WebKitNeeds): LocalTool {
       kind: NAME,
       key: JSON.stringify([url.href, device, find, from, to, seconds, name]),
       reuse: await keptIn(needs, ctx),
+      isOfToday: true,
       run: (report, signal) =>
         withPage(url, device, async (page, facts) => {
           signal.throwIfAborted();
