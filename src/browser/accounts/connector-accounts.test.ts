@@ -3,6 +3,7 @@ import { mkdir, mkdtempDisposable, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { test } from "node:test";
+import { until } from "../../../tests/processes.ts";
 import { ConnectorAccountStore } from "./account-store.ts";
 import { ConnectorAccounts } from "./connector-accounts.ts";
 
@@ -31,4 +32,24 @@ test("no cookies stay behind when the list of accounts can't be written", async 
   );
   await assert.rejects(accounts.disconnectAccount("acc_1"));
   assert.deepEqual(cleared, ["acc_2", "acc_1"]);
+});
+
+test("who asks again joins the sign-in that goes on, but none that was cancelled", async () => {
+  await using temp = await mkdtempDisposable(join(tmpdir(), "accounts-"));
+  const [cancelled, cleared] = [Promise.withResolvers<never>(), Promise.withResolvers<void>()];
+  const accounts = new ConnectorAccounts({
+    store: new ConnectorAccountStore(join(temp.path, "accounts.json")),
+    auth: {
+      connectInteractive: () => cancelled.promise,
+      verifySession: async () => ({ valid: true }),
+    },
+    removeData: () => cleared.promise,
+  });
+  const connecting = accounts.connectAccount("films");
+  assert.equal(accounts.signingIn("films", {})?.connecting, connecting);
+  assert.equal(accounts.signingIn("films", { transport: "chrome-cdp" }), undefined);
+  cancelled.reject(new Error("cancelled"));
+  await until(() => !accounts.signingIn("films", {}));
+  cleared.resolve();
+  await assert.rejects(connecting, /cancelled/);
 });

@@ -7,7 +7,7 @@ import type { ConnectorAuth } from "./connector-auth.ts";
 
 type ConnectOptions = Omit<ConnectorsConnect, "platform"> & { signal?: AbortSignal };
 
-type SignIn = { how: string; accountId: string; connecting: Promise<ConnectorAccount> };
+type SignIn = { how: string; accountId: string; isBrokenOff: boolean };
 
 type Needs = {
   store: ConnectorAccountStore;
@@ -20,7 +20,7 @@ type Needs = {
 export class ConnectorAccounts {
   #needs: Needs;
   #listeners = new Listeners<[]>();
-  #signingIn = new Set<SignIn>();
+  #signingIn = new Map<SignIn, Promise<ConnectorAccount>>();
 
   constructor(needs: Needs) {
     this.#needs = needs;
@@ -40,27 +40,30 @@ export class ConnectorAccounts {
 
   connectAccount(platform: string, options: ConnectOptions = {}): Promise<ConnectorAccount> {
     const accountId = this.#needs.store.createAccountId();
-    const connecting = this.#connect(platform, accountId, options);
-    const signIn = { how: howOf(platform, options), accountId, connecting };
-    this.#signingIn.add(signIn);
+    const signIn = { how: howOf(platform, options), accountId, isBrokenOff: false };
+    const connecting = this.#connect(platform, signIn, options);
+    this.#signingIn.set(signIn, connecting);
     const leave = () => this.#signingIn.delete(signIn);
     connecting.then(leave, leave);
     return connecting;
   }
 
   /** What the creator is at already when they ask for it again. */
-  signingIn(platform: string, options: ConnectOptions): SignIn | undefined {
-    return [...this.#signingIn].find(({ how }) => how === howOf(platform, options));
+  signingIn(platform: string, options: ConnectOptions) {
+    const asked = howOf(platform, options);
+    for (const [{ how, accountId, isBrokenOff }, connecting] of this.#signingIn) {
+      if (how === asked && !isBrokenOff) return { accountId, connecting };
+    }
   }
 
   /** Waits until sign-ins that were broken off have removed what they left. */
   async settle(): Promise<void> {
-    await Promise.allSettled(Array.from(this.#signingIn, ({ connecting }) => connecting));
+    await Promise.allSettled(this.#signingIn.values());
   }
 
   async #connect(
     platform: string,
-    accountId: string,
+    signIn: SignIn,
     options: ConnectOptions,
   ): Promise<ConnectorAccount> {
     const { store, auth, removeData } = this.#needs;
@@ -68,6 +71,7 @@ export class ConnectorAccounts {
       const missing = "interactive connector authentication adapter is not configured";
       throw new Error(`connector_auth_unavailable: ${missing}`);
     }
+    const { accountId } = signIn;
     const { transport = IN_APP, unattachedAuth, signal } = options;
     const request = { platform, accountId, transport, unattachedAuth, signal };
     try {
@@ -77,6 +81,7 @@ export class ConnectorAccounts {
       this.emitAccountsChanged();
       return account;
     } catch (error) {
+      signIn.isBrokenOff = true;
       // Nobody would ever remove the cookies of an account that isn't listed.
       await store.remove(accountId).catch(() => {});
       await removeData({ tier: "connector", platform, accountId }).catch(() => {});

@@ -15,7 +15,7 @@ export class RateLimits {
     const { minIntervalSec, maxPerHour } = policy.rateLimit;
     const key = `${platform}:${accountId}`;
     const now = this.#now();
-    const times = (this.#times.get(key) ?? []).filter((time) => Math.abs(now - time) < HOUR_MS);
+    const times = (this.#times.get(key) ?? []).filter((time) => now - time < HOUR_MS);
     this.#times.set(key, times);
     const last = times.at(-1);
     const leftMs = last === undefined ? 0 : last + minIntervalSec * 1000 - now;
