@@ -101,12 +101,16 @@ test("a loud take doesn't pop where it is cut, whatever its effects", async () =
     ...piece(start, 1.25 * start, 1.25, more),
     timelineEnd: start + 1,
   });
-  const segs = [piece(1, 1, 1, more), piece(2, 2, 1, more), sped(3), sped(4)];
-  const { left } = await mixed({ totalSec: 5, sources: { take }, segs });
+  const short = 0.0855; // a little more than is read at a time
+  const many = Array.from({ length: 90 }, (_, at) => at * short).map((from) =>
+    piece(5 + from, 0.1 + from, short, more),
+  );
+  const segs = [piece(1, 1, 1, more), piece(2, 2, 1, more), sped(3), sped(4), ...many];
+  const { left } = await mixed({ totalSec: 13, sources: { take }, segs });
   const peakAt = (sec: number) =>
     left.subarray(sec * RATE, (sec + 0.02) * RATE).reduce((most, one) => Math.max(most, one), 0);
   const settled = peakAt(1.5);
-  for (const cut of [1, 2, 3, 4]) {
+  for (const { timelineStart: cut } of segs) {
     assert.ok(peakAt(cut) < 1.2 * settled, `${peakAt(cut)} at ${cut}, then ${settled}`);
   }
 });

@@ -1,10 +1,9 @@
 import { needsStretch, type StretchEngine } from "../../runtime/stretch/stretch.ts";
 import { type MixSegment, type Tone, toneGainAt } from "./mix-plan.ts";
 import { MIX_CH, MIX_RATE, type PcmSource } from "./pcm-source.ts";
-import { PcmStream } from "./pcm-stream.ts";
+import { LEAD_SEC, PcmStream } from "./pcm-stream.ts";
 import { buildReaderClusters, type ReaderCluster, type TimedSegment } from "./reader-clusters.ts";
 import { EffectsRoom, SegmentPlayer } from "./segment-player.ts";
-import { LEAD_SEC } from "./stretched-segment.ts";
 
 const CHUNK_FRAMES = MIX_RATE;
 /** Decoders begin a little early, since the first moments after a jump may be wrong. */
@@ -42,7 +41,7 @@ export async function mixPcm({ segs, sources, totalSec, tones, stretch, push, ra
   const closing: Promise<void>[] = [];
   const streamOf = ({ source, cluster, segment, rate }: Voice) => {
     const { srcFrom, srcTo } = cluster ?? { srcFrom: segment.srcStart, srcTo: segment.srcEnd };
-    const margin = MARGIN_SEC + (cluster ? 0 : LEAD_SEC * rate);
+    const margin = MARGIN_SEC + LEAD_SEC * rate;
     const open = () => new PcmStream(source, Math.max(0, srcFrom - margin), srcTo + margin);
     if (!cluster) return open();
     const stream = streams.get(cluster) ?? open();

@@ -1,6 +1,8 @@
 import { MIX_CH, MIX_RATE, type PcmPiece, type PcmSource } from "./pcm-source.ts";
 
 const READ_BLOCK_FRAMES = 4096;
+/** Effects and stretches need so much of what comes before a segment: they begin softly, or with a pop. */
+export const LEAD_SEC = 0.08;
 
 export type GainAt = (frame: number) => number;
 /** Frames with this gain are added as they are. */
@@ -9,7 +11,10 @@ export const UNIT_GAIN: GainAt = () => 1;
 /** The frames of a block that are heard. */
 type Heard = { first: number; last: number; isUnit: boolean };
 
-/** One place of reading in a source. It only moves forward, and holds no more than it needs. */
+/**
+ * One place of reading in a source. It only moves forward, but for the lead of a segment that follows
+ * another, and holds no more than it needs.
+ */
 export class PcmStream {
   #pieces: AsyncGenerator<PcmPiece, void>;
   /** Asked for ahead of its use, since a source takes a while to begin. */
@@ -43,14 +48,15 @@ export class PcmStream {
     const whole = Math.round(place);
     const isExact = sourceRate === 1 && Math.abs(place - whole) < 1e-6;
     const first = isExact ? whole : place;
+    const lead = LEAD_SEC * MIX_RATE * sourceRate;
     for (let done = 0; done < frames; done += READ_BLOCK_FRAMES) {
       const heard = this.#hear(gainAt, done, Math.min(READ_BLOCK_FRAMES, frames - done));
       if (!heard) continue;
       const from = first + done * sourceRate;
       const keep = Math.floor(from + heard.first * sourceRate);
       const last = Math.floor(from + heard.last * sourceRate) + (isExact ? 0 : 1);
-      if (this.#end() <= last) await this.#holdTo(last, keep);
-      this.#dropBefore(keep);
+      if (this.#end() <= last) await this.#holdTo(last, keep - lead);
+      this.#dropBefore(keep - lead);
       if (isExact) this.#copy(from, heard, out, outOffset + done);
       else this.#interpolate(from, sourceRate, heard, out, outOffset + done);
     }

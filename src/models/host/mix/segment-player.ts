@@ -3,9 +3,9 @@ import type { StretchEngine } from "../../runtime/stretch/stretch.ts";
 import { isAudioFxActive } from "./audio-fx.ts";
 import { ClipDspProcessor } from "./clip-effects.ts";
 import { MIX_CH, MIX_RATE } from "./pcm-source.ts";
-import { type GainAt, type PcmStream, UNIT_GAIN } from "./pcm-stream.ts";
+import { type GainAt, LEAD_SEC, type PcmStream, UNIT_GAIN } from "./pcm-stream.ts";
 import type { ReaderCluster, TimedSegment } from "./reader-clusters.ts";
-import { LEAD_SEC, StretchedSegReader } from "./stretched-segment.ts";
+import { StretchedSegReader } from "./stretched-segment.ts";
 
 const LEAD_FRAMES = Math.round(LEAD_SEC * MIX_RATE);
 

@@ -1,15 +1,13 @@
 import { split } from "../../runtime/sound/sound-channels.ts";
 import { crossfade, type StretchEngine } from "../../runtime/stretch/stretch.ts";
 import { MIX_CH, MIX_RATE } from "./pcm-source.ts";
-import { type PcmStream, UNIT_GAIN } from "./pcm-stream.ts";
+import { LEAD_SEC, type PcmStream, UNIT_GAIN } from "./pcm-stream.ts";
 
 const STRETCH_WINDOW_SEC = 15;
 const STRETCH_OVERLAP_SEC = 0.5;
 /** How many tiles are stretched ahead. */
 const STRETCH_PREFETCH = 4;
 const MIN_TILE_SEC = 2;
-/** What begins at once would begin softly: so much more is stretched on both sides, and not heard. */
-export const LEAD_SEC = 0.08;
 
 /** A part of the segment; `outStart` and `outEnd` say which frames it plays. */
 type Tile = {
