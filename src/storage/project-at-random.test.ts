@@ -245,7 +245,9 @@ async function sequence(seed: number, done: string[]) {
   }
 }
 
-test("whatever a creator does in whatever order, folder and project agree", async () => {
+test("whatever a creator does in whatever order, folder and project agree", async (t) => {
+  let now = 0;
+  t.mock.method(performance, "now", () => (now += 20_000)); // nobody does all this in a second
   for (let seed = FIRST; seed < FIRST + SEQUENCES; seed++) {
     const done: string[] = [];
     try {
