@@ -58,6 +58,8 @@ const TYPING_PAUSE_MS = 15;
 /** Where the wheel turns when no element is meant. */
 const SOMEWHERE = { x: 400, y: 300 };
 const OUTSIDE = { x: -1, y: -1 };
+const LED_MS = 2000;
+const NEAR_PX = 3;
 
 /** Fields that take a value as a whole, and no text from the keyboard. */
 const WHOLE_VALUES = /^(date|time|datetime-local|month|week|color|range)$/;
@@ -90,6 +92,17 @@ const SET_WHOLE = `function (value) {
   this.focus();
   this.dispatchEvent(new InputEvent("input", { bubbles: true }));
   return true;
+}`;
+const FEEL_POINTER = `function () {
+  const view = this.ownerDocument.defaultView;
+  const feel = ({ clientX, clientY }) => { this.felt = [clientX, clientY] };
+  this.felt = null;
+  this.stopFeeling = () => view.removeEventListener("mousemove", feel, true);
+  view.addEventListener("mousemove", feel, true);
+}`;
+const FELT = `function () {
+  this.stopFeeling();
+  return this.felt;
 }`;
 const TELL_CHANGE = `function () { this.dispatchEvent(new Event("change", { bubbles: true })) }`;
 const SELECT = `function (wanted) {
@@ -129,8 +142,27 @@ export function createTrustedInputDriver(
     return cdp.send("Input.dispatchMouseEvent", event, { timeoutMs: EVENT_MS, signal });
   }
 
-  async function clickAt(point: Point, { button = "left", clickCount = 1, ...how }: ClickOptions) {
+  /**
+   * Other sites' frames get what the browser's last picture has at a point. Just after scrolling that may be
+   * another place, and a click would be lost, or meet something else. A move does no harm there.
+   */
+  async function leadTo(node: ActionableNode, point: Point, signal: AbortSignal | undefined) {
+    const isThere = (felt: unknown) =>
+      Array.isArray(felt) && Math.hypot(felt[0] - node.center.x, felt[1] - node.center.y) < NEAR_PX;
+    for (const end = performance.now() + LED_MS; node.sessionId && performance.now() < end; ) {
+      await call(node, FEEL_POINTER, signal);
+      await mouse({ ...point, type: "mouseMoved", button: "none", buttons: 0 }, signal);
+      if (isThere(await call(node, FELT, signal))) return;
+    }
+  }
+
+  async function clickAt(
+    node: ActionableNode,
+    point: Point,
+    { button = "left", clickCount = 1, ...how }: ClickOptions,
+  ) {
     const { modifiers = 0, signal } = how;
+    await leadTo(node, point, signal);
     const common = { ...point, modifiers };
     // Alone it waits for the next picture, which a hidden page draws once a second. A press hurries it.
     const moved = mouse({ ...common, type: "mouseMoved", button: "none", buttons: 0 }, signal);
@@ -179,7 +211,7 @@ export function createTrustedInputDriver(
     signal: AbortSignal | undefined,
   ) {
     const { objectId, sessionId } = node;
-    await clickAt(center, { signal });
+    await clickAt(node, center, { signal });
     const asked = { sessionId, timeoutMs: EVENT_MS, signal };
     await cdp.send("DOM.focus", { objectId }, asked).catch(() => {});
     await call(node, SELECT_ALL, signal);
@@ -212,8 +244,8 @@ export function createTrustedInputDriver(
     press,
 
     click: (target, options = {}) =>
-      on(target, options, async (_node, center) => {
-        await clickAt(center, options);
+      on(target, options, async (node, center) => {
+        await clickAt(node, center, options);
         return center;
       }),
 
@@ -245,7 +277,7 @@ export function createTrustedInputDriver(
 
     async type(target, text, options = {}) {
       const { delayMs = TYPING_PAUSE_MS, signal } = options;
-      if (target) await on(target, options, (_node, center) => clickAt(center, { signal }));
+      if (target) await on(target, options, (node, center) => clickAt(node, center, { signal }));
       for (const character of text.replace(/\r\n?/g, "\n")) {
         if (signal?.aborted) throw new Error("cancelled: typing aborted");
         if (character === "\n") await press("Enter", { signal });
