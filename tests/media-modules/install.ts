@@ -25,10 +25,9 @@ export function installMediaModules(folder: string): string {
 /** A worker that is told so lives many times as fast. */
 const speed = Number(process.env.TEST_CLOCK_SPEED ?? 1);
 if (speed > 1) {
-  const { now } = Date;
+  const now = performance.now.bind(performance);
   const { setInterval } = globalThis;
-  const began = now();
-  Date.now = () => began + (now() - began) * speed;
+  performance.now = () => now() * speed;
   globalThis.setInterval = ((work: () => void, ms: number) =>
     setInterval(work, ms / speed)) as typeof setInterval;
 }
