@@ -17,7 +17,7 @@ import {
 import { tmpdir } from "node:os";
 import { basename, join } from "node:path";
 import { test } from "node:test";
-import { setTimeout as sleep } from "node:timers/promises";
+import { setImmediate, setTimeout as sleep } from "node:timers/promises";
 import { killSaves } from "../../tests/kill-saves.ts";
 import { killedAnywhere } from "../../tests/killed-at.ts";
 import { smallDisk } from "../../tests/small-disk.ts";
@@ -268,6 +268,20 @@ test("a folder that a film is written into gets its new name afterwards", async 
   });
   assert.equal(await projects.folderOf("a"), join(root, "Newer"));
   assert.deepEqual(await readdir(root), ["Newer"]);
+});
+
+test("a project is read with its new title whenever its folder gets free", async () => {
+  await using at = await studio();
+  await at.projects.write("a", "project", film("Old"));
+  for (let steps = 0; steps < 30; steps++) {
+    const part = join(String(await at.projects.folderOf("a")), "renders", "film.part");
+    beingWritten.add(part);
+    await at.projects.write("a", "project", film(`New ${steps}`));
+    const reading = opened(at.projects, "a");
+    for (let step = 0; step < steps; step++) await setImmediate();
+    beingWritten.delete(part);
+    assert.equal((await reading).title, `New ${steps}`);
+  }
 });
 
 test("a project whose folder has gone takes none that waits for another project's new name", async () => {

@@ -231,7 +231,7 @@ export class ProjectIndex {
       (await isThere(join(project.folder, MEDIA_DIR))) &&
       !(await this.formerNames.isLink(project.folder));
     if (!isMoved && (await isThere(former))) {
-      if (isWrittenInto(former)) return { ...project, folder: former };
+      if (isWrittenInto(former)) return { ...project, folder: former, isHeld: true };
       try {
         await this.formerNames.move(project.id, former, project.folder);
       } catch (error) {

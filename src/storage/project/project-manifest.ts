@@ -2,7 +2,6 @@ import { mkdir } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { z } from "zod";
 import { projectId } from "../../core/payloads/fields.ts";
-import { isWrittenInto } from "../../platform/files/being-written.ts";
 import { isSafeFolderName } from "../../platform/files/file-names.ts";
 import { parse, readText } from "../../platform/files/read-files.ts";
 import { writeFileWhole } from "../../platform/files/write-file.ts";
@@ -96,7 +95,7 @@ export type Project = {
   id: string;
   /** The creator's folder. It may be missing. */
   folder: string;
-  /** Another program has something open in there: the folder gets its new name later. */
+  /** A program has something open in there: the folder gets its new name later. */
   isHeld?: boolean;
   /** Where the system keeps what it knows about the project. */
   stateFolder: string;
@@ -105,7 +104,7 @@ export type Project = {
 
 /** The name of the project's folder, or the one that it gets when nobody needs it where it is. */
 export function titleOf({ folder, isHeld, manifest }: Project): string {
-  return ((isHeld || isWrittenInto(folder)) && manifest.folder) || basename(folder);
+  return (isHeld && manifest.folder) || basename(folder);
 }
 
 function isMediaPath(path: string): boolean {
