@@ -36,4 +36,5 @@ test("a photo becomes one JPEG, however many ask for it at once", async (t) => {
   assert.equal((await readdir(folder)).length, 1);
   vision.close();
   assert.equal((await stillOf(at("b.heif")))?.path, still.path);
+  await registry.flush(); // or it writes into a folder that has gone
 });

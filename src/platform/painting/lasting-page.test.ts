@@ -33,22 +33,33 @@ test("a page whose browser gets stuck is opened anew, once for each frame", {
     opened++;
     return painted;
   });
-  for (let i = 0; i < 60; i++) {
+  try {
+    for (let i = 0; i < 60; i++) {
+      await page.ask(async (painted) => {
+        await painted.run(`document.body.style.paddingTop = "${i}px"`);
+        await painted.picture("png");
+      });
+    }
+    assert.ok(opened <= 2); // the GIF gets most browsers stuck, and not all
+
+    let before = opened;
     await page.ask(async (painted) => {
-      await painted.run(`document.body.style.paddingTop = "${i}px"`);
+      if (opened === before) stopPainting();
       await painted.picture("png");
     });
-  }
-  assert.equal(opened, 2);
+    assert.equal(opened, before + 1);
 
-  const stuck = page.ask(async (painted) => {
-    stopPainting();
-    await painted.picture("png");
-  });
-  await assert.rejects(stuck, PageStuck);
-  assert.equal(opened, 3);
-  await page.ask((painted) => painted.picture("png"));
-  await page.close();
-  await closeNamedSessions();
+    before = opened;
+    const stuck = page.ask(async (painted) => {
+      stopPainting();
+      await painted.picture("png");
+    });
+    await assert.rejects(stuck, PageStuck);
+    assert.equal(opened, before + 1);
+    await page.ask((painted) => painted.picture("png"));
+  } finally {
+    await page.close();
+    await closeNamedSessions();
+  }
   assert.equal(processesFor(home).size, 0);
 });
