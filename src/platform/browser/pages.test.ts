@@ -135,6 +135,22 @@ test("a window whose empty document fails at first shows its page all the same",
   assert.deepEqual(told, []);
 });
 
+test("the first window of a browser opens also when its empty document was lost", async (t) => {
+  await (await defaultSession.start()).browser.close();
+  const logIn = defaultSession.logIn.bind(defaultSession);
+  t.mock.method(defaultSession, "logIn").mock.mockImplementationOnce(async (target) => {
+    const expression = `location.protocol === "http:" && document.body && !document.body.remove()`;
+    const isLost = async () =>
+      (await target.debugger.call("Runtime.evaluate", { expression }).catch(() => undefined))
+        ?.result.value;
+    await until(isLost);
+    await logIn(target);
+  });
+  const { page } = new Window({ hidden: true, width: 800, height: 600 });
+  await page.loadURL(`${ORIGIN}/start`);
+  assert.equal(await page.run("document.links.length"), 1);
+});
+
 test("a window that is closed before it is ready has been there", async () => {
   const { root } = (await defaultSession.start()).browser;
   const stop = root.on("Target.attachedToTarget", ({ targetInfo: { targetId } }) => {

@@ -48,12 +48,14 @@ export async function logIn(
   await page.call("Fetch.enable", { patterns, handleAuthRequests: true });
   const expression = `(${OPEN_FRAMES})(${JSON.stringify(addresses)})`;
   // The document may be yet to come, and its user may load it again.
-  let lostAt = Date.now() + LOST_MS;
+  let lostAt = performance.now() + LOST_MS;
   try {
     for (let patienceMs = LOST_MS; unknown.size > 0; ) {
-      if (Date.now() > lostAt) {
+      if (performance.now() > lostAt) {
         patienceMs *= 2; // or the computer is busy
-        lostAt = Date.now() + patienceMs;
+        lostAt = performance.now() + patienceMs;
+        // A page that is still held would wait for good: the browser lets only its first document come.
+        page.call("Runtime.runIfWaitingForDebugger").catch(noteGone);
         page.call("Page.navigate", { url: emptyDocument }).catch(noteGone);
       }
       await page.call("Runtime.evaluate", { expression }).catch((error: Error) => {
