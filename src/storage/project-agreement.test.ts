@@ -240,6 +240,30 @@ test("films whose names are swapped, and swapped back, keep their clips", async 
   }
 });
 
+test("films that another computer numbered anew keep their clips", async () => {
+  await using at = await lightStudio();
+  await at.save([]);
+  const film = (number: number) => join(at.media, `take ${number}.mp4`);
+  for (const number of [1, 2, 3]) at.film(film(number));
+  const { assets } = await at.open();
+  const ids = assets.map(({ assetId }) => assetId);
+  await at.save(assets, ids);
+  // Each comes as a new file, and the first one's name is free in the end.
+  for (const number of [3, 2, 1]) {
+    const text = readFileSync(film(number), "utf8");
+    if (number < 3) at.bin(film(number + 1));
+    at.film(film(number + 1), text);
+  }
+  at.bin(film(1));
+  const { assets: opened, replaced } = await at.openWhole();
+  const next = new Map(replaced.map(({ from, to }) => [from, to]));
+  const shown = ids.map((id) => opened.find(({ assetId }) => assetId === (next.get(id) ?? id)));
+  assert.deepEqual(
+    shown.map((asset) => asset?.contentSig),
+    assets.map(({ contentSig }) => contentSig),
+  );
+});
+
 test("a project's folder that was away for a moment brings each film back once", async () => {
   const { at, assets } = await withFilms();
   await using _ = at;

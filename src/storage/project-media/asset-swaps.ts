@@ -32,6 +32,21 @@ export function noteSwaps(manifest: ProjectManifest, replaced: Replaced[]) {
   manifest.replaced = unlessNone(latest);
 }
 
+/**
+ * Where the clips of a replaced file go on: at its place, or with its content if films of the project only
+ * changed their names, as those that were numbered anew on another computer.
+ */
+export function heirOf(
+  { assetId, path, kind, sig }: MediaEntry,
+  { media }: MediaBook,
+  formerSigs: ReadonlySet<string>,
+): Replaced {
+  const there = media.find((entry) => entry.path === path);
+  const isRenaming = kind !== "link" && there && formerSigs.has(there.sig);
+  const same = isRenaming && media.find((entry) => entry.sig === sig && entry.inIndex);
+  return { assetId, path: same ? same.path : path };
+}
+
 /** Notes assets that went with their files. */
 export function noteGone(book: MediaBook, entries: MediaEntry[]) {
   const latest = entries.flatMap(({ assetId, sig }) => (sig ? { assetId, sig } : []));

@@ -54,7 +54,7 @@ export async function follow({ folder, book, now, isMoving }: MediaDeps, thoroug
     ),
   );
   const removed: string[] = [];
-  const replaced: Replaced[] = [];
+  const replaced: MediaEntry[] = [];
   const vanished: MediaEntry[] = [];
   const mayHaveMoved = (entry: MediaEntry) =>
     missing.has(entry) || (inMedia(entry) && isOther(seen.get(entry), entry));
@@ -89,7 +89,7 @@ export async function follow({ folder, book, now, isMoving }: MediaDeps, thoroug
     if (!mayDrop || mayStay) continue;
     seen.delete(entry);
     removed.push(entry.assetId);
-    if (isOccupied) replaced.push({ assetId: entry.assetId, path: entry.path });
+    if (isOccupied) replaced.push(entry);
     else vanished.push(entry);
   }
   forget(book, removed);
@@ -109,9 +109,8 @@ export function showAgain({ seen }: Pick<Look, "seen">, book: MediaBook) {
 export async function rewritten(
   { lookedAt, seen }: Pick<Look, "lookedAt" | "seen">,
   { book, looks }: MediaDeps,
-): Promise<Replaced[]> {
+): Promise<MediaEntry[]> {
   const replaced = await sideBySide(book.media, STAT_BATCH, async (entry) => {
-    const { assetId, path, kind } = entry;
     const settledMs = inMedia(entry) ? SETTLED_MS : APP_SETTLED_MS;
     const { place, file } = seen.get(entry) ?? {};
     if (!isContentSig(entry.sig)) return [];
@@ -120,12 +119,11 @@ export async function rewritten(
     if (Math.abs(lookedAt - file.mtimeMs) <= settledMs) return [];
     const now = await looks.at(place, entry.sig);
     if (!now.file) return [];
-    // Until it is known what the file holds, no asset can take the place of this one.
-    if (now.file.contentSig !== entry.sig)
-      return now.facts === undefined ? [] : [{ assetId, path }];
+    // Until it is known what all new files hold, nobody can tell which asset takes the place of this one.
+    if (now.file.contentSig !== entry.sig) return looks.areDone ? [entry] : [];
     entry.size = file.size;
     entry.mtimeMs = file.mtimeMs;
-    if (kind !== "link") entry.entryIno = file.ino;
+    if (entry.kind !== "link") entry.entryIno = file.ino;
     return [];
   });
   const assets = replaced.flat();

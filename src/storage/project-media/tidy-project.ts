@@ -2,7 +2,7 @@ import type { ListedAsset } from "../../core/answers/panel.ts";
 import { isRecord } from "../../core/payloads/fields.ts";
 import type { MediaBook, MediaEntry, ProjectManifest } from "../project/project-manifest.ts";
 import type { Timeline } from "../project/project-parts.ts";
-import { noteGone, noteSwaps, settleSwaps, takeReturned } from "./asset-swaps.ts";
+import { heirOf, noteGone, noteSwaps, settleSwaps, takeReturned } from "./asset-swaps.ts";
 import { dropOldTombstones, keepsFile, namesFromFinder } from "./media-book.ts";
 import type { MediaDeps } from "./media-deps.ts";
 import { type Claims, findDrops } from "./media-drops.ts";
@@ -111,11 +111,14 @@ async function takeNews(timeline: Timeline, look: Look, deps: MediaDeps): Promis
 /** Makes assets of new files and of files that got new content. `removed` are the assets they were. */
 export async function takeNewContent(look: Look, deps: MediaDeps, claims?: Claims) {
   const { book } = deps;
+  noteGone(book, look.vanished);
+  const former = [...book.media, ...look.replaced, ...(book.gone ?? [])];
+  const formerSigs = new Set(former.map(({ sig }) => sig));
   showAgain(look, book);
   const changed = await rewritten(look, deps);
   const added = await findDrops(look.seen, deps, { ...claims, lost: look.lost });
-  noteGone(book, look.vanished);
-  noteSwaps(book, [...look.replaced, ...changed, ...takeReturned(book)]);
+  const replaced = [...look.replaced, ...changed].map((one) => heirOf(one, book, formerSigs));
+  noteSwaps(book, [...replaced, ...takeReturned(book)]);
   return { added, removed: changed.map(({ assetId }) => assetId) };
 }
 
