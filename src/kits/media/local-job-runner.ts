@@ -110,16 +110,13 @@ export class LocalJobRunner {
 
   /** Starts a job, or gives the one that does or has done the same. */
   start({ projectId }: Project, spec: LocalJobSpec): StartedJob {
+    const found = this.find({ projectId }, spec);
+    if (found) return found;
     const { kind, key } = spec;
     const id = this.idOf({ projectId }, kind, key);
     const known = this.#jobs.get(id);
-    const isEnding = known?.stop.signal.aborted && statusOf(known) === "running";
-    if (known && !isEnding && isGood(known, spec)) return { id, done: known.done };
+    const isEnding = known && isStopping(known);
     const earlier = known ? undefined : this.#earlier.get(id);
-    if (earlier?.receipt && isGood(earlier, spec)) {
-      return { id, done: Promise.resolve(earlier.receipt) };
-    }
-
     const { notes } = known ?? earlier ?? {};
     this.#earlier.delete(id);
     const work: Work = { id, spec, projectId, fraction: 0, stop: new AbortController(), notes };
@@ -130,6 +127,20 @@ export class LocalJobRunner {
     this.#hooks.began?.(id, kind, projectId);
     this.#trim();
     return { id, done };
+  }
+
+  /** The job that does or has done the same, if its result still serves. */
+  find(
+    project: Project,
+    spec: Pick<LocalJobSpec, "kind" | "key" | "reuse">,
+  ): StartedJob | undefined {
+    const id = this.idOf(project, spec.kind, spec.key);
+    const known = this.#jobs.get(id);
+    if (known)
+      return isStopping(known) || !isGood(known, spec) ? undefined : { id, done: known.done };
+    const earlier = this.#earlier.get(id);
+    if (!earlier?.receipt || !isGood(earlier, spec)) return;
+    return { id, done: Promise.resolve(earlier.receipt) };
   }
 
   /** Whether a job does the same now, has done it, or has begun it elsewhere. */
@@ -329,6 +340,9 @@ function statusOf({ receipt, error }: Work): "running" | "succeeded" | "cancelle
   if (error === undefined) return "running";
   return error.startsWith("cancelled") ? "cancelled" : "failed";
 }
+
+/** Whether a job was asked to stop and hasn't ended yet. */
+const isStopping = (job: Work) => job.stop.signal.aborted && statusOf(job) === "running";
 
 /** Whether a call that asks for the same may join a job, or have what it made. */
 function isGood(

@@ -5,6 +5,7 @@ import { askEditor, editorCall } from "../../agents/tool-server/editor-call.ts";
 import type { EditorBridge } from "../../agents/tool-server/editor-upstream.ts";
 import type { ToolContext } from "../../agents/tool-server/tool-contract.ts";
 import type { MediaKind } from "../../core/answers/media.ts";
+import { faultMessage } from "../../core/log.ts";
 import { kindFor } from "../../storage/media/media-kinds.ts";
 
 /** What an agent can do about a source that can't be used. */
@@ -181,6 +182,18 @@ export async function clipFacts(
     };
   }
   throw new Error("unknown_clip: take the clip id of an audio or video clip from get_state");
+}
+
+/** The same of a clip that was there before; null when it has gone. */
+export async function clipNow(
+  editors: EditorBridge,
+  ctx: ToolContext,
+  clipId: string,
+): Promise<ClipFacts | null> {
+  return clipFacts(editors, ctx, clipId).catch((error) => {
+    if (faultMessage(error).startsWith("unknown_clip")) return null;
+    throw error;
+  });
 }
 
 const pairOf = ([from, to]: unknown[]): [number, number] => [Number(from), Number(to)];

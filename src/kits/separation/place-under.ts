@@ -2,8 +2,7 @@ import { editorCall } from "../../agents/tool-server/editor-call.ts";
 import type { EditorBridge } from "../../agents/tool-server/editor-upstream.ts";
 import { clipsIn, placeOnce } from "../../agents/tool-server/place-once.ts";
 import type { ToolContext } from "../../agents/tool-server/tool-contract.ts";
-import { faultMessage } from "../../core/log.ts";
-import { type ClipFacts, clipFacts } from "../media/media-sources.ts";
+import { type ClipFacts, clipNow } from "../media/media-sources.ts";
 
 export type Placement = { backgroundClipIds: string[]; mutedClipId: string };
 
@@ -20,10 +19,7 @@ export async function placeUnder(
   named: ClipFacts,
   assetId: string,
 ): Promise<Placement | null> {
-  const clip = await clipFacts(editors, ctx, named.id).catch((error) => {
-    if (faultMessage(error).startsWith("unknown_clip")) return null;
-    throw error;
-  });
+  const clip = await clipNow(editors, ctx, named.id);
   if (clip?.assetId !== named.assetId) return null;
   const [startFrame, endFrame] = clip.frames;
   const { source, speed } = clip;

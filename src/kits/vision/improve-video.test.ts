@@ -7,6 +7,7 @@ import { startLane } from "../../../tests/lanes.ts";
 import { mediaFolder } from "../../../tests/made-media.ts";
 import { until } from "../../../tests/processes.ts";
 import { writeQualityGraphs } from "../../../tests/quality-graphs.ts";
+import { LOCAL_JOB_PREFIX, LocalJobRunner } from "../media/local-job-runner.ts";
 import { qualityTools } from "./improve-video.ts";
 
 /** A project in whose one clip a film of two seconds plays, and an editor that changes it. */
@@ -49,7 +50,7 @@ async function projectWithClip() {
       },
     },
   });
-  const tools = qualityTools(needs);
+  let tools = qualityTools(needs);
   return {
     film,
     generated,
@@ -58,6 +59,10 @@ async function projectWithClip() {
     asked,
     editor,
     jobs: needs.jobs,
+    startAgain() {
+      const earlier = new Map(needs.jobs.noted().map(({ id, ...about }) => [id, about]));
+      tools = qualityTools({ ...needs, jobs: new LocalJobRunner(LOCAL_JOB_PREFIX, { earlier }) });
+    },
     improve: async (args: object) => (await callTool(tools, "improve_video", args)).receipt,
     async [Symbol.asyncDispose]() {
       await lane.shutdown();
@@ -85,6 +90,18 @@ test("a clip is slowed down once, however often the same is asked", async () => 
   await at.improve({ ...slower, waitSec: 0 });
   at.editor.isReady = () => until(() => at.jobs.unfinished().length === 0);
   assert.equal((await at.improve(slower)).swapped.assetId, "a3"); // asked for just as it ends
+  at.startAgain();
+  assert.equal((await at.improve(slower)).swapped.assetId, "a3");
+});
+
+test("a clip that the creator changes while its film is made better keeps what it shows", async () => {
+  await using at = await projectWithClip();
+  const slower = { mode: "slow_motion", clipId: "c1", swap: true };
+  await at.improve({ ...slower, waitSec: 0 });
+  at.clip.source = [0.5, 1];
+  const made = await at.improve(slower);
+  assert.deepEqual([made.swapped, made.next.slice(0, 20)], [undefined, "The clip was changed"]);
+  assert.deepEqual([at.clip.assetId, at.clip.source, at.muted], ["a1", [0.5, 1], []]);
 });
 
 test("the same film is made better once, until it or the copy changes", async () => {

@@ -13,8 +13,8 @@ import { probeFile } from "../../storage/media/probe-file.ts";
 import type { KitNeeds } from "../kit.ts";
 import { versionOf } from "../media/file-version.ts";
 import { isStillThere, landFiles } from "../media/landed-files.ts";
-import type { StartedJob } from "../media/local-job-runner.ts";
-import { oneSource } from "../media/media-sources.ts";
+import type { JobReceipt } from "../media/local-job-runner.ts";
+import { clipNow, oneSource } from "../media/media-sources.ts";
 import { spanOf } from "../media/picture-source.ts";
 import { IMPROVE_VIDEO } from "./improve-video-schema.ts";
 import { swapInto } from "./swap-clip.ts";
@@ -23,6 +23,7 @@ const NAME = "improve_video";
 const LEAST_SPAN_SEC = 0.05;
 const RUNNING = "Still working; the file lands in the project by itself when done.";
 const SWAPPED = "The clip plays the new file now.";
+const CHANGED = "The clip was changed meanwhile, so it keeps what it plays.";
 const NOT_PLACED =
   "Swap it into a clip with swap_clip_media (then set_clip_properties source [0, durationSec]), or place it with add_clips by assetId.";
 
@@ -36,12 +37,8 @@ export function qualityTools(needs: KitNeeds): LocalTool[] {
     slow_motion: () => lane.interpolateAvailable,
     frame_rate: () => lane.interpolateAvailable,
   };
-  /** What calls have put into clips. The same call again doesn't mean the film that it has made. */
-  type Swap = { assetId: string; key: string; job: StartedJob; doneAt: number };
-  const swaps = new Map<string, Swap>();
 
   async function call(args: Record<string, unknown>, ctx: ToolContext, signal: AbortSignal) {
-    const askedAt = performance.now();
     const mode = QUALITY_MODES.find((one) => one === args.mode);
     if (!mode) throw new Error(`mode_needed: mode is one of ${QUALITY_MODES.join(", ")}`);
     if (!isOffered[mode]()) {
@@ -54,19 +51,17 @@ export function qualityTools(needs: KitNeeds): LocalTool[] {
     if (args.swap === true && !target) {
       throw new Error("swap_needs_clip: swap works with clipId, the clip that takes the new file");
     }
-    const { waitSec: _wait, cancel, clipId: _clip, ...wanted } = args;
-    const same =
-      target && JSON.stringify([ctx.projectId, target.id, Object.entries(wanted).sort()]);
-    /** What this call asks for, if its clip shows that, or has come to show it since the call came. */
-    const swapNow = () => {
-      const swap = same && swaps.get(same);
-      return swap && (swap.assetId === clip?.assetId || swap.doneAt > askedAt) ? swap : null;
+    const { waitSec: _wait, clipId: _clip, cancel, ...wanted } = args;
+    let playing = target?.assetId;
+    // The same call again doesn't mean the film that it has put into the clip, unless that has gone from there.
+    const swap = target && {
+      kind: NAME,
+      key: JSON.stringify([target.id, Object.entries(wanted).sort()]),
+      reuse: ({ swapped }: JobReceipt) => playing === asRecord(swapped).assetId,
     };
-    const before = swapNow();
-    if (before) {
-      if (cancel === true) return jobs.cancel(ctx, NAME, before.key);
-      return jobs.reply(before.job, args, signal, NAME, RUNNING);
-    }
+    if (swap && cancel === true) return jobs.cancel(ctx, NAME, swap.key);
+    const before = swap && jobs.find(ctx, swap);
+    if (before) return jobs.reply(before, args, signal, NAME, RUNNING);
 
     const facts = await probeFile(needs.ffprobe(), path).catch(() => null);
     if (!facts?.video || !(facts.durationSec > 0)) {
@@ -76,14 +71,16 @@ export function qualityTools(needs: KitNeeds): LocalTool[] {
     const [from, to] = spanOf(args, { clip, durationSec }, LEAST_SPAN_SEC);
     const settings = qualitySettings(mode, args, video.fps);
     const work = JSON.stringify({ mode, from, to, ...settings });
-    const key = [await versionOf(path), work, target?.id ?? ""].join(":");
+    const key = [await versionOf(path), work].join(":");
     if (cancel === true) return jobs.cancel(ctx, NAME, key);
-    const meanwhile = swapNow();
-    if (meanwhile) return jobs.reply(meanwhile.job, args, signal, NAME, RUNNING);
+    // A swap may have ended since the clip was looked at.
+    if (target) playing = (await clipNow(editors, ctx, target.id))?.assetId;
 
     const job = jobs.start(ctx, {
       kind: NAME,
       key,
+      reuse: (receipt) => isStillThere([receipt]),
+      ...swap,
       async run(report, stop) {
         await using scratch = await needs.scratch("quality", "made");
         const size = Math.min(MAX_UPSCALE_SIZE, 2 * Math.min(video.width, video.height));
@@ -106,21 +103,13 @@ export function qualityTools(needs: KitNeeds): LocalTool[] {
           ...(made.hdr && { hdr: true }),
         };
         const assetId = landed?.assetId;
-        if (!target || !same || !assetId) return { ...receipt, next: NOT_PLACED };
+        if (!target || !assetId) return { ...receipt, next: NOT_PLACED };
         stop.throwIfAborted();
-        const swap = { assetId, key, job, doneAt: Number.POSITIVE_INFINITY };
-        swaps.set(same, swap);
-        const silent = mode === "slow_motion";
-        const film = { assetId, durationSec: made.durationSec, silent };
-        const swapped = await swapInto(editors, ctx, target, film).catch((error) => {
-          swaps.delete(same);
-          throw error;
-        });
-        swap.doneAt = performance.now();
+        const film = { assetId, durationSec: made.durationSec, silent: mode === "slow_motion" };
+        const swapped = await swapInto(editors, ctx, target, film);
+        if (!swapped) return { ...receipt, next: `${CHANGED} ${NOT_PLACED}` };
         return { ...receipt, swapped, next: SWAPPED };
       },
-      // A clip that no longer shows what was made for it wants it again.
-      reuse: (receipt) => !receipt.swapped && isStillThere([receipt]),
     });
     return jobs.reply(job, args, signal, NAME, RUNNING);
   }
