@@ -37,8 +37,8 @@ type Job = ExportSpec & {
 export type Film = Job & {
   /** The path that the creator chose. */
   target: string;
-  /** There was something at that path, which the creator has agreed to replace. */
-  replaces: boolean;
+  /** What lay at that path, which the creator has agreed to replace. Null when there was nothing. */
+  replaces: string | null;
   sound: ExportSound;
   report: ExportReport;
   joining?: FfmpegRun;

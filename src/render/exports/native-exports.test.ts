@@ -377,13 +377,18 @@ test("an export whose folder is taken away says so, in the middle and at the end
   assert.deepEqual(await readdir(place), []);
 });
 
-test("two films that are given one name at once both stay", async () => {
-  const ids = [await open(), await open()];
-  for (const [i, id] of ids.entries()) await sendFrames(PAGE, id, i + 1);
-  const films = await Promise.all(ids.map((id) => exports.finish(PAGE, id)));
-  const counts = films.map(async ({ path }) => (await streamsOf(path)).video?.nb_frames);
-  assert.deepEqual(await Promise.all(counts), ["1", "2"]);
-});
+for (const older of [false, true]) {
+  const where = older ? ", which an older one has" : "";
+  test(`two films that are given one name at once${where} both stay`, async () => {
+    if (older) await writeFile(join(folder.path, "film.mp4"), "older");
+    const ids = [await open(), await open()];
+    for (const [i, id] of ids.entries()) await sendFrames(PAGE, id, i + 1);
+    const films = await Promise.all(ids.map((id) => exports.finish(PAGE, id)));
+    const counts = films.map(async ({ path }) => (await streamsOf(path)).video?.nb_frames);
+    assert.deepEqual(await Promise.all(counts), ["1", "2"]);
+    assert.ok(films.some(({ path }) => path === join(folder.path, "film.mp4")));
+  });
+}
 
 test("what a killed studio left of a film goes, also without its temporary files", async () => {
   const running = await open();

@@ -71,7 +71,7 @@ export class NativeExports {
   async open(owner: number, { target, ...spec }: ExportSpec & { target: string }): Promise<string> {
     const id = newExportId();
     const partial = partialPath(target, id);
-    const replaces = await isThere(target);
+    const replaces = await versionOf(target);
     const scratch = await mkdtemp(join(tmpdir(), SCRATCH_PREFIX));
     await noteExport(scratch, partial).catch(() => {}); // a full disk stops the export soon enough
     try {
@@ -465,7 +465,7 @@ function partPath({ scratch, format }: Film, index: number): string {
  */
 async function putInPlace({ partial, target, replaces }: Film): Promise<string> {
   let fault: unknown;
-  if (replaces || !(await isThere(target))) {
+  if ((await versionOf(target)) === replaces) {
     try {
       await rename(partial, target);
       return target;
@@ -495,6 +495,13 @@ async function faultOf(film: Film, error: unknown): Promise<unknown> {
     (gone) => gone,
   );
 }
+
+/** Tells what lies at a path from what comes there later. Disks may number their files anew. */
+const versionOf = (path: string) =>
+  lstat(path).then(
+    ({ size, mtimeMs }) => `${size} ${mtimeMs}`,
+    () => null,
+  );
 
 const isThere = (path: string) =>
   lstat(path).then(
