@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { spawnSync } from "node:child_process";
 import { existsSync, readdirSync, renameSync } from "node:fs";
-import { readFile, rm, stat, truncate } from "node:fs/promises";
+import { readFile, rm, stat, truncate, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { after, before, test } from "node:test";
 import { startLane } from "../../../../tests/lanes.ts";
@@ -73,6 +73,23 @@ test("pieces of a take lie sample by sample where the plan has them, in whatever
     left.findIndex((sample, at) => sample !== wanted[at]),
     -1,
   );
+});
+
+test("the answers that are left of a long talk are read in one go", async () => {
+  const talk = await media.make("talk.wav", "-stream_loop", "7", "-i", saw, "-c", "copy");
+  const [starts, ffmpeg] = [media.path("starts"), media.path("counted-ffmpeg")];
+  const counted = `#!/bin/sh\necho started >>"${starts}"\nexec ffmpeg "$@"\n`;
+  await writeFile(ffmpeg, counted, { mode: 0o755 });
+  const segs = [0, 1, 2, 3].map((at) => piece(at, 5 + at * 45, 1));
+  const plan = { totalSec: 4, segs, sources: { take: talk }, clips: [], tones: [] };
+  const tools = { ffmpeg, ffprobe: "ffprobe", stretch: null };
+  const out = media.path("answers.f32");
+  await mixExport(tools, plan, { [talk]: talk }, out, () => {}, new AbortController().signal);
+  assert.equal(await readFile(starts, "utf8"), "started\n");
+  const samples = new Float32Array(new Uint8Array(await readFile(out)).buffer);
+  for (const [at, sec] of [5, 10, 15, 0].entries()) {
+    assert.equal(samples[(at + 0.5) * RATE * 2], sawAt((sec + 0.5) * RATE));
+  }
 });
 
 test("a take that is cut at odd moments sounds as if it were whole", async () => {
