@@ -20,6 +20,31 @@ test("an agent that prints without end holds up nobody", async (t) => {
   assert.ok(ms < 3000, `thirty turns took ${Math.round(ms)} ms`);
 });
 
+test("an agent is heard as fast as the computer allows, however little that is", async () => {
+  const readable = new PassThrough();
+  const heard = Promise.withResolvers<void>();
+  const busyMs = 1500;
+  new AcpConnection(
+    { readable, writable: new PassThrough() },
+    {
+      onRequest: () => undefined,
+      onNotification(method) {
+        // As when other programs have the processor.
+        if (method === "first")
+          Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, busyMs);
+        else heard.resolve();
+      },
+    },
+  );
+  readable.write('{"method":"first"}\n');
+  await wait(1);
+  const began = performance.now();
+  readable.write('{"method":"second"}\n');
+  await heard.promise;
+  const ms = performance.now() - began;
+  assert.ok(ms < 2 * busyMs, `it was heard after ${Math.round(ms)} ms`);
+});
+
 test("an agent that asks without end and reads no answer is not listened to for ever", async () => {
   const question = '{"id":1,"method":"session/request_permission"}';
   const about = {

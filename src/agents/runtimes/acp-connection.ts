@@ -102,7 +102,7 @@ export class AcpConnection {
     let parts: string[] = [];
     let length = 0;
     for await (const text of this.#stream.readable.setEncoding("utf8") as AsyncIterable<string>) {
-      const began = performance.now();
+      const before = process.threadCpuUsage(); // a busy computer's other work doesn't count
       const lines = text.split("\n");
       const rest = lines.pop() ?? "";
       for (const line of lines) {
@@ -123,7 +123,8 @@ export class AcpConnection {
         return;
       }
       // Pages and Stop must be heard, also while an agent tells without end.
-      const tookMs = performance.now() - began;
+      const took = process.threadCpuUsage(before);
+      const tookMs = (took.user + took.system) / 1000;
       await (tookMs > 1 ? wait(tookMs * REST_FACTOR) : nextTurn());
     }
   }
