@@ -4,7 +4,7 @@ import { fromBrowserText, toBrowserText } from "../addresses.ts";
 import { type DebuggerConnection, noteGone } from "./debugger-pipe.ts";
 import type { Page } from "./pages.ts";
 
-/** A page that is stuck is not waited for when it is asked whether it objects to being left. */
+/** A page that is known to be stuck is hardly waited for when it is asked whether it objects to being left. */
 const STUCK_MS = 1000;
 
 /**
@@ -49,6 +49,7 @@ export class PageNavigation {
   #leaving: { url: string; isReload: boolean; usersReload?: ReloadOptions } | undefined;
   #objection = Promise.withResolvers<boolean>();
   #mayLeaveNow = false;
+  #isStuck = false;
   /** The application loads a document, again and again while the browser cuts it off. */
   isTrying = false;
 
@@ -63,6 +64,12 @@ export class PageNavigation {
     this.#page = page;
     this.#opened = needs.connection;
     this.#ownWorld = needs.ownWorld;
+    page.on("unresponsive", () => {
+      this.#isStuck = true;
+    });
+    page.on("responsive", () => {
+      this.#isStuck = false;
+    });
   }
 
   async load(url: string): Promise<void> {
@@ -119,7 +126,9 @@ export class PageNavigation {
           .then(({ result }) => result.value === true)
           .catch(() => false)
       : false;
-    return Promise.race([asked, wait(STUCK_MS, false)]);
+    // One that is only busy may have something to lose.
+    const patienceMs = this.#isStuck ? STUCK_MS : this.#page.patienceMs;
+    return Promise.race([asked, wait(patienceMs, false, { ref: false })]);
   }
 
   /** Whether the document may go: its scripts are asked, and the rules when they object. */

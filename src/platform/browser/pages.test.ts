@@ -191,7 +191,16 @@ test("whoever asks something of a page that has gone is told so", async () => {
   await assert.rejects(window.page.run("1"), /the page has gone/);
 });
 
+test("a busy page is asked before its window closes, however long it takes to answer", async () => {
+  const { page } = window;
+  page.rules.mayLeave = () => false;
+  await page.run(`onbeforeunload = (event) => event.preventDefault();
+    setTimeout(() => { for (const end = Date.now() + 2500; Date.now() < end; ); }); 1`);
+  assert.equal(await window.close(), false);
+});
+
 test("a stuck window closes all the same", async () => {
+  window.page.patienceMs = 500;
   await window.page.run("setTimeout(() => { for (;;); }); 1");
   window.page.rules.mayLeave = () => false;
   assert.equal(await window.close(), true);
