@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
-import { mkdtempDisposable, realpath, symlink, writeFile } from "node:fs/promises";
+import { mkdir, mkdtempDisposable, realpath, symlink, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import test from "node:test";
 import { kitNeeds, toolContext } from "../../../tests/kit-needs.ts";
 import { clipFacts, FIX, listedSources, oneSource } from "./media-sources.ts";
@@ -54,6 +54,17 @@ test("files are found by links and relative names", async () => {
     { path: "notes.txt", error: "not_media", fix: FIX.not_media },
     { path: ".", error: "not_found", fix: FIX.not_found },
   ]);
+});
+
+test("a file that a Mac has named is found by the letters that an agent writes", async () => {
+  await using home = await mkdtempDisposable(join(tmpdir(), "sources-"));
+  const [folder, name] = ["여행 café", "가을.mp4"];
+  const there = join(await realpath(home.path), `${folder}/${name}`.normalize("NFD"));
+  await mkdir(dirname(there));
+  await writeFile(there, "");
+  const at = { ...ctx, workspace: home.path };
+  const { path } = await oneSource(needs, { path: `${folder}/${name}` }, at);
+  assert.equal(path, there);
 });
 
 test("a clip stands for its source, also by its sound", async () => {

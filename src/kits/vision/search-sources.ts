@@ -1,10 +1,17 @@
 import { readdir, stat } from "node:fs/promises";
-import { join, resolve } from "node:path";
+import { join } from "node:path";
 import { asList, asText } from "../../agents/runtimes/loosely.ts";
 import type { ToolContext } from "../../agents/tool-server/tool-contract.ts";
 import { kindFor } from "../../storage/media/media-kinds.ts";
 import type { KitNeeds } from "../kit.ts";
-import { filePath, isMiss, type Miss, projectAssets, type Source } from "../media/media-sources.ts";
+import {
+  filePath,
+  givenPlace,
+  isMiss,
+  type Miss,
+  projectAssets,
+  type Source,
+} from "../media/media-sources.ts";
 import { refOf } from "../media/picture-source.ts";
 import { type Signed, signedSources } from "../media/signed-sources.ts";
 
@@ -47,12 +54,12 @@ export function unreadable(source: Source): Miss {
 }
 
 async function mediaAt(given: string, ctx: ToolContext): Promise<(Source | Miss)[]> {
-  const path = resolve(ctx.workspace ?? "/", given);
-  const isFolder = await stat(path).then(
+  const path = await givenPlace(given, ctx);
+  const isFolder = await stat(path ?? "").then(
     (found) => found.isDirectory(),
     () => false,
   );
-  return isFolder
+  return path && isFolder
     ? mediaInFolder(path, given.replace(/\/+$/, ""), MOST_LEVELS)
     : [await filePath(given, ctx)];
 }
