@@ -24,7 +24,9 @@ export async function followRedirects(
     await answer.body?.cancel().catch(() => {});
     const location = headers.get("location");
     if (!location) return { url, answer };
-    url = await how.check(new URL(location, url).href);
+    // Servers also name files in letters of their own, and a header is read byte by byte.
+    const written = Buffer.from(location, "latin1").toString();
+    url = await how.check(new URL(written, url).href);
     if (requests === how.maxRequests) return { url, answer };
   }
   return { url };
