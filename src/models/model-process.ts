@@ -352,7 +352,8 @@ export class ModelProcess {
   /** Who asks for the same at the same time shares one run, unless a file was replaced in between. */
   async #askOnce<K extends string>(kind: K, fields: Asks<K>, signal: Signal): Promise<Answers<K>> {
     const files = await signed(filesOf(fields));
-    const key = JSON.stringify([kind, fields, files]);
+    const { key: what = fields } = fields as { key?: string }; // a job with a key may be told in other words
+    const key = JSON.stringify([kind, what, files]);
     const run = (signal: AbortSignal) =>
       readUnchanged(files, () => this.#workers.request({ ...fields, kind }, { signal }));
     return this.#shared.run(key, run, signal) as Promise<Answers<K>>;

@@ -86,6 +86,23 @@ test("a thing that hides is found whenever one looks, also after the worker was 
   assert.deepEqual(await lane.objectState(key), { count: 16, done: 16, finished: true });
 });
 
+test("an agent goes on following a thing when the page that also wants it leaves", async () => {
+  await using lane = startLane({ objectDir, mattesDir: media.path("shared") });
+  const long = filmHidingThing(media.path("long.mp4"), { frames: 60 });
+  const { objects, ...stretch } = marked([0.1]);
+  const page = new AbortController();
+  const left = lane.trackObjects(long, key, { ...stretch, objects }, page.signal);
+  left.catch(() => {});
+  await until(async () => (await lane.objectState(key)) !== null);
+  // The same thing, though not in the same words.
+  const agent = lane.trackObjects(long, key, { objects, ...stretch }, signal);
+  agent.catch(() => {});
+  await lane.objectReadings(key, [0.5]); // by then it has been asked
+  page.abort();
+  await assert.rejects(left);
+  assert.equal((await agent)?.count, 60);
+});
+
 test("a stop ends it for all who wait, and who comes then begins anew", async () => {
   const store = storeIn(media.path("stopped"));
   const first = new AbortController();
