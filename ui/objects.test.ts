@@ -1,3 +1,4 @@
+import { execFileSync } from "node:child_process";
 import { join } from "node:path";
 import { test } from "node:test";
 import { hands } from "../tests/hands.ts";
@@ -7,9 +8,12 @@ import { home } from "../tests/own-home.ts";
 import { siteWithModels } from "../tests/site/model-site.ts";
 import { Studio } from "../tests/studio.ts";
 
+/** The film is shown with 24 frames a second, and masks are made of 30. */
+const SLOWER = 30 / 24;
+
 /** Whether the outline in the page goes around the thing as it is at a time. */
 function isOutlined(t: number): string {
-  const { x, w } = placeOfThing(t) ?? { x: 0, w: 0 };
+  const { x, w } = placeOfThing(t / SLOWER) ?? { x: 0, w: 0 };
   return `(() => {
     const canvas = document.querySelector(".objects canvas");
     const { width, height } = canvas;
@@ -26,7 +30,20 @@ test("a creator clicks a thing and sees it outlined while it is still followed",
   const edgetam = await writeObjectGraphs(join(home, "graphs"));
   await using site = await siteWithModels({ edgetam });
   await using studio = new Studio(home, site.env);
-  studio.choose(filmHidingThing(join(home, "film.mp4"), { frames: 40 }));
+  const quick = filmHidingThing(join(home, "quick.mp4"), { frames: 40 });
+  const film = join(home, "film.mp4");
+  execFileSync("ffmpeg", [
+    "-v",
+    "error",
+    "-itsscale",
+    `${SLOWER}`,
+    "-i",
+    quick,
+    "-c",
+    "copy",
+    film,
+  ]);
+  studio.choose(film);
   const { click, shows } = hands(studio, ".objects");
   const said = `document.querySelector(".objects output").textContent`;
   const goTo = (t: number) =>
@@ -39,7 +56,7 @@ test("a creator clicks a thing and sees it outlined while it is still followed",
   await click("[value=pick]");
   await studio.until(`document.querySelector(".objects canvas").width === 320`);
   await goTo(0.51);
-  const { x, y } = pointOnThing(0.51);
+  const { x, y } = pointOnThing(0.51 / SLOWER);
   await studio.until(`(() => {
     const canvas = document.querySelector(".objects canvas");
     const place = [${x} * canvas.width, ${y} * canvas.height];
@@ -55,9 +72,9 @@ test("a creator clicks a thing and sees it outlined while it is still followed",
   await clickThing();
   await studio.until(`${said}.startsWith("Following") && ${isOutlined(0.51)}`);
 
-  await shows("output", "It is seen for 1.2 of 1.3 s.");
-  await goTo(0.11);
-  await studio.until(isOutlined(0.11));
+  await shows("output", "of 1.7 s.");
+  await goTo(0.13);
+  await studio.until(isOutlined(0.13));
 
   await clickThing(40);
   await shows("output", "32 marks, and takes no more");

@@ -8,8 +8,8 @@ const MASK_SIDE = 256;
 /** An outline is many drawings, which take too long for each frame of a larger picture. */
 const LONG_EDGE_PX = 1280;
 const COLOUR = [124, 156, 255];
-/** A frame's own time is rounded, and may seem to lie before it. */
-const HAIR_SEC = 0.001;
+/** A mask is made of the middle of each 30th of a second. The next one after a frame's beginning is its own. */
+const HALF_STEP_SEC = 1 / 60;
 /** For an outline that takes longer, the film stands still. */
 const LATE_MS = 60;
 
@@ -147,7 +147,7 @@ export class OutlinedFilm {
   }
 }
 
-const secondsOf = ({ timestamp }: VideoFrame) => timestamp / 1e6 + HAIR_SEC;
+const secondsOf = ({ timestamp }: VideoFrame) => timestamp / 1e6 + HALF_STEP_SEC;
 
 function shapeOf(mask: Mask): OffscreenCanvas {
   const shape = new OffscreenCanvas(MASK_SIDE, MASK_SIDE);

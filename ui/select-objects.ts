@@ -19,7 +19,8 @@ export async function selectObjects(projectId: string, { clipId, frame, objects 
   }
   if (!objectMatte) throw new Error("objects_unavailable: nothing can be followed here");
   const [from, to] = clip.source;
-  const t = from + (((frame ?? clip.startFrame) - clip.startFrame) / CANVAS.fps) * clip.speed;
+  const seen = (frame ?? clip.startFrame) - clip.startFrame + 0.5; // as the frame is drawn
+  const t = Math.min(to, from + (seen / CANVAS.fps) * clip.speed);
   const prompts = objects.map(({ box, points = [] }) => ({
     t,
     ...(box && { box }),
