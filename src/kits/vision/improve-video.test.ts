@@ -7,6 +7,7 @@ import { startLane } from "../../../tests/lanes.ts";
 import { mediaFolder } from "../../../tests/made-media.ts";
 import { until } from "../../../tests/processes.ts";
 import { writeQualityGraphs } from "../../../tests/quality-graphs.ts";
+import { run } from "../../platform/run.ts";
 import { LOCAL_JOB_PREFIX, LocalJobRunner } from "../media/local-job-runner.ts";
 import { qualityTools } from "./improve-video.ts";
 
@@ -120,7 +121,11 @@ test("the same film is made better once, until it or the copy changes", async ()
 
 test("what can't be made is refused before any work", async () => {
   await using at = await projectWithClip();
+  const cutOut = join(at.generated, "dancer-cutout.webm");
+  const clear = ["-f", "lavfi", "-i", "color=red@0:s=64x48:d=0.2,format=yuva420p"];
+  await run("ffmpeg", [...clear, "-c:v", "libvpx-vp9", cutOut], AbortSignal.timeout(60_000));
   const refused: [object, RegExp][] = [
+    [{ mode: "slow_motion", path: cutOut }, /^Error: transparent: .* cut that out again$/],
     [{ mode: "sharpen", clipId: "c1" }, /^Error: mode_needed: /],
     [{ mode: "denoise", path: at.film, swap: true }, /^Error: swap_needs_clip: /],
     [{ mode: "frame_rate", clipId: "c1", fps: 10 }, /^Error: not_faster: .* 10 frames/],

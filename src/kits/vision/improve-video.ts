@@ -15,7 +15,7 @@ import { versionOf } from "../media/file-version.ts";
 import { isStillThere, landFiles } from "../media/landed-files.ts";
 import type { JobReceipt } from "../media/local-job-runner.ts";
 import { clipNow, oneSource } from "../media/media-sources.ts";
-import { spanOf } from "../media/picture-source.ts";
+import { refuseTransparent, spanOf } from "../media/picture-source.ts";
 import { IMPROVE_VIDEO } from "./improve-video-schema.ts";
 import { swapInto } from "./swap-clip.ts";
 
@@ -67,6 +67,7 @@ export function qualityTools(needs: KitNeeds): LocalTool[] {
     if (!facts?.video || !(facts.durationSec > 0)) {
       throw new Error("unreadable: the video could not be read; check it opens on this computer");
     }
+    refuseTransparent(facts);
     const { video, durationSec } = facts;
     const [from, to] = spanOf(args, { clip, durationSec }, LEAST_SPAN_SEC);
     const settings = qualitySettings(mode, args, video.fps);

@@ -13,7 +13,7 @@ import { enumOf, num, obj, say } from "../../studio/tool-schemas/builders.ts";
 import type { KitNeeds } from "../kit.ts";
 import { cancelSchema, waitMsOf, waitSecSchema } from "../media/job-arguments.ts";
 import { isStillThere, landFiles } from "../media/landed-files.ts";
-import { pictureOf, sourceProps, spanOf } from "../media/picture-source.ts";
+import { pictureOf, refuseTransparent, sourceProps, spanOf } from "../media/picture-source.ts";
 
 const NAME = "portrait_video";
 const SHARE = { min: 0, max: 1 };
@@ -54,10 +54,8 @@ export function portraitVideo(needs: KitNeeds): LocalTool {
       key,
       async run(report, stop) {
         await using scratch = await needs.scratch("vision", "made");
-        const hasSound = await probeFile(needs.ffprobe(), path, stop).then(
-          (facts) => facts.hasAudio,
-          () => false,
-        );
+        const facts = await probeFile(needs.ffprobe(), path, stop).catch(() => null);
+        if (output === "video") refuseTransparent(facts);
         const end = output === "depth" ? "-depth.mp4" : "-portrait.mp4";
         const out = join(scratch.path, madeName(label, end, "cutout"));
         const made = await lane.portraitFile({ path, out, from, to, output, look }, report, stop);
@@ -68,7 +66,7 @@ export function portraitVideo(needs: KitNeeds): LocalTool {
           ok: true,
           status: "done",
           ...landed,
-          format: formatOf(output, hasSound),
+          format: formatOf(output, facts?.hasAudio === true),
           ...(output === "video" && { effects: describePortrait(look) }),
           width,
           height,

@@ -100,9 +100,6 @@ export function factsOf(report: unknown, sizeBytes: number): MediaFacts {
 
 function videoFacts(stream: Stream): MediaFacts["video"] {
   const format = stream.pix_fmt ?? "";
-  const hasAlphaTag = Object.entries(stream.tags).some(
-    ([name, value]) => name.toLowerCase() === "alpha_mode" && value === "1",
-  );
   const range =
     stream.color_range === "pc" || format.startsWith("yuvj")
       ? "full"
@@ -115,8 +112,15 @@ function videoFacts(stream: Stream): MediaFacts["video"] {
     pixelFormat: stream.pix_fmt ?? null,
     rotation: rotationOf(stream),
     ...(range && { colorRange: range }),
-    ...((ALPHA_FORMAT.test(format) || hasAlphaTag) && { alpha: true }),
+    ...((ALPHA_FORMAT.test(format) || hasAlphaTag(stream)) && { alpha: true }),
   };
+}
+
+/** Whether a WebM film was made to be transparent. Of its colours alone, all would be seen. */
+export function hasAlphaTag({ tags }: Pick<Stream, "tags">): boolean {
+  return Object.entries(tags).some(
+    ([name, value]) => name.toLowerCase() === "alpha_mode" && value === "1",
+  );
 }
 
 function audioFacts(stream: Stream): MediaFacts["audio"] {

@@ -1,4 +1,4 @@
-import { numberIn, Report, rotationOf } from "./media-facts.ts";
+import { hasAlphaTag, numberIn, Report, rotationOf } from "./media-facts.ts";
 import { run } from "./run-program.ts";
 
 export type FileFacts = {
@@ -10,6 +10,7 @@ export type FileFacts = {
   video?: { width: number; height: number; fps: number };
   audio?: { channels: number; sampleRate: number };
   hasAudio: boolean;
+  isTransparent: boolean;
 };
 
 /** The few facts of a media file, or of its bytes, that agents' tools go by. Fails for what can't be read. */
@@ -37,6 +38,7 @@ export async function probeFile(
       audio: { channels: sound.channels ?? 0, sampleRate: numberIn(sound.sample_rate) ?? 0 },
     }),
     hasAudio: sound !== undefined,
+    isTransparent: picture !== undefined && hasAlphaTag(picture),
   };
 }
 
