@@ -264,6 +264,23 @@ test("films that another computer numbered anew keep their clips", async () => {
   );
 });
 
+test("links that get each other's names while their films are away lead to the same films again", async () => {
+  await using at = await lightStudio();
+  const listed = [await at.original("take 1.mp4"), await at.original("take 2.mp4")];
+  await at.save(listed, ["take 1.mp4", "take 2.mp4"]);
+  const link = (number: number) => join(at.media, `take ${number}.mp4`);
+  at.moveOutside();
+  for (const number of [2, 1]) renameSync(link(number), link(number + 1));
+  const { files } = await at.openWhole();
+  assert.deepEqual(
+    files.map(({ name, assetId }) => [name, assetId]),
+    [
+      ["take 2.mp4", "take 1.mp4"],
+      ["take 3.mp4", "take 2.mp4"],
+    ],
+  );
+});
+
 test("a project's folder that was away for a moment brings each film back once", async () => {
   const { at, assets } = await withFilms();
   await using _ = at;

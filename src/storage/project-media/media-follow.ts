@@ -74,8 +74,9 @@ export async function follow({ folder, book, now, isMoving }: MediaDeps, thoroug
     const item = findFile(entry, missing.has(entry), isFree);
     if (!item) continue;
     if (isMade(entry) && kindAt(item.path) === "file") entry.kind = "copy";
+    if (item.path !== entry.path)
+      seen.set(entry, await lookAtPlace(item.full, item.target !== null));
     entry.path = item.path;
-    seen.set(entry, await lookAtPlace(item.full, item.target !== null));
     taken.add(item.path);
     strays.delete(entry);
   }
@@ -138,9 +139,10 @@ export function hasChanged({ seen }: Pick<Look, "seen">, entry: MediaEntry): boo
   return Boolean(file && !isSame(file, entry));
 }
 
-/** Whether what lies at an entry's place is evidently not the file that it had. */
+/** Whether what lies at an entry's place may be another file than it had: a link that leads nowhere may be any. */
 function isOther(seen: Seen | undefined, entry: MediaEntry): boolean {
-  if (!seen?.file || isSame(seen.file, entry)) return false;
+  if (!seen?.file) return seen?.isLink ?? false;
+  if (isSame(seen.file, entry)) return false;
   return seen.file.ino !== (seen.isLink ? entry.ino : entry.entryIno);
 }
 
