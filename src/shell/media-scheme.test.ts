@@ -85,6 +85,10 @@ test("a player never gets half of a film and half of the one that took its place
   await writeFile(path, "the final cut");
   assert.equal((await ask(before, rest)).status, 404);
   assert.equal(await (await ask(await playedFrom(), rest)).text(), "final cut");
+  const asked = await ask(await playedFrom(), rest);
+  await writeFile(media.path("next.mp4"), "the final cut, really");
+  await rename(media.path("next.mp4"), path); // just before it is opened
+  await assert.rejects(asked.text(), /film\.mp4 was changed while a page read it/);
   await rename(media.path("old.mp4"), path);
   assert.equal(await (await ask(before, rest)).text(), "first cut");
 });

@@ -79,12 +79,17 @@ function isSame({ kept, size, mtimeMs }: Entry, file: Stats): boolean {
   return kept === true || (size === file.size && mtimeMs === file.mtimeMs);
 }
 
-/** Breaks off when something is written over the file: a page can't tell new pieces from old ones. */
+/**
+ * Breaks off when something is written over the file: a page can't tell new pieces from old ones. What is
+ * deleted or replaced can be read to its end, but another file may have come before the first piece was read.
+ */
 async function* unlessWritten(path: string, before: Stats, pieces: AsyncIterable<Uint8Array>) {
+  let isOpen = false;
   for await (const piece of pieces) {
-    const now = await stat(path).catch(() => before); // what is deleted or replaced can be read to its end
-    const isWritten = now.ino === before.ino && now.mtimeMs !== before.mtimeMs;
-    if (isWritten) throw new Error(`${path} was changed while a page read it`);
+    const now = await stat(path).catch(() => before);
+    const isIts = now.ino === before.ino ? now.mtimeMs === before.mtimeMs : isOpen;
+    if (!isIts) throw new Error(`${path} was changed while a page read it`);
+    isOpen = true;
     yield piece;
   }
 }
