@@ -25,7 +25,10 @@ export async function followRedirects(
     const location = headers.get("location");
     if (!location) return { url, answer };
     // Servers also name files in letters of their own, and a header is read byte by byte.
-    const written = Buffer.from(location, "latin1").toString();
+    const written = location.replace(
+      /[\x80-\xff]/g,
+      (byte) => `%${byte.charCodeAt(0).toString(16)}`,
+    );
     url = await how.check(new URL(written, url).href);
     if (requests === how.maxRequests) return { url, answer };
   }
