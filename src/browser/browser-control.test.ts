@@ -59,7 +59,7 @@ const request: PublishRequest = {
   videoAssetId: "film",
   title: " A lighthouse at sea🌊, and more ",
   description: "Filmed from the pier.",
-  tags: ["#travel", " sea ", ""],
+  tags: ["#travel", " ＃海 ", ""],
   authContext: { projectId: "p", sessionId: "s" },
 };
 const phases: string[] = [];
@@ -114,8 +114,8 @@ test("a connected account gets a film, with all that belongs to it", async () =>
   assert.deepEqual(site.films, [{ sha256: digestOf("film"), cover: digestOf("cover") }]);
   const [post] = site.posts;
   assert.equal(post?.title, "A lighthouse at sea");
-  assert.match(post?.text ?? "", /^Filmed from the pier\.\s#travel\s#sea$/);
-  assert.deepEqual(post?.tags, ["travel", "sea"]);
+  assert.match(post?.text ?? "", /^Filmed from the pier\.\s#travel\s#海$/);
+  assert.deepEqual(post?.tags, ["travel", "海"]);
   assert.equal(post?.who, "Only me");
   assert.deepEqual(phases, [
     "initializing",

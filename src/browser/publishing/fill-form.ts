@@ -21,7 +21,7 @@ export async function fillForm(
 ): Promise<Filled> {
   const guarded = { forbidden, signal };
   const click = { ...guarded, timeoutMs: OPTIONAL_CLICK_MS };
-  const tags = (request.tags ?? []).map((tag) => tag.trim().replace(/^#+/, "")).filter(Boolean);
+  const tags = (request.tags ?? []).map((tag) => tag.trim().replace(/^[#＃]+/, "")).filter(Boolean);
 
   const title = form.title
     ? sliceUtf16Safe((request.title ?? "").trim(), form.title.maxLength)
