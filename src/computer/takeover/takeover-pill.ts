@@ -49,14 +49,15 @@ export async function openTakeoverPill(
 const PAGE = `
 const pill = documentPictureInPicture.window;
 pill.document.body.innerHTML = \`<style>
-  body { display: flex; align-items: center; gap: 10px; height: 100vh; margin: 0; padding: 0 8px 0 14px;
+  body { display: flex; align-items: center; gap: 8px; height: 100vh; margin: 0; padding: 0 8px 0 12px;
     box-sizing: border-box; background: #1b1c20; color: #f2f2f4; user-select: none;
-    font: 12.5px system-ui, sans-serif; }
+    font: 12px/15px system-ui, sans-serif; }
   i { flex: none; width: 8px; height: 8px; border-radius: 50%; background: #ff4d4f; }
-  span { flex: 1; overflow: hidden; text-overflow: ellipsis; white-space: nowrap; }
+  div { flex: 1; min-width: 0; }
+  p { margin: 0; overflow: hidden; text-overflow: ellipsis; white-space: nowrap; }
   button { flex: none; padding: 5px 12px; border: 0; border-radius: 99px; background: #ff4d4f33;
     color: #ff8a8b; font: inherit; }
-</style><i></i><span></span><button></button>\`;
+</style><i></i><div><p></p><p></p></div><button></button>\`;
 const presses = [];
 let waiting = null;
 function press(how) {
@@ -68,7 +69,11 @@ function nextPress() {
   return presses.shift() ?? new Promise((resolve) => { waiting = resolve; });
 }
 function showPill({ statusText, stopLabel }) {
-  pill.document.querySelector("span").textContent = statusText;
+  // However long an application's name is, the clock and how to take over can be read.
+  const end = statusText.lastIndexOf(" · ");
+  const [first, second] = pill.document.querySelectorAll("p");
+  first.textContent = statusText.slice(0, end);
+  second.textContent = statusText.slice(end + 3);
   pill.document.querySelector("button").textContent = stopLabel;
 }
 pill.document.querySelector("button").onclick = () => press("stop");

@@ -117,6 +117,6 @@ export const SHELL_MESSAGES_ES: ShellMessages = {
   "workbench.cancel": "Cancelar",
   "takeover.recording": "Grabando {label} · {clock}",
   "takeover.recordingAndOperating": "Grabando y controlando {label} · {clock}",
-  "takeover.operating": "Controlando {label} · Pulsa Esc para tomar el control",
+  "takeover.operating": "Controlando {label} · Esc para tomar el control",
   "takeover.stop": "Detener",
 };
