@@ -17,3 +17,7 @@ for (const [said, shown] of lines) {
     assert.equal(boxes.map(({ text, isSpaced }) => text + (isSpaced ? " " : "")).join(""), shown);
   });
 }
+
+for (const text of ["Love ❤️❤️❤️", "1️⃣ 2️⃣ 3️⃣", "︽竖排标点︾﹁引號﹂", "好﹐走﹗"]) {
+  test(`'${text}' is read from the left`, () => assert.equal(orderOf([{ text }]), false));
+}

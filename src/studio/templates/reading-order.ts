@@ -1,5 +1,5 @@
 /** Hebrew, Arabic and their relatives. */
-const LEFTWARD = /[\u0590-\u08ff\ufb1d-\ufefc]/g;
+const LEFTWARD = /[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufefc]/g;
 const OPENING = /^["'“‘«„([]+/;
 const CLOSING = /["'”’»)\].,!?;:…،؛؟]+$/;
 
