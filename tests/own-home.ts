@@ -5,8 +5,10 @@
 import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { processesFor } from "./processes.ts";
 
-const LAST_WRITES_MS = 3000;
+/** However busy the machine is. */
+const LAST_WRITES_MS = 30_000;
 
 export const home = mkdtempSync(join(tmpdir(), "tavren-home-"));
 const folders = `XDG_VIDEOS_DIR="${home}/Videos"\nXDG_DOWNLOAD_DIR="${home}/Downloads"\n`;
@@ -18,12 +20,26 @@ process.env.TAVREN_EXTERNAL = "log";
 process.env.SHELL = "/bin/sh"; // the user's own shell may have a lot to do as it starts
 delete process.env.DISPLAY;
 delete process.env.WAYLAND_DISPLAY;
-process.on("exit", () => {
+process.on("exit", (code) => {
   const end = Date.now() + LAST_WRITES_MS;
-  while (isWrittenTo() && Date.now() < end)
+  while ((code === 0 ? isWrittenTo() : endWhatIsLeft()) && Date.now() < end)
     Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 50);
   rmSync(home, { recursive: true, force: true, maxRetries: 10 });
 });
+
+/** A test that fails leaves open what it has opened. Says whether there was anything. */
+function endWhatIsLeft(): boolean {
+  if (!existsSync("/proc")) return false; // only Linux has it
+  const left = [...processesFor(home).keys()];
+  for (const pid of left) {
+    try {
+      process.kill(pid, "SIGKILL");
+    } catch {
+      // it went with another one
+    }
+  }
+  return left.length > 0 || isWrittenTo();
+}
 
 /** What a killed studio had drawing pages ends a moment later, and makes its folder anew until then. */
 function isWrittenTo(): boolean {

@@ -2,7 +2,8 @@ import { execFileSync } from "node:child_process";
 import { readdirSync, readFileSync } from "node:fs";
 import { setTimeout as wait } from "node:timers/promises";
 
-const PATIENCE_MS = 60_000;
+/** Shorter than a test may take, so that it can say what it waits for. */
+const PATIENCE_MS = 150_000;
 
 /** Whether a process is at work. One that has ended may stay in the list until it is collected. */
 export function isRunning(pid: number): boolean {

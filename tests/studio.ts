@@ -9,7 +9,8 @@ import type { Answer, Held, Request } from "./studio-driver.ts";
 
 const DRIVER = fileURLToPath(new URL("./studio-driver.ts", import.meta.url));
 const UI = fileURLToPath(new URL("../ui", import.meta.url));
-const PATIENCE_MS = 60_000;
+/** Shorter than a test may take, so that it can say what it waits for. */
+const PATIENCE_MS = 150_000;
 
 /** A real studio in a process of its own, with the plain editor page of `ui/` in its window. */
 export class Studio implements AsyncDisposable {
