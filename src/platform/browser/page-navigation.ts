@@ -127,8 +127,8 @@ export class PageNavigation {
           .catch(() => false)
       : false;
     // One that is only busy may have something to lose.
-    const patienceMs = this.#isStuck ? STUCK_MS : this.#page.patienceMs;
-    return Promise.race([asked, wait(patienceMs, false, { ref: false })]);
+    const patienceMs = this.#isStuck ? 0 : this.#page.patienceMs;
+    return Promise.race([asked, wait(Math.max(patienceMs, STUCK_MS), false, { ref: false })]);
   }
 
   /** Whether the document may go: its scripts are asked, and the rules when they object. */
