@@ -32,6 +32,7 @@ for (const text of [
   "Er rief „Halt!“ und „Nein“, он сказал: «да!» и «нет» ещё раз",
   `"Fine", she said, 'at "50%" off'`,
   "In the 1990s, at 10:30, 4K & C# – so good 🔥 #travel with @anna 👍🏽 #1",
+  "我爱你❤️❤️宝贝，カフェ☕️で待ってる1️⃣",
 ]) {
   test(`'${text}' keeps its spaces`, () => assert.equal(joinWords(segmentTokens(text)), text));
 }

@@ -16,7 +16,9 @@ export type CaptionWord = {
 
 /** Scripts that put no spaces between words: Chinese, Japanese, Thai and their neighbours. */
 const UNSPACED = String.raw`\p{scx=Han}|\p{scx=Hira}|\p{scx=Kana}|\p{scx=Thai}|\p{scx=Lao}|\p{scx=Khmr}|\p{scx=Mymr}`;
-const LETTER = String.raw`(?:(?!${UNSPACED})[\p{L}\p{M}])`;
+/** Marks that make a sign or a digit an emoji, as in "❤️" and "1️⃣", are no letters. */
+const EMOJI_MARK = String.raw`\ufe0f|\u20e3`;
+const LETTER = String.raw`(?:(?!${UNSPACED}|${EMOJI_MARK})[\p{L}\p{M}])`;
 const DIGIT = String.raw`(?:(?!${UNSPACED}|[\uff10-\uff19])\p{Nd})`;
 const WORD_REST = `(?:${LETTER}|[0-9])*(?:[-_.+'’\u200c\u200d](?:${LETTER}|[0-9])+)*`;
 const UNIT = "[万亿千百]?(?:元|块|美元|人民币|人|个|倍|次|年|月|天|秒|分钟|小时|公斤|公里)";
