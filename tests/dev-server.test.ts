@@ -37,7 +37,7 @@ async function startDevServer(port = 0) {
 const hasBridge = `document.title === "Dev" && tavrenDesktop.preventSleep("test")
   .then((id) => tavrenDesktop.allowSleep(id)).then(() => true)`;
 
-test("the editor comes from a development server", { timeout: 150_000 }, async () => {
+test("the editor comes from a development server", async () => {
   using server = await startDevServer();
   const { asked, port } = server;
   await using studio = new Studio(home, { TAVREN_UI_DEV_URL: `http://localhost:${port}` });

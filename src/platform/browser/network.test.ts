@@ -47,7 +47,7 @@ async function openPage(browser: Browser, { username, password }: Proxy, url: st
   return run;
 }
 
-test("a real browser lives on own schemes", { timeout: 60_000 }, async (t) => {
+test("a real browser lives on own schemes", async (t) => {
   registerSchemes([{ scheme: "own-media" }, { scheme: "own-app" }]);
   await using folder = await mkdtempDisposable(join(tmpdir(), "network-"));
   const socketPath = join(folder.path, "socket");

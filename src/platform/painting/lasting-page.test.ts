@@ -17,9 +17,7 @@ function stopPainting() {
   process.kill(Number(found), "SIGSTOP");
 }
 
-test("a page whose browser gets stuck is opened anew, once for each frame", {
-  timeout: 120_000,
-}, async () => {
+test("a page whose browser gets stuck is opened anew, once for each frame", async () => {
   registerSchemes([{ scheme: "drawn" }]);
   const session = namedSession("drawn");
   // No style stops a GIF that is a border.

@@ -49,7 +49,7 @@ test("every picture is the frame just drawn, see-through where nothing is", asyn
   await page.close();
 });
 
-test("a GIF that moves holds up no picture", { timeout: 60_000 }, async () => {
+test("a GIF that moves holds up no picture", async () => {
   const page = await openPage(`<img width="320" src="${BLINKING_GIF}">`);
   for (let i = 0; i < 60; i++) {
     await page.run(`document.body.style.paddingTop = "${i}px"`);

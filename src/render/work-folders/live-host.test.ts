@@ -42,7 +42,9 @@ test("a live page draws the newest time only, one at a time", async () => {
       typeof data === "string" ? data : [data.type.split(":")[1], data.width ?? data.message, data.height].join(" ").trim()));
     say({ type: "tavren-code-stage:context", theme: "dark" });
     seek(5);
-    seek(0);
+    seek(0, { playing: true });
+    // It looks by itself whether it is ready, and shall have heard both before.
+    while (!stage.__TAVREN_LIVE__.playing) await new Promise((resolve) => setTimeout(resolve, 5));
     stage.__ready = true;
     await until("draws 0");
     for (const t of [1, 2, "3"]) seek(t);

@@ -263,9 +263,7 @@ test("documents whose names only look the same are two", async () => {
   ]);
 });
 
-test("killed in the middle of a write, a document and its history are whole", {
-  timeout: 120_000,
-}, async () => {
+test("killed in the middle of a write, a document and its history are whole", async () => {
   await using at = await projectWith({ [SCRIPT]: "1" });
   const writer = join(import.meta.dirname, "fixtures", "endless-document-writer.ts");
   for (let kill = 0; kill < 4; kill++) {

@@ -112,9 +112,7 @@ test("of many writes of one key, one wins with both its bytes and its notes", as
   }
 });
 
-test("a process killed at any moment leaves the old item or the new one", {
-  timeout: 60_000,
-}, async () => {
+test("a process killed at any moment leaves the old item or the new one", async () => {
   await using temp = await openFolder();
   const writer = join(import.meta.dirname, "fixtures", "endless-keep-writer.ts");
   for (let kill = 0; kill < 4; kill++) {
