@@ -6,7 +6,7 @@ export const hostOf = ({ hostname }: URL) => hostname.replace(/^www\./, "");
 export function stampedName(about: string, otherwise: string): string {
   const slug = about
     .normalize("NFKC")
-    .replace(/[^\p{L}\p{N}]+/gu, "-")
+    .replace(/(?:[^\p{L}\p{M}\p{N}]\p{M}*)+/gu, "-")
     .replace(/^-+|-+$/g, "")
     .slice(0, SLUG_LENGTH)
     .replace(/[\ud800-\udbff]$/, ""); // half a letter, which no file's name can hold
