@@ -21,13 +21,14 @@ const EMOJI_MARK = String.raw`\ufe0f|\u20e3`;
 const LETTER = String.raw`(?:(?!${UNSPACED}|${EMOJI_MARK})[\p{L}\p{M}])`;
 const DIGIT = String.raw`(?:(?!${UNSPACED}|[\uff10-\uff19])\p{Nd})`;
 const WORD_REST = `(?:${LETTER}|[0-9])*(?:[-_.+'’\u200c\u200d](?:${LETTER}|[0-9])+)*`;
+const FIGURE = "[0-9０-９]";
 const MYRIAD = "[万萬亿億]";
 const UNIT = [
   `(?:${MYRIAD}|[千百])?(?:元|块|美元|人民币|人|个|倍|次|年|月|天|秒|分钟|小时|公斤|公里|岁`,
   "塊|人民幣|個|歲|分鐘|小時", // in Taiwan
   "円|本|回|枚|歳|日|時間?|分|つ)", // in Japan
 ].join("|");
-const NUMBER = `[￥¥$€£]?[+-]?[0-9]+(?:[.,:][0-9]+)*(?:[%％]|${UNIT}|${MYRIAD}|${LETTER}${WORD_REST})?`;
+const NUMBER = `[￥¥$€£]?[+-]?${FIGURE}+(?:(?:[.,:]|(?<=[０-９])[．，])${FIGURE}+)*(?:[%％]|${UNIT}|${MYRIAD}|${LETTER}${WORD_REST})?`;
 const EMOJI = String.raw`[\p{ExtPict}\p{EMod}\p{RI}\u200d\u20e3\ufe0f]`;
 /** What opens quotations elsewhere closes those that begin as in German. */
 const GERMAN_END = "(?:[.,!?…]*“(?<=„[^“]*“))?";
