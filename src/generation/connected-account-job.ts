@@ -1,4 +1,4 @@
-import { asText } from "../agents/runtimes/loosely.ts";
+import { asText, inOrder } from "../agents/runtimes/loosely.ts";
 import type { GenerationCheck, Receipt } from "../agents/tool-server/tool-contract.ts";
 import { faultMessage } from "../core/log.ts";
 import { isMediaStillThere, projectRoot } from "../kits/media/landed-files.ts";
@@ -11,7 +11,6 @@ import {
   ConnectedWork,
 } from "./connected-work.ts";
 import type { GenerationNeeds } from "./generation-needs.ts";
-import { inOrder } from "./job-key.ts";
 import { connectedRefusal } from "./tavren-offer.ts";
 
 type Needs = ConnectedNeeds & Pick<GenerationNeeds, "jobs"> & { flights: ConnectedFlights };

@@ -1,6 +1,5 @@
 import { hash } from "node:crypto";
-import { asText } from "../agents/runtimes/loosely.ts";
-import { isRecord } from "../core/payloads/fields.ts";
+import { asText, inOrder } from "../agents/runtimes/loosely.ts";
 
 const KEY_CHARS = 200;
 
@@ -12,12 +11,4 @@ export function deriveJobKey(tool: string, args: Args): string {
   const given = asText(idempotencyKey).trim();
   if (given) return `key:${given.slice(0, KEY_CHARS)}`;
   return `args:${hash("sha256", JSON.stringify([tool, inOrder(rest)]))}`;
-}
-
-/** The same arguments in one order of their names: an agent that calls again may write them in another. */
-export function inOrder(value: unknown): unknown {
-  if (Array.isArray(value)) return value.map(inOrder);
-  if (!isRecord(value)) return value;
-  const names = Object.keys(value).sort();
-  return Object.fromEntries(names.map((name) => [name, inOrder(value[name])]));
 }

@@ -1,4 +1,4 @@
-import { asText } from "../agents/runtimes/loosely.ts";
+import { asText, inOrder } from "../agents/runtimes/loosely.ts";
 import type { GenerationCheck, ToolContext } from "../agents/tool-server/tool-contract.ts";
 import type { AgentId } from "../core/answers/agents.ts";
 import { faultMessage } from "../core/log.ts";
@@ -6,7 +6,6 @@ import { versionOf } from "../kits/media/file-version.ts";
 import { isMediaStillThere, projectRoot } from "../kits/media/landed-files.ts";
 import type { LocalJobSpec } from "../kits/media/local-job-runner.ts";
 import type { GenerationNeeds } from "./generation-needs.ts";
-import { inOrder } from "./job-key.ts";
 import { madeBy, madeSince } from "./made-files.ts";
 import { type OwnGenerator, ownGenerator } from "./picks.ts";
 import { locate, referenceFields, referencesIn } from "./references.ts";

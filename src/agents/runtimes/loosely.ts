@@ -17,3 +17,11 @@ export function notTooDeep(value: unknown): unknown {
   }
   return value;
 }
+
+/** The same arguments in one order of their names: an agent that calls again may write them in another. */
+export function inOrder(value: unknown): unknown {
+  if (Array.isArray(value)) return value.map(inOrder);
+  if (!isRecord(value)) return value;
+  const names = Object.keys(value).sort();
+  return Object.fromEntries(names.map((name) => [name, inOrder(value[name])]));
+}

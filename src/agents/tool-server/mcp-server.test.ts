@@ -4,6 +4,7 @@ import { request as httpRequest } from "node:http";
 import test from "node:test";
 import { Client } from "@modelcontextprotocol/sdk/client/index.js";
 import { StreamableHTTPClientTransport } from "@modelcontextprotocol/sdk/client/streamableHttp.js";
+import { until } from "../../../tests/processes.ts";
 import { localTool, post, toolServer } from "../../../tests/tool-server.ts";
 import type { ToolContent, ToolContext } from "./tool-contract.ts";
 
@@ -159,6 +160,30 @@ test("Stop ends what a session's tools do, with the rest of a batch", async () =
   assert.deepEqual(cancelled.error, { code: -32800, message: "request cancelled" });
   assert.equal(more.length, 0);
   assert.match((await call("get_state")).text, /^$/); // the session goes on
+});
+
+test("what was paid for when Stop came is had by the same call, and paid once", async () => {
+  const made = Promise.withResolvers<void>();
+  let pieces = 0;
+  await using studio = await toolServer({
+    async hosted() {
+      const piece = ++pieces;
+      await made.promise;
+      return { content: [{ type: "text", text: JSON.stringify({ ok: true, piece }) }] };
+    },
+  });
+  let cards = 0;
+  const { call } = studio.open({}, async () => ++cards > 0);
+  const stopped = call("generate_audio", { prompt: "calm", durationSec: 60 });
+  await until(() => pieces === 1);
+  studio.server.abortSession("s1");
+  const again = call("generate_audio", { durationSec: 60, prompt: "calm" });
+  made.resolve();
+  await stopped;
+  assert.equal((await again).text, '{"ok":true,"piece":1}');
+  assert.equal(cards, 1);
+  const another = await call("generate_audio", { prompt: "calm", durationSec: 60 });
+  assert.deepEqual([another.text, cards], ['{"ok":true,"piece":2}', 2]);
 });
 
 test("what a tool notes of a call stays with that call", async () => {

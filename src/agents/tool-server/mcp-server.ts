@@ -22,6 +22,7 @@ import {
   hasToken,
   readBody,
 } from "./mcp-http.ts";
+import { PaidAnswers } from "./paid-answers.ts";
 import { quoteFor } from "./quotes.ts";
 import { takesText, withText } from "./receipts.ts";
 import { ServerInstructions } from "./server-instructions.ts";
@@ -36,7 +37,7 @@ import type {
   Upstream,
 } from "./tool-contract.ts";
 import { listTools } from "./tool-list.ts";
-import { passGates } from "./tool-pipeline.ts";
+import { passGates, type ToolCall } from "./tool-pipeline.ts";
 
 const MAX_BATCH = 256;
 const PARSE_ERROR = -32700;
@@ -80,6 +81,7 @@ export class LocalMcpServer {
   #active = new Map<string, Set<AbortController>>();
   #instructions: ServerInstructions;
   #dreamina: DreaminaGateDoor;
+  #paid = new PaidAnswers();
 
   constructor(needs: Needs) {
     const about = (text: string) => `[mcp-local] ${text}`;
@@ -269,7 +271,7 @@ export class LocalMcpServer {
     request: RpcRequest,
     signal: AbortSignal,
   ): Promise<RpcResponse | null> {
-    const { confirm, isStopped } = session;
+    const { isStopped } = session;
     const ctx = { ...session.ctx }; // tools may note by it what belongs to one call
     const tools = (this.#needs.tools ?? []).filter((tool) => tool.available(ctx));
     if (request.method === "tools/list") return this.#listTools(request, ctx, tools);
@@ -278,6 +280,12 @@ export class LocalMcpServer {
     }
 
     if (isStopped) return givenUp(request);
+    const call = { request, ctx, confirm: session.confirm, tools, signal };
+    return this.#paid.answer(call, () => this.#callTool(call));
+  }
+
+  async #callTool(call: ToolCall): Promise<RpcResponse | null> {
+    const { ctx, signal } = call;
     const { hooks, modelGate, jobs } = this.#needs;
     const outcome = await passGates(
       {
@@ -286,7 +294,7 @@ export class LocalMcpServer {
         modelGate,
         quote: (name, args, about) => quoteFor(this.#needs.upstream, name, args, about),
       },
-      { request, ctx, confirm, tools, signal },
+      call,
     );
     if ("response" in outcome) return outcome.response;
     const forward = (asked: RpcRequest) => this.#callUpstream(asked, ctx, signal);

@@ -1,0 +1,63 @@
+import { withinPatience } from "../../platform/within-patience.ts";
+import { asRecord, asText, inOrder } from "../runtimes/loosely.ts";
+import { bareToolName, chargeOf } from "../runtimes/tool-permission.ts";
+import type { RpcRequest, RpcResponse } from "./json-rpc.ts";
+import { receiptOf } from "./receipts.ts";
+import type { ToolContext } from "./tool-contract.ts";
+
+/** They answer with what they have made. Others answer with a job, which the site knows again. */
+const MADE_AT_ONCE = new Set([
+  "generate_audio",
+  "generate_speech",
+  "generate_foley",
+  "manage_voices",
+]);
+
+type Answering = Promise<RpcResponse | null>;
+type Call = { request: RpcRequest; ctx: ToolContext; signal: AbortSignal };
+
+/**
+ * What was begun for the creator's credits is paid for also when its caller leaves, as by Stop. The same
+ * call then has that answer, and pays nothing.
+ */
+export class PaidAnswers {
+  /** Those that nobody has heard. */
+  #left = new Map<string, Answering>();
+
+  async answer(call: Call, run: () => Answering): Answering {
+    const { request, signal } = call;
+    const key = keyOf(call);
+    if (key === null) return run();
+    const made = await this.#madeBefore(key, signal);
+    if (made) return { ...made, id: request.id ?? null };
+
+    const answering = run();
+    const leave = () => {
+      this.#left.set(key, answering);
+      const forget = () => this.#left.get(key) === answering && this.#left.delete(key);
+      answering.then((answer) => isMade(answer) || forget(), forget);
+    };
+    signal.addEventListener("abort", leave);
+    try {
+      return await answering;
+    } finally {
+      signal.removeEventListener("abort", leave);
+    }
+  }
+
+  async #madeBefore(key: string, signal: AbortSignal): Answering {
+    const left = this.#left.get(key);
+    const answer = left && (await withinPatience(left, { signal }).catch(() => null));
+    // Who asks for two at once wants two.
+    return answer && isMade(answer) && this.#left.delete(key) ? answer : null;
+  }
+}
+
+function keyOf({ request, ctx }: Call): string | null {
+  const { name, arguments: args } = asRecord(request.params);
+  const tool = bareToolName(asText(name));
+  if (!MADE_AT_ONCE.has(tool) || !chargeOf(tool, args)) return null;
+  return JSON.stringify([ctx.projectId, tool, inOrder(args)]);
+}
+
+const isMade = (answer: RpcResponse | null) => answer !== null && receiptOf(answer)?.ok === true;
