@@ -29,6 +29,8 @@ const StoredPeople = PeopleFile.extend({ people: z.array(Person.nullable().catch
 const numberOf = ({ id }: Person) => Number(id.slice(1));
 
 export const memberKey = (sig: string, track: number) => `${sig}#${track}`;
+/** The signature of the medium that a member is seen in. */
+export const mediumOf = (member: string) => member.slice(0, member.lastIndexOf("#"));
 
 export function addPerson(file: PeopleFile, members: string[]): Person {
   const person = { id: `p${file.next++}`, members };

@@ -1,6 +1,6 @@
 import { roundedTo } from "../runtime/rounded.ts";
 import type { Faces, Source, Track } from "./kept-faces.ts";
-import type { Person } from "./people-file.ts";
+import { mediumOf, type Person } from "./people-file.ts";
 
 export type Range = {
   /** In seconds. */
@@ -59,10 +59,9 @@ export function viewPeople(people: readonly Person[], seen: readonly Seen[]): Pe
     let seconds = 0;
     let best: Track | undefined;
     for (const key of members) {
-      const cut = key.lastIndexOf("#");
-      const sig = key.slice(0, cut);
+      const sig = mediumOf(key);
       const { source, faces } = bySig.get(sig) ?? {};
-      const track = tracksOf.get(sig)?.get(Number(key.slice(cut + 1)));
+      const track = tracksOf.get(sig)?.get(Number(key.slice(sig.length + 1)));
       if (!source || !faces || !track) continue;
       const { assetId, label, path } = source;
       const appearance = appearances.get(sig) ?? {

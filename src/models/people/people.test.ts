@@ -120,6 +120,21 @@ test("people are found once in each film, keep their names, and are there after 
   assert.deepEqual([await later.list(PROJECT, sources), await later.scanned("a")], [[], false]);
 });
 
+test("who has a name is known again in a film that is looked through alone", async () => {
+  await using at = await peopleWith({ a: [0, 90], b: [5, 180] });
+  await at.people.scan(PROJECT, [source("a")], signal);
+  await at.people.name(PROJECT, "p1", "Ada");
+  // Another film of hers, or a new version of the first.
+  const found = await at.people.scan(PROJECT, [source("b")], signal);
+  assert.deepEqual(
+    found.map(({ id, name, appearances }) => [id, name, appearances.length]),
+    [
+      ["p1", "Ada", 1],
+      ["p3", undefined, 1],
+    ],
+  );
+});
+
 test("in a project of very many films, each search goes on where the last one ended", async () => {
   await using at = await peopleWith(async () => scanOf(0));
   const sources = Array.from({ length: 203 }, (_, film) => source(`film ${film}`));

@@ -6,8 +6,15 @@ import { breather } from "../runtime/breather.ts";
 import { type Box, iou } from "../runtime/faces/detections.ts";
 import { BREATHE_EVERY_MS } from "./cluster-tracks.ts";
 import { groupTracks } from "./group-tracks.ts";
-import { type FaceNeeds, KeptFaces, type Source } from "./kept-faces.ts";
-import { addPerson, changePeople, memberKey, type PeopleFile, readPeople } from "./people-file.ts";
+import { type FaceNeeds, KeptFaces, type Source, type Track } from "./kept-faces.ts";
+import {
+  addPerson,
+  changePeople,
+  mediumOf,
+  memberKey,
+  type PeopleFile,
+  readPeople,
+} from "./people-file.ts";
 import { type PersonView, type Seen, viewPeople } from "./people-view.ts";
 
 type Project = { id: string };
@@ -90,7 +97,8 @@ export class People {
         stop.throwIfAborted();
         const seen = await this.#seen(all);
         const people = await this.#change(project, async (file) => {
-          await groupTracks(file, tracksIn(seen));
+          const known = await this.#knownElsewhere(file, all);
+          await groupTracks(file, new Map([...known, ...tracksIn(seen)]));
           return file.people;
         });
         return viewPeople(people, seen);
@@ -179,7 +187,7 @@ export class People {
   split(project: Project, personId: string, sig: string): Promise<string | null> {
     return this.#edit(project, (file) => {
       const person = file.people.find(({ id }) => id === personId);
-      const isThere = (key: string) => key.slice(0, key.lastIndexOf("#")) === sig;
+      const isThere = (member: string) => mediumOf(member) === sig;
       const moved = person?.members.filter(isThere) ?? [];
       if (!person || moved.length === 0 || moved.length === person.members.length) return null;
       person.members = person.members.filter((key) => !isThere(key));
@@ -204,6 +212,18 @@ export class People {
 
   #cancel(scans: { stop: AbortController }[]) {
     for (const { stop } of scans) stop.abort(new Error("the search for people was stopped"));
+  }
+
+  /** The faces by which people are known who are seen in other media. */
+  async #knownElsewhere({ people }: PeopleFile, sources: readonly Source[]) {
+    const members = new Set(people.flatMap((person) => person.members));
+    const here = new Set(sources.map(({ sig }) => sig));
+    const known: [key: string, track: Track][] = [];
+    for (const sig of new Set([...members].map(mediumOf))) {
+      const faces = here.has(sig) ? null : await this.#faces.kept(sig);
+      for (const track of faces?.tracks ?? []) known.push([memberKey(sig, track.id), track]);
+    }
+    return known.filter(([key]) => members.has(key));
   }
 
   /** What one search looks through: first of all what none has. */
