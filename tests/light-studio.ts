@@ -58,6 +58,9 @@ export async function lightStudio() {
     get panel() {
       return run.panel;
     },
+    get projects() {
+      return run.projects;
+    },
     /** The next run of the application. */
     async restart() {
       await run.registry.flush();

@@ -1,4 +1,5 @@
 import assert from "node:assert/strict";
+import { once } from "node:events";
 import {
   cpSync,
   mkdirSync,
@@ -279,6 +280,39 @@ test("links that get each other's names while their films are away lead to the s
       ["take 3.mp4", "take 2.mp4"],
     ],
   );
+});
+
+test("clips that an undo brings back show what became of their film", async () => {
+  const { at, assets } = await withFilms();
+  await using _ = at;
+  const film = join(at.media, "lake.mp4");
+  const lake = String(assets.find(({ label }) => label === "lake.mp4")?.assetId);
+  let shown = lake;
+  const undo = async () => {
+    const { assets } = await at.open();
+    const told = once(at.projects, "known"); // the panel has news for the editor
+    await at.save(assets, [lake]);
+    await told;
+    const { files = [], replaced = [] } = (await at.panel.panel("trip")) ?? {};
+    shown = String(replaced.find(({ from }) => from === lake)?.to);
+    assert.equal(files.find(({ assetId }) => assetId === shown)?.name, "lake.mp4");
+  };
+  const goOn = async (clips: string[]) => {
+    await at.panel.panel("trip");
+    await at.save((await at.open()).assets, clips);
+    assert.equal((await at.panel.panel("trip"))?.replaced, undefined);
+  };
+  at.film(film);
+  await goOn([]);
+  await undo();
+  await goOn([shown]);
+
+  const text = readFileSync(film, "utf8");
+  at.bin(film);
+  await goOn([]);
+  at.film(film, text);
+  await goOn([]);
+  await undo();
 });
 
 test("a project's folder that was away for a moment brings each film back once", async () => {

@@ -504,7 +504,10 @@ export class ProjectFolders extends EventEmitter<Events> {
   }
 
   async #takeUp(project: Project, timeline: Timeline) {
-    if (takeUp(project.manifest, timeline)) await this.#index.save(project);
+    const { manifest, id } = project;
+    const former = manifest.replaced?.length ?? 0;
+    if (takeUp(manifest, timeline)) await this.#index.save(project);
+    if ((manifest.replaced?.length ?? 0) > former) this.emit("known", id); // an undo brought old assets back
   }
 
   #readTimeline(project: Project, mayPutOff: boolean): Promise<string | null> {

@@ -1,9 +1,11 @@
+import { isDeepStrictEqual } from "node:util";
 import type { MediaBook, MediaEntry, ProjectManifest } from "../project/project-manifest.ts";
 import type { Timeline } from "../project/project-parts.ts";
 import type { Replaced } from "./media-follow.ts";
 import { assetsOnTimelines } from "./wanted-media.ts";
 
 const MAX_SWAPS = 100;
+const MAX_SETTLED = 1000;
 const MAX_GONE = 1000;
 
 /**
@@ -11,13 +13,8 @@ const MAX_GONE = 1000;
  * over. Each old id leads straight to the newest one of its file.
  */
 export function noteSwaps(manifest: ProjectManifest, replaced: Replaced[]) {
-  const swaps = new Map<string, string>();
-  const swap = (from: string, to: string) => {
-    swaps.delete(from); // the latest stands last
-    swaps.set(from, to);
-  };
-  for (const { from, to } of manifest.replaced ?? []) swap(from, to);
-
+  const swaps = swapsOf(manifest);
+  const waiting = new Set(manifest.replaced?.map(({ from }) => from));
   for (const { assetId, path } of replaced) {
     const next = manifest.media.find((entry) => entry.path === path)?.assetId;
     swaps.delete(assetId);
@@ -26,10 +23,32 @@ export function noteSwaps(manifest: ProjectManifest, replaced: Replaced[]) {
       if (next === undefined || next === from) swaps.delete(from);
       else swaps.set(from, next);
     }
-    if (next !== undefined && next !== assetId) swap(assetId, next);
+    if (next !== undefined && next !== assetId) swaps.set(assetId, next);
+    waiting.add(assetId);
   }
-  const latest = Array.from(swaps, ([from, to]) => ({ from, to })).slice(-MAX_SWAPS);
-  manifest.replaced = unlessNone(latest);
+  keepSwaps(manifest, swaps, waiting);
+}
+
+/** All swaps, settled or not, the latest last. */
+function swapsOf({ settled = [], replaced = [] }: ProjectManifest): Map<string, string> {
+  const swaps = new Map<string, string>();
+  for (const { from, to } of [...settled, ...replaced]) {
+    swaps.delete(from);
+    swaps.set(from, to);
+  }
+  return swaps;
+}
+
+function keepSwaps(
+  manifest: ProjectManifest,
+  swaps: Map<string, string>,
+  waiting: ReadonlySet<string>,
+) {
+  const all = Array.from(swaps, ([from, to]) => ({ from, to }));
+  const open = all.filter(({ from }) => waiting.has(from));
+  const settled = all.filter(({ from }) => !waiting.has(from));
+  manifest.replaced = unlessNone(open.slice(-MAX_SWAPS));
+  manifest.settled = unlessNone(settled.slice(-MAX_SETTLED));
 }
 
 /**
@@ -67,16 +86,16 @@ export function takeReturned(manifest: ProjectManifest): Replaced[] {
   return back.map(({ assetId, sig }) => ({ assetId, path: paths.get(sig) ?? "" }));
 }
 
-/** Drops the swaps, and the assets that went, that no timeline waits for any more. Answers whether there were any. */
+/**
+ * Keeps the swaps open that a timeline waits for. An undo, and what was kept before an agent's turn, bring old
+ * assets back: then settled ones are open again. Answers whether any changed.
+ */
 export function settleSwaps(manifest: ProjectManifest, timeline: Timeline): boolean {
-  const { replaced = [], gone = [] } = manifest;
-  if (replaced.length + gone.length === 0) return false;
-  const shown = assetsOnTimelines(timeline);
-  const waiting = gone.filter(({ assetId }) => shown.has(assetId));
-  const open = replaced.filter(({ from }) => shown.has(from));
-  manifest.gone = unlessNone(waiting);
-  manifest.replaced = unlessNone(open);
-  return waiting.length + open.length < gone.length + replaced.length;
+  const swaps = swapsOf(manifest);
+  if (swaps.size === 0) return false;
+  const former = manifest.replaced;
+  keepSwaps(manifest, swaps, assetsOnTimelines(timeline));
+  return !isDeepStrictEqual(manifest.replaced, former);
 }
 
 function unlessNone<T>(list: T[]): T[] | undefined {

@@ -53,8 +53,11 @@ export function mediaNamedIn(value: unknown, found = new Map<string, string>(), 
 export function assetsOnTimelines(timeline: Timeline): Set<string> {
   const found = new Set<string>();
   const walk = (value: unknown) => {
+    if (Array.isArray(value)) return value.forEach(walk);
     if (typeof value !== "object" || value === null) return;
-    for (const [key, member] of Object.entries(value)) {
+    const owner = value as Record<string, unknown>;
+    for (const key in owner) {
+      const member = owner[key];
       if (key === "assetId" && isText(member)) found.add(member);
       else if (key !== "assets") walk(member);
     }

@@ -83,6 +83,8 @@ const Manifest = z.looseObject({
   removed: listOf(z.string()),
   /** Assets whose file got new content, and the assets that took their place. */
   replaced: unlessEmpty(listOf(Swap)),
+  /** The same, when no timeline waited for it any more: an undo may bring the old asset back. */
+  settled: unlessEmpty(listOf(Swap)),
   /** Assets that went with their files. Clips that show them go on when the same content is there again. */
   gone: unlessEmpty(listOf(z.object({ assetId: z.string().min(1), sig: z.string().min(1) }))),
 });
