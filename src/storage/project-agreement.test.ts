@@ -243,9 +243,9 @@ test("films whose names are swapped, and swapped back, keep their clips", async 
 
 test("films that another computer numbered anew keep their clips", async () => {
   await using at = await lightStudio();
-  await at.save([]);
+  await at.save([await at.original("take 2.mp4")]); // a link, which comes from there as a file
   const film = (number: number) => join(at.media, `take ${number}.mp4`);
-  for (const number of [1, 2, 3]) at.film(film(number));
+  for (const number of [1, 3]) at.film(film(number));
   const { assets } = await at.open();
   const ids = assets.map(({ assetId }) => assetId);
   await at.save(assets, ids);

@@ -53,7 +53,8 @@ function keepSwaps(
 
 /**
  * Where the clips of a replaced file go on: at its place, or with its content if films of the project only
- * changed their names, as those that were numbered anew on another computer.
+ * changed their names, as those that were numbered anew on another computer. Links go by the names outside:
+ * who swaps a film there and its small stand-in means that.
  */
 export function heirOf(
   { assetId, path, kind, sig }: MediaEntry,
@@ -61,7 +62,8 @@ export function heirOf(
   formerSigs: ReadonlySet<string>,
 ): Replaced {
   const there = media.find((entry) => entry.path === path);
-  const isRenaming = kind !== "link" && there && formerSigs.has(there.sig);
+  const isLink = kind === "link" && there?.kind === "link";
+  const isRenaming = there && !isLink && formerSigs.has(there.sig);
   const same = isRenaming && media.find((entry) => entry.sig === sig && entry.inIndex);
   return { assetId, path: same ? same.path : path };
 }
