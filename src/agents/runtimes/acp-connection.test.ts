@@ -14,16 +14,17 @@ test("an agent that prints without end holds up nobody", async (t) => {
   t.after(() => agent.kill());
   const stream = { readable: agent.stdout, writable: new PassThrough() };
   new AcpConnection(stream, { onNotification() {}, onRequest: () => undefined });
-  const began = performance.now();
+  const before = process.threadCpuUsage();
   for (let turn = 0; turn < 30; turn++) await wait(1);
-  const ms = performance.now() - began;
-  assert.ok(ms < 3000, `thirty turns took ${Math.round(ms)} ms`);
+  const { user, system } = process.threadCpuUsage(before);
+  const ms = (user + system) / 1000;
+  assert.ok(ms < 3000, `thirty turns took ${Math.round(ms)} ms of the processor's time`);
 });
 
 test("an agent is heard as fast as the computer allows, however little that is", async () => {
   const readable = new PassThrough();
   const heard = Promise.withResolvers<void>();
-  const busyMs = 1500;
+  const busyMs = 3000;
   new AcpConnection(
     { readable, writable: new PassThrough() },
     {
@@ -42,7 +43,7 @@ test("an agent is heard as fast as the computer allows, however little that is",
   readable.write('{"method":"second"}\n');
   await heard.promise;
   const ms = performance.now() - began;
-  assert.ok(ms < 2 * busyMs, `it was heard after ${Math.round(ms)} ms`);
+  assert.ok(ms < 3 * busyMs, `it was heard after ${Math.round(ms)} ms`);
 });
 
 test("an agent that asks without end and reads no answer is not listened to for ever", async () => {

@@ -10,6 +10,7 @@ const MAX_UNREAD_CHARS = 4 * 1024 * 1024;
 const MAX_NOTED_LINES = 100;
 /** How much longer than what an agent says takes others have their turn. */
 const REST_FACTOR = 4;
+const MOST_REST_MS = 1000;
 const METHOD_NOT_FOUND = -32601;
 const INTERNAL_ERROR = -32603;
 const SAYS_NOTHING = "Internal error";
@@ -102,7 +103,7 @@ export class AcpConnection {
     let parts: string[] = [];
     let length = 0;
     for await (const text of this.#stream.readable.setEncoding("utf8") as AsyncIterable<string>) {
-      const before = process.threadCpuUsage(); // a busy computer's other work doesn't count
+      const began = performance.now();
       const lines = text.split("\n");
       const rest = lines.pop() ?? "";
       for (const line of lines) {
@@ -123,9 +124,10 @@ export class AcpConnection {
         return;
       }
       // Pages and Stop must be heard, also while an agent tells without end.
-      const took = process.threadCpuUsage(before);
-      const tookMs = (took.user + took.system) / 1000;
-      await (tookMs > 1 ? wait(tookMs * REST_FACTOR) : nextTurn());
+      const tookMs = performance.now() - began;
+      const restMs = Math.min(tookMs * REST_FACTOR, MOST_REST_MS);
+      // A long message comes in thousands of parts, which cost nothing before the last one.
+      await (lines.length > 0 && tookMs > 1 ? wait(restMs) : nextTurn());
     }
   }
 
