@@ -1,6 +1,6 @@
 import { run } from "../src/platform/run.ts";
+import { PATIENCE_MS } from "./processes.ts";
 
-const PATIENCE_MS = 60_000;
 const WIDTH = 96;
 const HEIGHT = 32;
 const BITS = 12;

@@ -2,8 +2,7 @@ import { mkdtempDisposable } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { run } from "../src/platform/run.ts";
-
-const PATIENCE_MS = 60_000;
+import { PATIENCE_MS } from "./processes.ts";
 
 /** A folder for media made with ffmpeg, for `await using`. */
 export async function mediaFolder() {

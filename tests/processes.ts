@@ -2,8 +2,8 @@ import { execFileSync } from "node:child_process";
 import { readdirSync, readFileSync } from "node:fs";
 import { setTimeout as wait } from "node:timers/promises";
 
-/** Shorter than a test may take, so that it can say what it waits for. */
-const PATIENCE_MS = 150_000;
+/** For what happens soon, however busy the machine is. A test may take longer, and so says what it lacked. */
+export const PATIENCE_MS = 150_000;
 
 /** Whether a process is at work. One that has ended may stay in the list until it is collected. */
 export function isRunning(pid: number): boolean {
@@ -30,7 +30,7 @@ export function processesFor(folder: string): Map<number, string> {
 
 export const programsFor = (folder: string) => [...processesFor(folder).values()];
 
-/** Waits for what happens soon, however busy the machine is. */
+/** Waits for what happens soon. */
 export async function until<T>(look: () => T | Promise<T>): Promise<NonNullable<T>> {
   for (const end = Date.now() + PATIENCE_MS; Date.now() < end; await wait(20)) {
     const found = await look();

@@ -4,13 +4,11 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
-import { programsFor, until } from "./processes.ts";
+import { PATIENCE_MS, programsFor, until } from "./processes.ts";
 import type { Answer, Held, Request } from "./studio-driver.ts";
 
 const DRIVER = fileURLToPath(new URL("./studio-driver.ts", import.meta.url));
 const UI = fileURLToPath(new URL("../ui", import.meta.url));
-/** Shorter than a test may take, so that it can say what it waits for. */
-const PATIENCE_MS = 150_000;
 
 /** A real studio in a process of its own, with the plain editor page of `ui/` in its window. */
 export class Studio implements AsyncDisposable {
