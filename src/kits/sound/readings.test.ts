@@ -36,9 +36,19 @@ for (const [what, args, from, to, quiet] of stretches) {
         assert.ok(Math.abs(told - (span[end] ?? 0)) < 0.05, JSON.stringify(found.quiet));
       }
     }
-    assert.ok(Math.abs((found.integratedLufs ?? 0) + 22) < 1, String(found.integratedLufs));
+    assert.ok(Math.abs((found.integratedLufs ?? 0) + 19) < 1, String(found.integratedLufs));
   });
 }
+
+test("a dubbed line in mono is told to be as loud as it is in a film", async () => {
+  await using media = await mediaFolder();
+  const line = await media.make("line.wav", "-f", "lavfi", "-i", "sine=d=5");
+  const film = await media.make("film.wav", "-i", line, "-af", "pan=stereo|c0=c0|c1=c0");
+  const [alone, heard] = await Promise.all(
+    [line, film].map((path) => levels("ffmpeg", path, 0, 5, -50, 0.5)),
+  );
+  assert.equal(alone?.integratedLufs, heard?.integratedLufs);
+});
 
 const frame = (t: string, s: string) =>
   `[Parsed_ebur128_0 @ 0x1] t: ${t}  TARGET:-23 LUFS    M: -20.0 S:${s}     I: -20.0 LUFS`;
