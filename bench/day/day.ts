@@ -73,8 +73,8 @@ function worksIn(studio: Studio, media: Media, film: string, title: string) {
       await studio.until(isFree);
     },
     async "an agent's program crashes"() {
-      await write("say Crashing", "exit 1");
-      await agent.shows(".agent:last-child", "Crashing");
+      await write("exit 1");
+      await agent.shows(".fault:last-child", "exited");
       await studio.until(isFree);
       await write("say Back");
       await agent.shows(".agent:last-child", "Back");
