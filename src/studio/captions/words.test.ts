@@ -20,6 +20,7 @@ const texts: [text: string, tokens: string[]][] = [
   ["好（OK）", ["好", "（OK）"]],
   ["「（你好）」（", ["「（你好）」", "（"]],
   ["…好", ["…", "好"]],
+  ["今日は #東京 #夏休み2026", ["今日", "は", "#東京", "#夏休み2026"]],
 ];
 for (const [text, tokens] of texts) {
   test(`'${text}' in pieces`, () => assert.deepEqual(segmentTokens(text), tokens));

@@ -34,13 +34,13 @@ const EMOJI = String.raw`[\p{ExtPict}\p{EMod}\p{RI}\u200d\u20e3\ufe0f]`;
 const GERMAN_END = "(?:[.,!?…]*“(?<=„[^“]*“))?";
 const SIGN = "[-–—&+=]";
 /**
- * What the segmenter would take apart: words such as "e-mail" and "#été", numbers with their unit, and
+ * What the segmenter would take apart: words such as "e-mail" and "#東京", numbers with their unit, and
  * emoji and signs that stand alone.
  */
 const PROTECTED_SEGMENT_TEXT = new RegExp(
   [
     `(?:(?<!\\S)[-–—]?["'«„¿¡#@]*)?(?:${LETTER}${WORD_REST}|${NUMBER})${GERMAN_END}`,
-    `(?<!\\S)(?:${EMOJI}+|${SIGN}(?!\\S))`,
+    `(?<!\\S)(?:[#＃][\\p{L}\\p{M}\\p{Nd}_]+|${EMOJI}+|${SIGN}(?!\\S))`,
   ].join("|"),
   "gu",
 );
