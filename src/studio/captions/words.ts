@@ -26,7 +26,7 @@ const MYRIAD = "[万萬亿億]";
 const UNIT = [
   `(?:${MYRIAD}|[千百])?(?:元|块|美元|人民币|人|个|倍|次|年|月|天|秒|分钟|小时|公斤|公里|岁`,
   "塊|人民幣|個|歲|分鐘|小時", // in Taiwan
-  "円|本|回|枚|歳|日|時間?|分|つ)", // in Japan
+  "円|本|回|枚|歳|日|時間?|分|つ)(?:[目間](?!\\p{scx=Han}))?", // in Japan: "2日間"
 ].join("|");
 const NUMBER = `[￥¥$€£]?[+-]?${FIGURE}+(?:(?:[.,:]|(?<=[０-９])[．，])${FIGURE}+)*(?:[%％]|${UNIT}|${MYRIAD}|${LETTER}${WORD_REST})?`;
 const EMOJI = String.raw`[\p{ExtPict}\p{EMod}\p{RI}\u200d\u20e3\ufe0f]`;
