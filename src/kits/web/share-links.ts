@@ -10,8 +10,10 @@ import {
   XHS_HOST_RE,
 } from "./video-sites.ts";
 
-/** A link in a text ends where a blank, Chinese words or a quotation begin. */
-const LINK = "[^\\s\\u4e00-\\u9fff<>\"'`]+";
+/** What Japanese and Korean write right behind a link, as in "https://a.example/b를". */
+const PARTICLE = "(?<=[\\w=-])[\\u3040-\\u30ff\\uac00-\\ud7a3]";
+/** A link in a text ends where a blank, Chinese words, a particle or a quotation begin. */
+const LINK = `(?:(?!${PARTICLE})[^\\s\\u4e00-\\u9fff<>"'\`])+`;
 const URL_RE = new RegExp(`https?://${LINK}`, "i");
 const BARE_VIDEO_URL_RE = new RegExp(`\\b(?:${BARE_HOSTS.join("|")})/${LINK}`, "i");
 const TRAILING_PUNCT_RE = /[。，、；：！？】》）」』“”‘’"',.!?;:]+$/;
