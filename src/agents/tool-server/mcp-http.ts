@@ -72,8 +72,12 @@ export function answerJson(
   headers: Record<string, string> = {},
 ) {
   response.writeHead(status, { "content-type": "application/json", ...headers });
-  response.end(JSON.stringify(body));
+  response.end(JSON.stringify(body, wellFormed));
 }
+
+/** Texts are cut to a length, and some agents can't read an answer that has half an emoji in it. */
+const wellFormed = (_name: string, value: unknown) =>
+  typeof value === "string" ? value.toWellFormed() : value;
 
 export function answerUnauthorized(response: ServerResponse) {
   answerJson(response, 401, { error: "unauthorized" });

@@ -113,6 +113,13 @@ test("what is too large or no request is told so, and all else is answered", asy
   assert.equal((await post(silent.open().endpoint, notice)).status, 202);
 });
 
+test("an answer that ends in half an emoji is one that every agent can read", async () => {
+  const text = "海辺の朝🌊".slice(0, 5);
+  const look = localTool("look", { call: async () => [{ type: "text", text }] });
+  await using studio = await toolServer({ tools: [look] });
+  assert.equal((await studio.open().call("look")).text, "海辺の朝\ufffd");
+});
+
 test("a client that leaves stops its call, and one that has its answer doesn't", async () => {
   const signals: AbortSignal[] = [];
   const begun = Promise.withResolvers<void>();
