@@ -21,6 +21,15 @@ test("an agent that prints without end holds up nobody", async (t) => {
   assert.ok(ms < 3000, `thirty turns took ${Math.round(ms)} ms of the processor's time`);
 });
 
+test("a text that was cut in the middle of an emoji reaches an agent whole", async () => {
+  const writable = new PassThrough();
+  const stream = { readable: new PassThrough(), writable };
+  const agent = new AcpConnection(stream, { onNotification() {}, onRequest: () => undefined });
+  await agent.notify("said", { text: "海辺の朝🌊".slice(0, 5) });
+  const { params } = JSON.parse(String(writable.read()));
+  assert.equal(params.text, "海辺の朝\ufffd");
+});
+
 test("an agent is heard as fast as the computer allows, however little that is", async () => {
   const readable = new PassThrough();
   const heard = Promise.withResolvers<void>();

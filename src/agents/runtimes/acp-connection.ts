@@ -1,5 +1,6 @@
 import { setImmediate as nextTurn, setTimeout as wait } from "node:timers/promises";
 import { faultMessage, scoped } from "../../core/log.ts";
+import { jsonText } from "./json-text.ts";
 import type { RuntimeHandle } from "./launchers.ts";
 import { asRecord, asText, notTooDeep } from "./loosely.ts";
 
@@ -17,7 +18,7 @@ const SAYS_NOTHING = "Internal error";
 
 const log = scoped("agent-protocol");
 
-const lineOf = (message: object) => `${JSON.stringify({ jsonrpc: "2.0", ...message })}\n`;
+const lineOf = (message: object) => `${jsonText({ jsonrpc: "2.0", ...message })}\n`;
 
 /** An agent's refusal of a request. */
 export class AcpError extends Error {

@@ -1,5 +1,6 @@
 import { timingSafeEqual } from "node:crypto";
 import type { IncomingMessage, ServerResponse } from "node:http";
+import { jsonText } from "../runtimes/json-text.ts";
 
 export const MAX_BODY = 8 * 1024 * 1024;
 const TOO_LARGE_DRAIN_MS = 2000;
@@ -72,12 +73,8 @@ export function answerJson(
   headers: Record<string, string> = {},
 ) {
   response.writeHead(status, { "content-type": "application/json", ...headers });
-  response.end(JSON.stringify(body, wellFormed));
+  response.end(jsonText(body));
 }
-
-/** Texts are cut to a length, and some agents can't read an answer that has half an emoji in it. */
-const wellFormed = (_name: string, value: unknown) =>
-  typeof value === "string" ? value.toWellFormed() : value;
 
 export function answerUnauthorized(response: ServerResponse) {
   answerJson(response, 401, { error: "unauthorized" });
