@@ -295,6 +295,21 @@ test("what is forbidden isn't clicked, and secrets are left to the creator", asy
   );
 });
 
+test("only the creator lets another application into an account, whatever its site speaks", async () => {
+  const labels = ["Allow", "允许", "繼續", "許可", "허용", "Permitir"];
+  const buttons = labels.map(
+    (label) => `<button onclick="document.title = 'in'">${label}</button>`,
+  );
+  body = `<meta charset="utf-8">${buttons.join("")}`;
+  await target.cdp.navigate("http://tools.example/o/oauth2/auth");
+  for (const [at, label] of labels.entries()) {
+    const button = css(`button:nth-of-type(${at + 1})`);
+    const pressed = target.input.click(button, { blockSensitiveControls: true });
+    await assert.rejects(pressed, /^Error: sensitive_control: /, label);
+  }
+  assert.equal(await target.cdp.currentTitle(), "Tools");
+});
+
 test("dialogs are answered at once, and told with the next outline", async () => {
   const { cdp, dialogs, input, aria } = target;
   await show(`<button onclick="document.title = [prompt('Name?'), confirm('Sure?')]">Ask</button>`);
