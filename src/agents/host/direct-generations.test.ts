@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import { randomUUID } from "node:crypto";
 import test from "node:test";
+import { until } from "../../../tests/processes.ts";
 import { toolServer } from "../../../tests/tool-server.ts";
 import type { HostEvent } from "../../core/answers/agents.ts";
 import { directGenerations } from "./direct-generations.ts";
@@ -44,4 +45,34 @@ test("a page's own generation asks that page, and can be stopped while it asks",
   });
   assert.deepEqual(allowed, { text: "made", isError: false });
   assert.equal((await run(() => assert.fail("it was asked again"))).text, "made");
+});
+
+test("music whose page was loaded again meanwhile is there when it is asked for again", async () => {
+  const made = Promise.withResolvers<void>();
+  let pieces = 0;
+  await using studio = await toolServer({
+    async hosted() {
+      const text = JSON.stringify({ ok: true, piece: ++pieces });
+      await made.promise;
+      return { content: [{ type: "text", text }] };
+    },
+  });
+  const generations = directGenerations({
+    call: studio.server.call.bind(studio.server),
+    mcpName: "tavren_desktop",
+    confirmations: {
+      get: async () => ({ spendCredits: "allow" }),
+      set: async (next) => next as never,
+    },
+  });
+  const music = { projectId: "p1", name: "generate_audio", args: { prompt: "calm" } } as const;
+  const run = (left: AbortSignal) =>
+    generations.run({ requestId: randomUUID(), ...music }, () => {}, left);
+  const page = new AbortController();
+  const lost = run(page.signal);
+  await until(() => pieces === 1);
+  page.abort();
+  made.resolve();
+  await lost;
+  assert.equal((await run(new AbortController().signal)).text, '{"ok":true,"piece":1}');
 });

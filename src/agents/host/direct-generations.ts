@@ -4,6 +4,7 @@ import type { AgentGenerate } from "../../core/payloads/agents.ts";
 import { asList, asRecord, asText } from "../runtimes/loosely.ts";
 import { makeEvent } from "../runtimes/records.ts";
 import type { LocalMcpServer } from "../tool-server/mcp-server.ts";
+import { isMadeAtOnce } from "../tool-server/paid-answers.ts";
 import type { Confirm } from "../tool-server/tool-contract.ts";
 import { allowingOption, cardFor, isPaid, priceOf } from "./cards.ts";
 import type { SpendSetting } from "./generation-settings.ts";
@@ -81,7 +82,9 @@ export function directGenerations(needs: {
       const confirm = confirmFor(requestId, { send, left, onDeclined });
       try {
         const ctx = { sessionId: `direct-${requestId}`, projectId, mode: "edit" } as const;
-        const response = await call(ctx, name, args, confirm, stop.signal);
+        // A job lands without its page. What is made at once waits until it is asked for again.
+        const over = isMadeAtOnce(name) ? AbortSignal.any([stop.signal, left]) : stop.signal;
+        const response = await call(ctx, name, args, confirm, over);
         const { content, isError } = asRecord(response?.result);
         const parts = asList(content).map(asRecord);
         const text = parts.find(({ type }) => type === "text")?.text;

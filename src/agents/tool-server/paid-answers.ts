@@ -13,6 +13,8 @@ const MADE_AT_ONCE = new Set([
   "manage_voices",
 ]);
 
+export const isMadeAtOnce = (tool: string) => MADE_AT_ONCE.has(tool);
+
 type Answering = Promise<RpcResponse | null>;
 type Call = { request: RpcRequest; ctx: ToolContext; signal: AbortSignal };
 
@@ -56,7 +58,7 @@ export class PaidAnswers {
 function keyOf({ request, ctx }: Call): string | null {
   const { name, arguments: args } = asRecord(request.params);
   const tool = bareToolName(asText(name));
-  if (!MADE_AT_ONCE.has(tool) || !chargeOf(tool, args)) return null;
+  if (!isMadeAtOnce(tool) || !chargeOf(tool, args)) return null;
   return JSON.stringify([ctx.projectId, tool, inOrder(args)]);
 }
 
