@@ -40,7 +40,7 @@ export async function startStore(own: Partial<StoreNeeds> = {}) {
       downloadFetch: fetch,
     }),
     retryMs: [1, 1, 1, 1],
-    stallMs: 200,
+    stallMs: 1000,
     progressMs: 0,
     log: (line) => lines.push(line),
     ...own,
