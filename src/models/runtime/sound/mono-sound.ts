@@ -3,6 +3,11 @@ import { MonoMixer } from "./mono.ts";
 import { channelsOf } from "./sound-channels.ts";
 import { soundInPlace, soundRangeArgs } from "./sound-range.ts";
 
+/** Sound with more channels is first made what two speakers play. */
+const TWO_SIDES = "aformat=sample_fmts=fltp:channel_layouts=mono|stereo";
+/** Else a voice that both sides have would come out 3 dB louder, and be cut off where it is loud. */
+const HALF_OF_EACH = "aresample=rematrix_maxval=1";
+
 const SAMPLED_AT_SEC = [0, 5, 15, 45, 135, 405, 1215, 3645];
 const SAMPLED_SEC = 5;
 const SAMPLED_RATE = 8000;
@@ -18,7 +23,8 @@ export async function monoInPlace(
   const { input, filter, written } = await soundInPlace(path, fromSec, lengthSec);
   const isTurned = await isTurnedIn(ffmpeg, path, fromSec, lengthSec, signal);
   const turned = isTurned ? ",pan=stereo|c0=c0|c1=-1*c1" : "";
-  return { input, mono: ["-af", `${filter}${turned}`, "-ac", "1"], written };
+  const mixed = `${filter},${TWO_SIDES}${turned},${HALF_OF_EACH}`;
+  return { input, mono: ["-af", mixed, "-ac", "1"], written };
 }
 
 /** Whether right is left upside down, by what is loudest in a few places: see `MonoMixer`. */

@@ -3,6 +3,7 @@ import { appendFile, readFile, rm, truncate, writeFile } from "node:fs/promises"
 import { after, before, test } from "node:test";
 import { countingFilm, mediaFolder } from "../../../../tests/made-media.ts";
 import { run } from "../../../platform/run.ts";
+import { monoInPlace } from "./mono-sound.ts";
 import { durationInPlace, probeSound, readSound, readSoundInPlace } from "./sound.ts";
 import { soundRangeArgs } from "./sound-range.ts";
 
@@ -180,3 +181,28 @@ test("a sound whose disk is pulled out isn't taken for a shorter one", async () 
   const reading = readSoundInPlace("ffmpeg", file, facts, 2, pullOut);
   await assert.rejects(reading, /away\.wav went away/);
 });
+
+const voices: [where: string, codec: string, peak: number][] = [
+  ["stereo|c0=c0|c1=c0", "aac", 0.9],
+  ["stereo|c0=c0|c1=c0", "pcm_s16le", 0.9],
+  ["5.1|FC=c0", "pcm_s16le", 0.64],
+];
+for (const [where, codec, peak] of voices) {
+  test(`a loud voice is as loud in one channel, from ${where} in ${codec}`, async () => {
+    const signal = AbortSignal.timeout(20_000);
+    const tone = ["-f", "lavfi", "-i", "aevalsrc=0.9*sin(3000*t):s=48000:d=2"];
+    const film = await media.make(
+      `${codec}-${peak}.mkv`,
+      ...tone,
+      "-af",
+      `pan=${where}`,
+      "-c:a",
+      codec,
+    );
+    const { input, mono } = await monoInPlace("ffmpeg", film, 0.5, 1);
+    const args = ["-v", "error", ...input, ...mono, "-f", "f32le", "pipe:1"];
+    const heard = new Float32Array(new Uint8Array(await run("ffmpeg", args, signal)).buffer);
+    const loudest = heard.reduce((most, sample) => Math.max(most, sample), 0);
+    assert.ok(Math.abs(loudest - peak) < 0.03, `${loudest}, not ${peak}`);
+  });
+}
