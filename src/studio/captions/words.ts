@@ -21,14 +21,12 @@ const EMOJI_MARK = String.raw`\ufe0f|\u20e3`;
 const LETTER = String.raw`(?:(?!${UNSPACED}|${EMOJI_MARK})[\p{L}\p{M}])`;
 const DIGIT = String.raw`(?:(?!${UNSPACED}|[\uff10-\uff19])\p{Nd})`;
 const WORD_REST = `(?:${LETTER}|[0-9])*(?:[-_.+'’\u200c\u200d](?:${LETTER}|[0-9])+)*`;
-const FIGURE = "[0-9０-９]";
 const MYRIAD = "[万萬亿億]";
 const UNIT = [
-  `(?:${MYRIAD}|[千百])?(?:元|块|美元|人民币|人|个|倍|次|年|月|天|秒|分钟|小时|公斤|公里|岁`,
-  "塊|人民幣|個|歲|分鐘|小時", // in Taiwan
-  "円|本|回|枚|歳|日|時間?|分|つ)(?:[目間](?!\\p{scx=Han}))?", // in Japan: "2日間"
+  `(?:${MYRIAD}|[千百])?(?:元|块|美元|人民币|人|个|倍|次|年|月|天|秒|分钟|小时|公斤|公里`,
+  "塊|人民幣|個|分鐘|小時)", // in Taiwan
 ].join("|");
-const NUMBER = `[￥¥$€£]?[+-]?${FIGURE}+(?:(?:[.,:]|(?<=[０-９])[．，])${FIGURE}+)*(?:[%％]|${UNIT}|${MYRIAD}|${LETTER}${WORD_REST})?`;
+const NUMBER = `[￥¥$€£]?[+-]?[0-9]+(?:[.,:][0-9]+)*(?:[%％]|${UNIT}|${MYRIAD}|${LETTER}${WORD_REST})?`;
 const EMOJI = String.raw`[\p{ExtPict}\p{EMod}\p{RI}\u200d\u20e3\ufe0f]`;
 /** What opens quotations elsewhere closes those that begin as in German. */
 const GERMAN_END = "(?:[.,!?…]*“(?<=„[^“]*“))?";
@@ -50,6 +48,11 @@ const ONLY_OPENERS = /^[（(「『“‘《¿¡]+$/;
 const CLOSED = /["'”’»)\]]$/;
 const OPENS = /^[([]/;
 const EAST_ASIAN = /[\u4e00-\u9fff\u3040-\u30ff\uac00-\ud7af]/;
+
+/** These count only where they are words of their own, unlike in "2026日本" and "5分享". */
+const COUNTER = "(?:[円本回枚岁歲歳日時分つ]|時間|日間|分間|回目)";
+const COUNTED = new RegExp(`[0-9０-９](?:${UNIT}|${MYRIAD}|${COUNTER})?$`, "u");
+const COUNTS = new RegExp(`^(?:${UNIT}|${COUNTER}|[目間])\\P{L}*$`, "u");
 
 const SEGMENT_CACHE_MAX = 1024;
 const segmentCache = new Map<string, readonly string[]>();
@@ -100,18 +103,22 @@ function tokensBy(words: Intl.Segmenter, text: string): string[] {
     at = index + whole.length;
   }
   addStretch(text.slice(at));
-  return withoutNewSpaces(withOpeners(tokens), text);
+  return withNeighbours(withOpeners(tokens), text);
 }
 
-/** What is written onto a bracket or quotation, as in "friend(s)", would be shown with a space before it. */
-function withoutNewSpaces(tokens: string[], text: string): string[] {
+/**
+ * A number stands with what it counts. What is written onto a bracket or quotation, as in "friend(s)", would
+ * be shown with a space before it.
+ */
+function withNeighbours(tokens: string[], text: string): string[] {
   let written = 0;
   const spaced = new Set(text.split(/\s+/).map((piece) => (written += piece.length)));
   written = 0;
   return tokens.reduce<string[]>((done, token) => {
     const last = done.at(-1) ?? "";
-    const isOnto = !spaced.has(written) && (CLOSED.test(last) || OPENS.test(token));
-    if (isOnto && latinJoin(last, token)) done[done.length - 1] = last + token;
+    const isCounted = COUNTED.test(last) && COUNTS.test(token);
+    const isOnto = (CLOSED.test(last) || OPENS.test(token)) && latinJoin(last, token);
+    if (!spaced.has(written) && (isCounted || isOnto)) done[done.length - 1] = last + token;
     else done.push(token);
     written += token.length;
     return done;
