@@ -8,7 +8,7 @@ const texts: [text: string, url: string | null][] = [
   ["(see https://a.example/b_(c))", "https://a.example/b_(c)"],
   ["([https://a.example/b])。", "https://a.example/b"],
   ["이 영상 https://youtu.be/a_B-9를 받아 줘", "https://youtu.be/a_B-9"],
-  ["https://a.example/영상/가을.mp4", "https://a.example/영상/가을.mp4"],
+  ["https://a.example/영상/2026가을-여행.mp4", "https://a.example/영상/2026가을-여행.mp4"],
   ["v.douyin.com/x1 and HTTPS://b.example/2.", "HTTPS://b.example/2"],
   ["watch youtu.be/dQw4!", "https://youtu.be/dQw4"],
   ["www.douyin.com", null],

@@ -10,8 +10,10 @@ import {
   XHS_HOST_RE,
 } from "./video-sites.ts";
 
-/** What Japanese and Korean write right behind a link, as in "https://a.example/b를". */
-const PARTICLE = "(?<=[\\w=-])[\\u3040-\\u30ff\\uac00-\\ud7a3]";
+/** Kana and Korean letters, which may belong to a link or be what a text says of it. */
+const LETTER = "[\\u3040-\\u30ff\\uac00-\\ud7a3]";
+/** What Japanese and Korean write right behind a link, as in "https://a.example/b를", unlike "/b가을.mp4". */
+const PARTICLE = `(?<=[a-z0-9=])${LETTER}+(?!${LETTER}|[-_./%][^\\s])`;
 /** A link in a text ends where a blank, Chinese words, a particle or a quotation begin. */
 const LINK = `(?:(?!${PARTICLE})[^\\s\\u4e00-\\u9fff<>"'\`])+`;
 const URL_RE = new RegExp(`https?://${LINK}`, "i");
