@@ -187,6 +187,21 @@ test("two projects scan one film, and go on when the first gives up", async () =
   assert.deepEqual([at.scanned.length, at.people.state(PROJECT)?.running], [1, false]);
 });
 
+test("a search that goes on is told of when another one of the project is given up", async () => {
+  const found = Promise.withResolvers<FaceScan>();
+  await using at = await peopleWith(async () => found.promise);
+  const agent = at.people.scan(PROJECT, [source("a"), source("b")], signal);
+  const page = new AbortController();
+  const left = at.people.scan(PROJECT, [source("a")], page.signal);
+  page.abort();
+  await assert.rejects(left);
+  const { running, total } = at.people.state(PROJECT) ?? {};
+  assert.deepEqual([running, total], [true, 2]);
+  found.resolve(scanOf(0));
+  await agent;
+  assert.equal(at.people.state(PROJECT)?.running, false);
+});
+
 test("no name is lost to a damaged file or a failing disk", async () => {
   await using at = await peopleWith({ a: [0], b: [180] });
   const { people } = at;

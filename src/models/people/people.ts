@@ -45,7 +45,7 @@ export class People {
   #faces: KeptFaces;
   #states = new Map<string, ScanState>();
   #inTurn = queueByKey();
-  #scans = new Set<{ projectId: string; stop: AbortController }>();
+  #scans = new Set<{ projectId: string; stop: AbortController; state: ScanState }>();
 
   constructor(needs: Needs) {
     this.#needs = needs;
@@ -74,7 +74,7 @@ export class People {
     const total = Math.min(all.length, MAX_SOURCES);
     const state: ScanState = { running: true, done: 0, total, progress: 0, failed: [] };
     this.#states.set(project.id, state);
-    const scan = { projectId: project.id, stop: new AbortController() };
+    const scan = { projectId: project.id, stop: new AbortController(), state };
     this.#scans.add(scan);
     const stop = AbortSignal.any([signal, scan.stop.signal]);
     try {
@@ -106,6 +106,9 @@ export class People {
     } finally {
       state.running = false;
       this.#scans.delete(scan);
+      const other = [...this.#scans].find(({ projectId }) => projectId === project.id);
+      if (other && this.#states.get(project.id) === state)
+        this.#states.set(project.id, other.state);
     }
   }
 
