@@ -2,6 +2,9 @@ import { taps } from "../../runtime/resample.ts";
 
 /** Planes of one byte a point: 255 is kept, 0 is cut away. */
 
+/** Encoders work on squares of this size: what is black in one leaves no traces in another. */
+const CELL_PX = 32;
+
 /** The larger of two planes, in the first one. */
 export function keepMost(into: Uint8Array, from: Uint8Array) {
   for (let at = 0; at < into.length; at++) {
@@ -25,6 +28,36 @@ export function withAlpha(rgba: Uint8Array, alpha: Uint8Array): Uint8Array {
     rgba[place] = before === 255 ? kept : Math.round((kept * before) / 255);
   }
   return rgba;
+}
+
+/**
+ * Blackens what is cut away, except near the rest, whose soft edge needs it. Whatever doesn't know of
+ * transparency would show it, and an encoder would work on it for nothing.
+ */
+export function blacken(rgba: Uint8Array, alpha: Uint8Array, width: number) {
+  const across = Math.ceil(width / CELL_PX);
+  const rows = Math.ceil(alpha.length / width / CELL_PX);
+  const isNear = new Uint8Array((across + 2) * (rows + 2)); // there is a cell more on each side
+  const cellAt = (row: number, column: number) => (row + 1) * (across + 2) + column + 1;
+  const forEachLine = (look: (row: number, column: number, start: number, end: number) => void) => {
+    for (let line = 0; line < alpha.length; line += width) {
+      for (let column = 0; column < across; column++) {
+        const end = Math.min(width, (column + 1) * CELL_PX);
+        look(Math.floor(line / width / CELL_PX), column, line + column * CELL_PX, line + end);
+      }
+    }
+  };
+  forEachLine((row, column, start, end) => {
+    let at = start;
+    while (at < end && alpha[at] === 0) at++;
+    if (at === end) return;
+    for (const near of [row - 1, row, row + 1]) {
+      isNear.fill(1, cellAt(near, column - 1), cellAt(near, column + 2));
+    }
+  });
+  forEachLine((row, column, start, end) => {
+    if (!isNear[cellAt(row, column)]) rgba.fill(0, start * 4, end * 4);
+  });
 }
 
 /** Spreads a small square mask over a picture. Its soft edge, which grows with it, is narrowed. */
