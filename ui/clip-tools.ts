@@ -1,3 +1,4 @@
+import { learnFilms } from "./listed-media.ts";
 import {
   type Asset,
   CANVAS,
@@ -58,6 +59,10 @@ export async function addClips(
   { clips: asked = [], atFrame = 0 }: { clips?: Placed[]; atFrame?: number },
 ) {
   const added: Clip[] = [];
+  await learnFilms(
+    projectId,
+    asked.map(({ assetId }) => assetId),
+  );
   await changeClips(projectId, (clips, assets) => {
     for (const one of asked) {
       const asset = assets.find(({ assetId }) => assetId === one.assetId);
@@ -71,6 +76,7 @@ export async function addClips(
 
 /** Adds a medium behind all that is seen, or a sound from the beginning on. */
 export async function appendClip(projectId: string, assetId: string) {
+  await learnFilms(projectId, [assetId]);
   await changeClips(projectId, (clips, assets) => {
     const asset = assets.find((one) => one.assetId === assetId);
     if (!asset) return clips;

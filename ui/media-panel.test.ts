@@ -3,15 +3,17 @@ import { execFileSync } from "node:child_process";
 import {
   copyFileSync,
   existsSync,
+  mkdirSync,
   readdirSync,
   readFileSync,
   readlinkSync,
   renameSync,
+  utimesSync,
   writeFileSync,
 } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
-import { hands } from "../tests/hands.ts";
+import { hands, makeProject } from "../tests/hands.ts";
 import { home } from "../tests/own-home.ts";
 import { until } from "../tests/processes.ts";
 import { Studio } from "../tests/studio.ts";
@@ -119,4 +121,25 @@ test("a creator puts a project's media in order, and the folder on disk agrees",
   await shows("output", "half.webm can't be read");
   writeFileSync(half, readFileSync(moved)); // the rest has come
   await studio.until("document.querySelector('.media-panel output').textContent === ''");
+});
+
+test("a film that came into the folder while its project was closed is heard on the timeline", async () => {
+  await using studio = new Studio(home);
+  const { click, press } = hands(studio, ".media-panel");
+  await makeProject(studio, "Coast");
+  await makeProject(studio, "Island");
+  const folder = join(home, "Videos/Tavren/Coast/media");
+  mkdirSync(folder, { recursive: true });
+  const film = join(folder, "talk.mp4");
+  const source = ["-f", "lavfi", "-i", "testsrc=d=2:s=64x36", "-f", "lavfi", "-i", "sine=d=2"];
+  execFileSync("ffmpeg", ["-v", "error", ...source, film]);
+  utimesSync(film, 0, 0); // copied a while ago
+  await press("Coast");
+  await click('li[title="media/talk.mp4"] button');
+  await click("[name=place]");
+  await studio.until(`(async () => {
+    const id = document.body.dataset.project;
+    const { comp } = JSON.parse(await tavrenDesktop.projects.read(id, "project"));
+    return comp.clips.some(({ label, audio }) => label === "talk.mp4" && audio);
+  })()`);
 });

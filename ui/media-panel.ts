@@ -2,6 +2,7 @@ import type { PublicMediaEntry } from "../src/core/answers/media.ts";
 import type { PanelFile, PanelView, Relinked } from "../src/core/answers/panel.ts";
 import { appendClip } from "./clip-tools.ts";
 import { corner } from "./corner.ts";
+import { learn } from "./listed-media.ts";
 import { cutDrawer } from "./load.ts";
 import { showFilm } from "./media.ts";
 import { mediaTiles } from "./media-tiles.ts";
@@ -284,13 +285,6 @@ type News = {
   replaced?: { from: string; to: string }[];
 };
 
-/** Agents cut by how long a medium is, how large, and whether it has sound. */
-async function learn(asset: Asset) {
-  const { contentSig: sig = "" } = asset;
-  const { [sig]: medium } = await studio.resolveLocalMediaBySig([sig]);
-  if (medium) Object.assign(asset, await (await cutDrawer()).factsOf(medium));
-}
-
 /** Makes the timeline list what the folder holds, and its clips go on with what took the place of theirs. */
 async function takeOver(id: string, { added = [], renamed = {}, replaced = [] }: News) {
   const next = new Map(replaced.map(({ from, to }) => [from, to]));
@@ -302,9 +296,7 @@ async function takeOver(id: string, { added = [], renamed = {}, replaced = [] }:
   const listed = heirs.size ? ((await readTimeline(id))?.context?.localAssets ?? []) : [];
   const unknown = listed.filter((one) => heirs.has(one.assetId) && one.hasAudio === undefined);
   const news = [...added, ...unknown];
-  for (let at = 0; at < news.length; at += AT_ONCE) {
-    await Promise.all(news.slice(at, at + AT_ONCE).map(learn));
-  }
+  await learn(news);
   const learnt = new Map(news.map((asset) => [asset.assetId, asset]));
   await changeTimeline(id, (timeline) => {
     const listed = timeline.context?.localAssets ?? [];
