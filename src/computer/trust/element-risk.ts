@@ -64,14 +64,22 @@ const HIGH_STAKES_OTHERS = [
   "立即發[佈布]|確認發[佈布]|定時發[佈布]|發表作品|確認傳送|提交審[核查]|公開分享|立即(?:支付|付款|結帳|購買|訂閱)",
   "確認(?:付款|轉帳|購買|訂單)|(?:提交|送出)訂單|(?:註銷|刪除)帳[號戶]|(?:清空|清理)(?:垃圾桶|資源回收筒)|永久刪除|清除磁碟",
   "公開する|今すぐ(?:投稿|公開|送信|購入|買う|支払う)|投稿を予約|送金|支払う|支払いを確定|(?:注文|購入)を確定|注文する|購入する|レジに進む",
-  "アカウントを(?:削除|解約)|ゴミ箱を空に|ディスクを消去|完全に削除|定期購入",
-  "게시하기|지금\\s*게시|게시\\s*예약|송금|결제(?!\\s*(?:내역|수단|방법|정보))|주문하기|구매하기|(?:바로|지금)\\s*구매|구독하기|계정\\s*(?:삭제|탈퇴)|회원\\s*탈퇴",
+  "アカウント[をの]?(?:削除|解約)|(?:ゴミ|ごみ)箱を空に|ディスクを消去|完全に削除|定期購入",
+  "게시하기|지금\\s*게시|게시\\s*예약|송금|결제(?!\\s*(?:내역|수단|방법|정보))|주문하기|구매하기|(?:바로|지금)\\s*구매|구독하기|계정을?\\s*(?:삭제|탈퇴)|회원\\s*탈퇴",
   "휴지통\\s*비우기|디스크\\s*지우기|영구\\s*삭제|영구적으로\\s*삭제|공장\\s*초기화",
 ].join("|");
 const HIGH_STAKES_CONTROL_RE = new RegExp(
   String.raw`\b(?:${HIGH_STAKES_PHRASES.join("|")})\b|${HIGH_STAKES_CHINESE}|${HIGH_STAKES_OTHERS}`,
   "i",
 );
+/** Words that harmless labels hold too, as "发布时间" does. A sum may stand beside them. */
+const HIGH_STAKES_WHOLE = [
+  "(?:立即|确认|去)?(?:发布|发表|支付|付款|购买|结算|下单|转账|订阅)|立即投稿",
+  "(?:立即|確認|前往)?(?:發[佈布]|發表|支付|付款|購買|結帳|下單|轉帳|訂閱)",
+  "公開|投稿する|(?:購入|注文|決済)(?:する)?|お?支払い|チャンネル登録",
+  "(?:게시|발행|주문|구매|구독|이체)(?:하기)?",
+].join("|");
+const HIGH_STAKES_LABEL_RE = new RegExp(`^[\\P{L}元]*(?:${HIGH_STAKES_WHOLE})[\\P{L}元円]*$`, "u");
 const TRIGGERS = new Set([
   "click",
   "double_click",
@@ -116,8 +124,11 @@ export function classifyElementRisk(
     );
   }
   if (!TRIGGERS.has(action)) return { kind: "safe" };
-  const all = labels.filter((one) => one && one.length <= MAX_LABEL).join(" · ");
-  if (!HIGH_STAKES_CONTROL_RE.test(all)) return { kind: "safe" };
+  const short = labels.filter((one) => one && one.length <= MAX_LABEL);
+  const all = short.join(" · ");
+  const isGrave =
+    HIGH_STAKES_CONTROL_RE.test(all) || short.some((one) => HIGH_STAKES_LABEL_RE.test(one));
+  if (!isGrave) return { kind: "safe" };
   return {
     kind: "high_stakes",
     actionLabel: (name || title || value || all).slice(0, MAX_SHOWN),

@@ -117,6 +117,12 @@ const controls: [label: string, kind: string][] = [
   ["결제하기", "high_stakes"],
   ["결제 내역", "safe"],
   ["刪除帳號", "high_stakes"],
+  ["发布", "high_stakes"],
+  ["确认支付 ¥68.00", "high_stakes"],
+  ["发布时间", "safe"],
+  ["公開", "high_stakes"],
+  ["公開日", "safe"],
+  ["발행", "high_stakes"],
   ["Página siguiente", "safe"],
   ["再生", "safe"],
 ];
