@@ -80,15 +80,21 @@ test("the answers that are left of a long talk are read in one go", async () => 
   const [starts, ffmpeg] = [media.path("starts"), media.path("counted-ffmpeg")];
   const counted = `#!/bin/sh\necho started >>"${starts}"\nexec ffmpeg "$@"\n`;
   await writeFile(ffmpeg, counted, { mode: 0o755 });
-  const segs = [0, 1, 2, 3].map((at) => piece(at, 5 + at * 45, 1));
-  const plan = { totalSec: 4, segs, sources: { take: talk }, clips: [], tones: [] };
   const tools = { ffmpeg, ffprobe: "ffprobe", stretch: null };
   const out = media.path("answers.f32");
-  await mixExport(tools, plan, { [talk]: talk }, out, () => {}, new AbortController().signal);
-  assert.equal(await readFile(starts, "utf8"), "started\n");
-  const samples = new Float32Array(new Uint8Array(await readFile(out)).buffer);
-  for (const [at, sec] of [5, 10, 15, 0].entries()) {
-    assert.equal(samples[(at + 0.5) * RATE * 2], sawAt((sec + 0.5) * RATE));
+  const segs = [0, 1, 2, 3].map((at) => piece(at, 5 + at * 45, 1));
+  const clips = segs.map(({ timelineStart: startSec, srcStart: inSec, srcEnd: outSec }, at) => {
+    return { clip: { id: `${at}`, startSec, inSec, outSec, volumeDb: 0 }, source: talk };
+  });
+  for (const cut of [{ sources: { take: talk }, segs }, { clips }]) {
+    await writeFile(starts, "");
+    const plan = { totalSec: 4, segs: [], sources: {}, clips: [], tones: [], ...cut } as MixPlan;
+    await mixExport(tools, plan, { [talk]: talk }, out, () => {}, new AbortController().signal);
+    assert.equal(await readFile(starts, "utf8"), "started\n");
+    const samples = new Float32Array(new Uint8Array(await readFile(out)).buffer);
+    for (const [at, sec] of [5, 10, 15, 0].entries()) {
+      assert.equal(samples[(at + 0.5) * RATE * 2], sawAt((sec + 0.5) * RATE));
+    }
   }
 });
 

@@ -82,12 +82,13 @@ async function prepare(
   }
   const segs = mixSegsOf(plan.segs);
   const tones = [...plan.tones];
-  for (const [place, { entry, path }] of clips.entries()) {
+  for (const { entry, path } of clips) {
     const sound = found.get(path);
     if (!sound || entry.clip.muted === true) continue;
     tones.push(...clipTones(entry));
-    let key = `__clip_${place}_${entry.clip.id}`;
-    while (sources.has(key)) key += "_";
+    // One for all clips of a file: else each piece of a podcast would have a decoder of its own.
+    let key = `__clip_${path}`;
+    while (Object.hasOwn(plan.sources, key)) key += "_";
     const segment = clipSegment(entry, sound, plan.totalSec, key);
     if (!segment) continue;
     segs.push(segment);
