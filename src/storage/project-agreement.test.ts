@@ -218,27 +218,43 @@ test("a film that is copied back under another name is in the project once it is
   assert.equal((await at.openWhole()).files[0]?.offline, false);
 });
 
-test("films whose names are swapped, and swapped back, keep their clips", async () => {
+test("a film that swaps names with its small stand-in, again and again, keeps its clip", async () => {
   await using at = await lightStudio();
-  const listed = [await at.original("film.mp4"), await at.original("small.mp4")];
-  await at.save(listed, ["film.mp4", "small.mp4"]);
+  await at.original("small.mp4");
+  await at.save([await at.original("film.mp4")], ["film.mp4"]);
   await at.open();
   const [film = "", small = ""] = at.outside();
-  const paths = new Map([
-    ["film.mp4", "media/film.mp4"],
-    ["small.mp4", "media/small.mp4"],
-  ]);
-  for (let times = 0; times < 3; times++) {
+  const contents = new Set();
+  for (let times = 0; times < 4; times++) {
     renameSync(film, `${film} before`);
     renameSync(small, film);
     renameSync(`${film} before`, small);
     const { files = [], replaced = [] } = (await at.panel.panel("trip")) ?? {};
-    const next = new Map(replaced.map(({ from, to }) => [from, to]));
-    for (const [clip, path] of paths) {
-      const file = files.find(({ assetId }) => assetId === next.get(clip));
-      assert.equal(file?.path, path, `${clip} after ${times + 1} swaps`);
-    }
+    const file = files.find(({ assetId }) => assetId === replaced[0]?.to);
+    assert.equal(file?.path, "media/film.mp4", `after ${times + 1} swaps`);
+    contents.add(file.sig);
   }
+  assert.equal(contents.size, 2);
+});
+
+test("films that get each other's names where they lie keep their clips", async () => {
+  await using at = await lightStudio();
+  const listed: Listed[] = [];
+  for (const number of [1, 2, 3]) listed.push(await at.original(`take ${number}.mp4`));
+  await at.save(listed);
+  await at.open();
+  for (const film of at.outside().sort().reverse()) {
+    renameSync(
+      film,
+      film.replace(/\d(?=\.)/, (number) => `${Number(number) + 1}`),
+    );
+  }
+  const { assets, replaced } = await at.openWhole();
+  assert.deepEqual([assets, replaced], [listed, []]);
+  assert.deepEqual(
+    await Promise.all(at.files().map(at.sigOf)),
+    listed.map((one) => one.contentSig),
+  );
 });
 
 test("films that another computer numbered anew keep their clips", async () => {

@@ -228,7 +228,9 @@ export class LocalMediaRegistry {
     if (size === null) return null;
     const isIt = async (path: string) =>
       (await stat(path)).size === size && (await contentSigForFile(path)) === sig;
-    for (const { handle, kept, path: former } of this.#allWith(sig)) {
+    // Where another film is now, this one may have been, and lie beside it.
+    const replaced = this.#entries.get(this.#formerly.get(sig) ?? "");
+    for (const { handle, kept, path: former } of [...this.#allWith(sig), replaced ?? []].flat()) {
       const found = kept
         ? null
         : ((await this.#renamedFiles.find(former, size, isIt)) ??
@@ -236,7 +238,7 @@ export class LocalMediaRegistry {
       const entry = this.#entries.get(handle);
       if (!found || !entry) continue;
       const path = await realpath(found);
-      if (this.#at(path)) return this.register(path);
+      if (this.#at(path) || entry.contentSig !== sig) return this.register(path);
       const { mtimeMs } = await stat(path);
       return this.#put({ ...entry, path, mtimeMs, lastAccessAt: Date.now() });
     }

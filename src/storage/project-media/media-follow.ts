@@ -19,7 +19,7 @@ import {
 import type { MediaBook, MediaEntry } from "../project/project-manifest.ts";
 import { forget, isMade } from "./media-book.ts";
 import type { MediaDeps } from "./media-deps.ts";
-import { linkText } from "./media-links.ts";
+import { linkText, repoint } from "./media-links.ts";
 import { lookAt, type WalkItem, walkMade, walkMedia } from "./media-walk.ts";
 
 /** What lies at an entry's place. Of what can't be read now, nothing is known. */
@@ -109,8 +109,11 @@ export function showAgain({ seen }: Pick<Look, "seen">, book: MediaBook) {
 /** Drops the assets whose files had got new content when they were `seen`: that is another asset. */
 export async function rewritten(
   { lookedAt, seen }: Pick<Look, "lookedAt" | "seen">,
-  { book, looks }: MediaDeps,
+  deps: MediaDeps,
 ): Promise<MediaEntry[]> {
+  const { book, looks } = deps;
+  const sigs = new Set(book.media.map(({ sig }) => sig));
+  const renamed = new Map<MediaEntry, string>();
   const replaced = await sideBySide(book.media, STAT_BATCH, async (entry) => {
     const settledMs = inMedia(entry) ? SETTLED_MS : APP_SETTLED_MS;
     const { place, file } = seen.get(entry) ?? {};
@@ -121,12 +124,20 @@ export async function rewritten(
     const now = await looks.at(place, entry.sig);
     if (!now.file) return [];
     // Until it is known what all new files hold, nobody can tell which asset takes the place of this one.
-    if (now.file.contentSig !== entry.sig) return looks.areDone ? [entry] : [];
+    if (now.file.contentSig !== entry.sig) {
+      if (!looks.areDone) return [];
+      // Films of the project may have got each other's names outside: a link goes on to its own.
+      const isRenamed = entry.kind === "link" && sigs.has(now.file.contentSig);
+      if (!isRenamed || !(await deps.original(entry.sig))) return [entry];
+      renamed.set(entry, place);
+      return [];
+    }
     entry.size = file.size;
     entry.mtimeMs = file.mtimeMs;
     if (entry.kind !== "link") entry.entryIno = file.ino;
     return [];
   });
+  if (renamed.size) await repoint(renamed, deps);
   const assets = replaced.flat();
   const assetIds = assets.map(({ assetId }) => assetId);
   forget(book, assetIds);
