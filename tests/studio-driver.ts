@@ -26,6 +26,8 @@ async function held() {
   return { memory: process.memoryUsage(), resources, page: inPage as Record<string, number> };
 }
 
+process.once("disconnect", () => process.exit()); // the test has ended without closing it
+
 process.on("message", async (request: Request) => {
   if ("choose" in request) {
     const paths = request.choose;
