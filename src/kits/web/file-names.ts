@@ -1,3 +1,5 @@
+import { sliceUtf16Safe } from "../../platform/files/file-names.ts";
+
 const SLUG_LENGTH = 60;
 
 export const hostOf = ({ hostname }: URL) => hostname.replace(/^www\./, "");
@@ -7,10 +9,8 @@ export function stampedName(about: string, otherwise: string): string {
   const slug = about
     .normalize("NFKC")
     .replace(/(?:[^\p{L}\p{M}\p{N}]\p{M}*)+/gu, "-")
-    .replace(/^-+|-+$/g, "")
-    .slice(0, SLUG_LENGTH)
-    .replace(/[\ud800-\udbff]$/, ""); // half a letter, which no file's name can hold
-  return `${slug || otherwise}-${Date.now().toString(36)}`;
+    .replace(/^-+|-+$/g, "");
+  return `${sliceUtf16Safe(slug, SLUG_LENGTH) || otherwise}-${Date.now().toString(36)}`;
 }
 
 /** A name for what was made of a page, by the page unless it was given one. */

@@ -3,6 +3,7 @@ import { receiptContent } from "../../agents/tool-server/receipts.ts";
 import type { LocalTool } from "../../agents/tool-server/tool-contract.ts";
 import { webFetch } from "../../browser/browsing-session.ts";
 import { isRefused } from "../../browser/refused-request.ts";
+import { sliceUtf16Safe } from "../../platform/files/file-names.ts";
 import { checkPublicUrl } from "../../platform/public-address.ts";
 import { readBounded } from "../../platform/read-bounded.ts";
 import { saying } from "./arguments.ts";
@@ -41,7 +42,7 @@ export function saveImageTool(needs: WebKitNeeds): LocalTool {
       const receipt = await keepPicture(needs, ctx, {
         name: `${pageFileName(name, url, "image")}.${picture.type === "jpeg" ? "jpg" : "png"}`,
         bytes: picture.bytes,
-        label: saying(name)?.trim().slice(0, LABEL_LENGTH) ?? `${hostOf(url)} picture`,
+        label: sliceUtf16Safe(saying(name)?.trim() ?? `${hostOf(url)} picture`, LABEL_LENGTH),
         width: picture.width,
         height: picture.height,
         source: (referrer ?? url).href,

@@ -67,7 +67,7 @@ test("a link in a shared text becomes a film, whole or in part, and its program 
   const input = "看看 https://www.clips.example/film.mp4，好！";
   const [whole, ...parts] = await Promise.all([
     download({ input, outDir, name: "Ref: ad", report: (done) => progress.push(done) }),
-    download({ input, outDir, range: [1.5, 3.5] }),
+    download({ input, outDir, range: [1.5, 3.5], name: `a${"🌊".repeat(60)}` }),
     download({ input, outDir, range: [0.1 + 0.2 - 0.3, 2] }), // as agents reckon, not quite 0
   ]);
   const { path, ...told } = whole;
@@ -83,6 +83,7 @@ test("a link in a shared text becomes a film, whole or in part, and its program 
     via: "yt-dlp",
   });
   assert.ok(Math.abs((told.durationSec ?? 0) - 6) < 0.1);
+  assert.equal(parts[0]?.label, `a${"🌊".repeat(49)}`);
   for (const { durationSec = 0 } of parts) {
     assert.ok(Math.abs(durationSec - 2) < 0.3, String(durationSec));
   }

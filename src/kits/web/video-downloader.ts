@@ -2,6 +2,7 @@ import { mkdir, mkdtemp, readdir, rename, rm, stat, statfs } from "node:fs/promi
 import { basename, extname, join } from "node:path";
 import { webFetch } from "../../browser/browsing-session.ts";
 import { faultMessage } from "../../core/log.ts";
+import { sliceUtf16Safe } from "../../platform/files/file-names.ts";
 import type { Logger } from "../../platform/log.ts";
 import { checkPublicUrl } from "../../platform/public-address.ts";
 import { run } from "../../platform/run.ts";
@@ -136,7 +137,7 @@ export function createVideoDownloader(needs: Needs) {
       return {
         ...about,
         path,
-        label: (name.trim() || title.trim()).slice(0, LABEL_LENGTH) || `${host} video`,
+        label: sliceUtf16Safe(name.trim() || title.trim(), LABEL_LENGTH) || `${host} video`,
         width,
         height,
         ...(facts.durationSec && { durationSec: facts.durationSec }),
