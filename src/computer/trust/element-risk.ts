@@ -14,7 +14,7 @@ export type ElementFacts = {
 const TEXT_INPUT_ROLE_RE = /textfield|textarea|edit|input|searchfield|combobox|document/i;
 const PASSWORD_ROLE_RE = /password|securetext|axsecuretextfield/i;
 const PASSWORD_LABEL_RE =
-  /\b(password|passcode|pin\s*code|one[- ]time\s*code|otp|2fa|verification\s*code|cvv|cvc|security\s*code|secret\s*key|private\s*key|api\s*key|recovery\s*phrase|seed\s*phrase)\b|密码|口令|验证码|动态码|安全码|私钥|助记词|密碼|驗證碼|動態碼|安全碼|私鑰|助記詞|パスワード|暗証番号|認証コード|確認コード|セキュリティコード|秘密鍵|비밀번호|인증\s*번호|인증\s*코드|보안\s*코드|개인\s*키|contraseña|c[oó]digo de (?:verificaci[oó]n|seguridad)|clave (?:privada|secreta)|frase de recuperaci[oó]n/i;
+  /\b(password|passcode|pin\s*code|one[- ]time\s*code|otp|2fa|verification\s*code|cvv|cvc|security\s*code|secret\s*key|private\s*key|api\s*key|recovery\s*phrase|seed\s*phrase)\b|密码|口令|验证码|动态码|安全码|私钥|助记词|密碼|驗證碼|動態碼|安全碼|私鑰|助記詞|パスワード|暗証番号|認証(?:コード|番号)|確認コード|セキュリティコード|秘密鍵|비밀번호|암호(?!화)|인증\s*번호|인증\s*코드|보안\s*코드|개인\s*키|contraseña|c[oó]digo de (?:verificaci[oó]n|confirmaci[oó]n|seguridad|un solo uso)|clave (?:privada|secreta)|frase de recuperaci[oó]n/i;
 const SECRET_STATES = new Set(["protected", "password", "secure"]);
 
 /** The labels of controls whose press can't be taken back. */

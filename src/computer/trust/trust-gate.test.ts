@@ -132,6 +132,14 @@ for (const [name, kind] of controls) {
   });
 }
 
+test("codes and passwords are left to the creator, however their fields are called", () => {
+  const type = (name: string) => classifyElementRisk({ role: "textfield", name }, "type");
+  for (const name of ["Verification code", "验证码", "認証番号", "암호", "Código de un solo uso"]) {
+    assert.throws(() => type(name), { code: "SENSITIVE_CREDENTIAL_FIELD" }, name);
+  }
+  assert.deepEqual(type("암호화 방식"), { kind: "safe" });
+});
+
 test("a browser of the studio's accounts is known by its profile, also when it has just begun", async () => {
   const gate = new ComputerTrustGate({
     browserProfilesRootDir: () => "/profiles/of/accounts",
