@@ -1,9 +1,7 @@
 import { roundedTo } from "../../models/runtime/rounded.ts";
 
-/** Loudness with true peaks. Films play a sound in mono on both sides, which makes it 3 LU louder. */
-export const LOUDNESS_FILTER = "ebur128=peak=true:dualmono=true";
-/** With near silence of some length. */
-export const SOUND_FILTERS = `${LOUDNESS_FILTER},silencedetect=noise=-45dB:d=0.6`;
+/** Loudness with true peaks, and near silence of some length. */
+export const SOUND_FILTERS = "ebur128=peak=true,silencedetect=noise=-45dB:d=0.6";
 
 /** What is as quiet as this is silent. */
 const SILENT_LUFS = -70;

@@ -1,6 +1,6 @@
 import { soundInPlace } from "../../models/runtime/sound/sound-range.ts";
 import { run } from "../../storage/media/run-program.ts";
-import { type CutSound, LOUDNESS_FILTER, parseCutSound, thinCurve } from "./cut-sound.ts";
+import { type CutSound, parseCutSound, thinCurve } from "./cut-sound.ts";
 
 /** The most silences, and stretches of speech, that an agent is told of at once. */
 export const MAX_LISTED = 300;
@@ -32,7 +32,8 @@ export async function levels(
   leastQuietSec: number,
   signal?: AbortSignal,
 ) {
-  const filters = `${LOUDNESS_FILTER},silencedetect=noise=${quietDb}dB:d=${leastQuietSec}`;
+  // Films play a sound in mono on both sides, which makes it 3 LU louder.
+  const filters = `ebur128=peak=true:dualmono=true,silencedetect=noise=${quietDb}dB:d=${leastQuietSec}`;
   const read = await listen(ffmpeg, path, { from, to }, filters, signal);
   const quiet = read.silences.map((one): Span => [one.from, one.to]);
   return {
