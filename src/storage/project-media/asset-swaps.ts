@@ -53,17 +53,15 @@ function keepSwaps(
 
 /**
  * Where the clips of a replaced file go on: at its place, or with its content if films of the project only
- * changed their names, as those that were numbered anew on another computer. Links go by the names outside:
- * who swaps a film there and its small stand-in means that.
+ * changed their names, as those that were numbered anew on another computer.
  */
 export function heirOf(
-  { assetId, path, kind, sig }: MediaEntry,
+  { assetId, path, sig }: MediaEntry,
   { media }: MediaBook,
   formerSigs: ReadonlySet<string>,
 ): Replaced {
   const there = media.find((entry) => entry.path === path);
-  const isLink = kind === "link" && there?.kind === "link";
-  const isRenaming = there && !isLink && formerSigs.has(there.sig);
+  const isRenaming = there && formerSigs.has(there.sig);
   const same = isRenaming && media.find((entry) => entry.sig === sig && entry.inIndex);
   return { assetId, path: same ? same.path : path };
 }
