@@ -6,7 +6,7 @@ import { thousandths } from "../../runtime/rounded.ts";
 import { planNewFilm, sourceFrames, writeBeside } from "../new-film.ts";
 import { MATTE_SIZE } from "../objects/masks.ts";
 import { encoderArgs } from "./encoder-args.ts";
-import { blacken, keepMost, share, upsampleMask, withAlpha } from "./masks.ts";
+import { keepMost, share, upsampleMask, withAlpha } from "./masks.ts";
 
 const STILL_LONG_EDGE = 4096;
 /** A frame of which less is kept shows nothing. */
@@ -82,7 +82,7 @@ async function cutOutStill(
     isMatte ? Buffer.alloc(0) : colourProfile(ffmpeg, job.path), // a phone's photo is shown by its own
   ]);
   signal.throwIfAborted();
-  const pixels = isMatte ? alpha : cutAway(data, alpha, width);
+  const pixels = isMatte ? alpha : withAlpha(data, alpha);
   const size = ["-s", `${width}x${height}`];
   const input = ["-f", "rawvideo", "-pix_fmt", isMatte ? "gray" : "rgba", ...size, "-i", "pipe:0"];
   const png = ["-frames:v", "1", "-c:v", "png", "-f", "image2pipe", "pipe:1"];
@@ -126,7 +126,7 @@ async function cutOutFilm(
       const coverage = share(alpha);
       kept += coverage;
       if (coverage < EMPTY_SHARE) emptyFrames++;
-      await write(output === "matte" ? alpha : cutAway(rgba, alpha, width));
+      await write(output === "matte" ? alpha : withAlpha(rgba, alpha));
       spare[0] = rgba; // only one is ever wanted, and not every reader takes it
       written = at + 1;
       progress(written / count);
@@ -148,11 +148,6 @@ async function cutOutFilm(
     kept: thousandths(kept / Math.max(1, written)),
     emptyFrames,
   };
-}
-
-function cutAway(rgba: Uint8Array, alpha: Uint8Array, width: number): Uint8Array {
-  blacken(rgba, alpha, width);
-  return withAlpha(rgba, alpha);
 }
 
 /** What the job keeps of a picture: all that any of its mattes keeps. */

@@ -2,11 +2,6 @@ import { taps } from "../../runtime/resample.ts";
 
 /** Planes of one byte a point: 255 is kept, 0 is cut away. */
 
-/** Blurs and other effects mix colours that are as far apart, as a share of the picture's longer side. */
-const EFFECTS_REACH = 0.05;
-/** Encoders work on squares of this size: what is black in one leaves no traces in another. */
-const LEAST_CELL_PX = 32;
-
 /** The larger of two planes, in the first one. */
 export function keepMost(into: Uint8Array, from: Uint8Array) {
   for (let at = 0; at < into.length; at++) {
@@ -30,38 +25,6 @@ export function withAlpha(rgba: Uint8Array, alpha: Uint8Array): Uint8Array {
     rgba[place] = before === 255 ? kept : Math.round((kept * before) / 255);
   }
   return rgba;
-}
-
-/**
- * Blackens what is cut away, except near the rest, whose edge may be softened yet. Whatever doesn't know of
- * transparency would show it, and an encoder would work on it for nothing.
- */
-export function blacken(rgba: Uint8Array, alpha: Uint8Array, width: number) {
-  const height = alpha.length / width;
-  const cellPx = Math.max(LEAST_CELL_PX, Math.ceil(EFFECTS_REACH * Math.max(width, height)));
-  const across = Math.ceil(width / cellPx);
-  const rows = Math.ceil(height / cellPx);
-  const isNear = new Uint8Array((across + 2) * (rows + 2)); // there is a cell more on each side
-  const cellAt = (row: number, column: number) => (row + 1) * (across + 2) + column + 1;
-  const forEachLine = (look: (row: number, column: number, start: number, end: number) => void) => {
-    for (let line = 0; line < alpha.length; line += width) {
-      for (let column = 0; column < across; column++) {
-        const end = Math.min(width, (column + 1) * cellPx);
-        look(Math.floor(line / width / cellPx), column, line + column * cellPx, line + end);
-      }
-    }
-  };
-  forEachLine((row, column, start, end) => {
-    let at = start;
-    while (at < end && alpha[at] === 0) at++;
-    if (at === end) return;
-    for (const near of [row - 1, row, row + 1]) {
-      isNear.fill(1, cellAt(near, column - 1), cellAt(near, column + 2));
-    }
-  });
-  forEachLine((row, column, start, end) => {
-    if (!isNear[cellAt(row, column)]) rgba.fill(0, start * 4, end * 4);
-  });
 }
 
 /** Spreads a small square mask over a picture. Its soft edge, which grows with it, is narrowed. */
