@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import test from "node:test";
 import {
   agreedWordSpans,
+  isSpacedAt,
   joinWords,
   lexicalWordGroups,
   segmentTokens,
@@ -39,6 +40,18 @@ for (const text of [
   "我爱你❤️❤️宝贝，カフェ☕️で待ってる1️⃣",
 ]) {
   test(`'${text}' keeps its spaces`, () => assert.equal(joinWords(segmentTokens(text)), text));
+}
+
+for (const text of [
+  "El 1.er vuelo → 12 €, el 2.º • un 50 % más",
+  "♪ Música ♪ | 서울 → 부산",
+  "今天 ｜ 明天",
+]) {
+  test(`'${text}' is shown as it is written`, () => {
+    const words = wordsFromText(text, 0, 1);
+    const shown = words.map((word, i) => (isSpacedAt(words, i) ? `${word.text} ` : word.text));
+    assert.equal(shown.join(""), text);
+  });
 }
 
 test("without a segmenter, characters stand two by two and none is cut in half", async () => {

@@ -26,25 +26,27 @@ const UNIT = [
   `(?:${MYRIAD}|[千百])?(?:元|块|美元|人民币|人|个|倍|次|年|月|天|秒|分钟|小时|公斤|公里`,
   "塊|人民幣|個|分鐘|小時)", // in Taiwan
 ].join("|");
-const NUMBER = `[￥¥$€£]?[+-]?[0-9]+(?:[.,:][0-9]+)*(?:[%％]|${UNIT}|${MYRIAD}|${LETTER}${WORD_REST})?`;
+const NUMBER = `[￥¥$€£]?[+-]?[0-9]+(?:[.,:][0-9]+)*(?:[%％]|\\.(?:[ºª]|er(?!${LETTER}))|${UNIT}|${MYRIAD}|${LETTER}${WORD_REST})?`;
 const EMOJI = String.raw`[\p{ExtPict}\p{EMod}\p{RI}\u200d\u20e3\ufe0f]`;
 /** What opens quotations elsewhere closes those that begin as in German. */
 const GERMAN_END = "(?:[.,!?…]*“(?<=„[^“]*“))?";
 const SIGN = "[-–—&+=]";
 /**
  * What the segmenter would take apart: words such as "e-mail" and "#東京", numbers with their unit, and
- * emoji and signs that stand alone.
+ * emoji that stand alone.
  */
 const PROTECTED_SEGMENT_TEXT = new RegExp(
   [
     `(?:(?<!\\S)[-–—]?["'«„¿¡#@]*)?(?:${LETTER}${WORD_REST}|${NUMBER})${GERMAN_END}`,
-    `(?<!\\S)(?:[#＃][\\p{L}\\p{M}\\p{Nd}_]+|${EMOJI}+|${SIGN}(?!\\S))`,
+    `(?<!\\S)(?:[#＃][\\p{L}\\p{M}\\p{Nd}_]+|${EMOJI}+)`,
   ].join("|"),
   "gu",
 );
 
 const TRAILING_OPENER = /[（(「『“‘《¿¡]$/;
 const ONLY_OPENERS = /^[（(「『“‘《¿¡]+$/;
+/** These are written with a space before them, as in "12 €" and "A → B", unlike what ends a clause. */
+const OWN_SIGN = /^[-–—&%/·•*|｜\p{S}]/u;
 const CLOSED = /["'”’»)\]]$/;
 const OPENS = /^[([]/;
 const EAST_ASIAN = /[\u4e00-\u9fff\u3040-\u30ff\uac00-\ud7af]/;
@@ -89,10 +91,12 @@ export function segmentTokens(text: string): string[] {
 function tokensBy(words: Intl.Segmenter, text: string): string[] {
   const tokens: string[] = [];
   const addStretch = (stretch: string) => {
-    for (const { segment, isWordLike } of words.segment(stretch)) {
+    for (const { segment, index, isWordLike } of words.segment(stretch)) {
       const piece = segment.trim();
       if (!piece) continue;
-      if (isWordLike || !tokens.length || TRAILING_OPENER.test(piece)) tokens.push(piece);
+      const isApart = /\s/.test(stretch[index - 1] ?? "") && OWN_SIGN.test(piece);
+      const isNew = isWordLike || isApart || !tokens.length || TRAILING_OPENER.test(piece);
+      if (isNew) tokens.push(piece);
       else tokens.push(tokens.pop() + piece);
     }
   };
