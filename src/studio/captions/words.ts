@@ -54,7 +54,7 @@ const EAST_ASIAN = /[\u4e00-\u9fff\u3040-\u30ff\uac00-\ud7af]/;
 /** These count only where they are words of their own, unlike in "2026日本" and "5分享". */
 const COUNTER = "(?:[円本回枚岁歲歳日時分つ]|時間|日間|分間|回目)";
 const COUNTED = new RegExp(`[0-9０-９](?:${UNIT}|${MYRIAD}|${COUNTER})?$`, "u");
-const COUNTS = new RegExp(`^(?:${UNIT}|${COUNTER}|[目間])\\P{L}*$`, "u");
+const COUNTS = new RegExp(`^(?:${UNIT}|${COUNTER}|[目間钱錢])\\P{L}*$`, "u");
 
 const SEGMENT_CACHE_MAX = 1024;
 const segmentCache = new Map<string, readonly string[]>();
