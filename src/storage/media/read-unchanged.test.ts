@@ -16,6 +16,10 @@ const replace: Change = async (film) => {
   await writeFile(`${film}.new`, "other");
   await rename(`${film}.new`, film);
 };
+const cutOffAndDelete: Change = async (film) => {
+  await writeFile(film, "fi");
+  await rm(film);
+};
 const cases: [what: string, change: Change, read: () => Promise<unknown>, told: string][] = [
   ["stays", async () => {}, async () => "read", "read"],
   ["stays, and can't be read", async () => {}, fails, "moov atom not found"],
@@ -24,6 +28,7 @@ const cases: [what: string, change: Change, read: () => Promise<unknown>, told: 
   ["is replaced, and half of it can't be read", replace, fails, CHANGED],
   ["is cut off", (film) => writeFile(film, "fi"), async () => "read", CHANGED],
   ["is deleted at the end", (film) => rm(film), async () => "read", "read"],
+  ["is cut off, then deleted", cutOffAndDelete, async () => "read", AWAY],
   ["is deleted before it is read", (film) => rm(film), async () => null, AWAY],
   ["is deleted in the middle", (film) => rm(film), fails, AWAY],
 ];

@@ -1,4 +1,4 @@
-import { stat } from "node:fs/promises";
+import { open, stat } from "node:fs/promises";
 import { basename } from "node:path";
 import { contentSigForFile, isContentSig } from "./content-signature.ts";
 
@@ -17,13 +17,26 @@ export async function readUnchanged<T>(files: MediaFile[], read: () => Promise<T
     if (found && isContentSig(sig) && found.sig !== sig) throw hasChanged(path);
   }
   const looks = before.filter((look) => look !== null);
+  await using held = new AsyncDisposableStack();
+  const areWhole = await Promise.all(looks.map(({ path }) => holdOpen(path, held)));
   const result = await read().catch(async (error) => {
     await checkAll(looks, { mustExist: true });
     throw error;
   });
   // What is deleted once all of it has been read does no harm.
-  await checkAll(looks, { mustExist: result === null });
+  const wasRead =
+    result !== null && (await Promise.all(areWhole.map((ask) => ask()))).every(Boolean);
+  await checkAll(looks, { mustExist: !wasRead });
   return result;
+}
+
+/** Gives what tells whether a file is as long as it was, also when it has been deleted since. */
+async function holdOpen(path: string, held: AsyncDisposableStack): Promise<() => Promise<boolean>> {
+  const file = await open(path).catch(() => null);
+  if (!file) return async () => true;
+  held.use(file);
+  const { size } = await file.stat();
+  return async () => (await file.stat().catch(() => ({ size }))).size === size;
 }
 
 /** Gives what fails once one of the files has changed or gone. */
