@@ -45,6 +45,11 @@ export const asProtected = appsNamed([
   String.raw`^com\.apple\.systempreferences$`,
   "^system settings$",
   "^system preferences$",
+  // The same in the languages of creators.
+  "^(?:钥匙串访问|鑰匙圈存取|キーチェーンアクセス|키체인 접근|acceso a llaveros)$",
+  "^(?:密[码碼]|パスワード|암호|contraseñas)$",
+  "^(?:系统(?:偏好)?设置|系統(?:偏好)?設定|システム(?:環境)?設定|시스템 (?:환경)?설정)$",
+  "^(?:ajustes|configuración|preferencias) del sistema$",
   // Windows: prompts, security, consoles.
   String.raw`^credentialuibroker(?:\.exe)?$`,
   String.raw`^consent(?:\.exe)?$`,
@@ -80,6 +85,8 @@ export const asTerminal = appsNamed([
   String.raw`^hyper(?:\.exe)?$`,
   String.raw`^cmd(?:\.exe)?$`,
   "^command prompt$",
+  "^(?:终端|終端機|ターミナル|터미널)$",
+  "^(?:命令提示符|命令提示字元|コマンド ?プロンプト|명령 프롬프트|símbolo del sistema)$",
   String.raw`^powershell(?:\.exe)?$`,
   String.raw`^pwsh(?:\.exe)?$`,
   String.raw`^wt(?:\.exe)?$`,

@@ -132,6 +132,16 @@ for (const [name, kind] of controls) {
   });
 }
 
+for (const [app, code] of [
+  ["ターミナル", "SHELL_LAUNCH_BLOCKED"],
+  ["Símbolo del sistema", "SHELL_LAUNCH_BLOCKED"],
+  ["钥匙串访问", "SENSITIVE_APP_BLOCKED"],
+  ["시스템 설정", "SENSITIVE_APP_BLOCKED"],
+] as const) {
+  test(`no agent opens "${app}"`, () =>
+    assert.rejects(new ComputerTrustGate().assertLaunchAllowed(app), { code }));
+}
+
 test("codes and passwords are left to the creator, however their fields are called", () => {
   const type = (name: string) => classifyElementRisk({ role: "textfield", name }, "type");
   for (const name of ["Verification code", "验证码", "認証番号", "암호", "Código de un solo uso"]) {
