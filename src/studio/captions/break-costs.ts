@@ -10,9 +10,9 @@ const OPENERS = "《“‘「『（(【〈";
 const CLOSERS = "》”’」』）)】〉";
 const SENTENCE_ENDS = "。！？!?";
 
-const NUMERAL_END = /[\p{N}零〇一二三四五六七八九十百千万亿两]$/u;
-const NUMERAL_START = /^[\p{N}零〇一二三四五六七八九十百千万亿]/u;
-const CJK_TRAILING = /^(?:[的了吗呢啊吧呀哦嘛么们]|[着过得地]$)/;
+const NUMERAL_END = /[\p{N}零〇一二三四五六七八九十百千万亿两萬億兩]$/u;
+const NUMERAL_START = /^[\p{N}零〇一二三四五六七八九十百千万亿萬億]/u;
+const CJK_TRAILING = /^(?:[的了吗呢啊吧呀哦嘛么们嗎麼們喔]|[着过得地著過]$)/;
 /** In Japanese, particles and endings are written in hiragana, and only few words are. */
 const HIRAGANA = /^\p{Script=Hiragana}/u;
 const HIRAGANA_WORD =
