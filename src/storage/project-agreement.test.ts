@@ -82,6 +82,32 @@ test("killed while a link is led to a film's new place, the studio knows the lin
   );
 });
 
+test("killed while films get their links back, the studio knows what became of the others' clips", async () => {
+  await killedAnywhere(
+    async () => {
+      const at = await lightStudio();
+      await at.save([await at.original("take 1.mp4"), await at.original("take 2.mp4")]);
+      for (const name of ["lake.mp4", "new.mp4"]) at.film(join(at.media, name));
+      const { assets } = await at.open();
+      const lake = assets.find(({ label }) => label === "lake.mp4")?.assetId;
+      await at.save(assets, [String(lake)]);
+      const [first = "", second = ""] = at.outside().sort();
+      renameSync(second, join(second, "../take 3.mp4"));
+      renameSync(first, second);
+      renameSync(join(at.media, "new.mp4"), join(at.media, "lake.mp4"));
+      return { at, lake };
+    },
+    ({ at }) => at.open(),
+    async ({ at, lake }) => {
+      await using _ = at;
+      await at.restart();
+      const { assets, replaced } = await at.openWhole();
+      const next = replaced.find(({ from }) => from === lake)?.to;
+      assert.equal(assets.find(({ assetId }) => assetId === next)?.label, "lake.mp4");
+    },
+  );
+});
+
 test("an editor that saves what it knew earlier undoes nothing", async () => {
   const { at, assets } = await withFilms();
   await using _ = at;

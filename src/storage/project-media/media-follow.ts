@@ -19,7 +19,7 @@ import {
 import type { MediaBook, MediaEntry } from "../project/project-manifest.ts";
 import { forget, isMade } from "./media-book.ts";
 import type { MediaDeps } from "./media-deps.ts";
-import { linkText, repoint } from "./media-links.ts";
+import { linkText } from "./media-links.ts";
 import { lookAt, type WalkItem, walkMade, walkMedia } from "./media-walk.ts";
 
 /** What lies at an entry's place. Of what can't be read now, nothing is known. */
@@ -106,12 +106,14 @@ export function showAgain({ seen }: Pick<Look, "seen">, book: MediaBook) {
   );
 }
 
-/** Drops the assets whose files had got new content when they were `seen`: that is another asset. */
+/**
+ * Drops the assets whose files had got new content when they were `seen`: that is another asset. Answers
+ * them, and the links that lead to other films of the project by now, each with its place.
+ */
 export async function rewritten(
   { lookedAt, seen }: Pick<Look, "lookedAt" | "seen">,
-  deps: MediaDeps,
-): Promise<MediaEntry[]> {
-  const { book, looks } = deps;
+  { book, looks, original }: MediaDeps,
+) {
   const sigs = new Set(book.media.map(({ sig }) => sig));
   const renamed = new Map<MediaEntry, string>();
   const replaced = await sideBySide(book.media, STAT_BATCH, async (entry) => {
@@ -128,7 +130,7 @@ export async function rewritten(
       if (!looks.areDone) return [];
       // Films of the project may have got each other's names outside: a link goes on to its own.
       const isRenamed = entry.kind === "link" && sigs.has(now.file.contentSig);
-      if (!isRenamed || !(await deps.original(entry.sig))) return [entry];
+      if (!isRenamed || !(await original(entry.sig))) return [entry];
       renamed.set(entry, place);
       return [];
     }
@@ -137,11 +139,10 @@ export async function rewritten(
     if (entry.kind !== "link") entry.entryIno = file.ino;
     return [];
   });
-  if (renamed.size) await repoint(renamed, deps);
-  const assets = replaced.flat();
-  const assetIds = assets.map(({ assetId }) => assetId);
-  forget(book, assetIds);
-  return assets;
+  const changed = replaced.flat();
+  const removed = changed.map(({ assetId }) => assetId);
+  forget(book, removed);
+  return { changed, removed, renamed };
 }
 
 /** Whether an entry's file was written to since the entry was made. */

@@ -115,11 +115,12 @@ export async function takeNewContent(look: Look, deps: MediaDeps, claims?: Claim
   const former = [...book.media, ...look.replaced, ...(book.gone ?? [])];
   const formerSigs = new Set(former.map(({ sig }) => sig));
   showAgain(look, book);
-  const changed = await rewritten(look, deps);
+  const { changed, removed, renamed } = await rewritten(look, deps);
   const added = await findDrops(look.seen, deps, { ...claims, lost: look.lost });
   const replaced = [...look.replaced, ...changed].map((one) => heirOf(one, book, formerSigs));
   noteSwaps(book, [...replaced, ...takeReturned(book)]);
-  return { added, removed: changed.map(({ assetId }) => assetId) };
+  await repoint(renamed, deps); // it stores the book, which has to say by now where all clips go on
+  return { added, removed };
 }
 
 /** The assets that the editor lists and that have no file in the project yet. */
