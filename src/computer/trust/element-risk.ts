@@ -46,25 +46,25 @@ const HIGH_STAKES_PHRASES = [
   "enviar (?:mensaje|correo|ahora|publicación|dinero|pago)",
   "hacer público",
   "pagar",
-  "realizar (?:el )?(?:pedido|pago)",
-  "(?:finalizar|completar) (?:la )?compra",
-  "tramitar (?:el )?pedido",
+  "(?:realizar|hacer|tramitar|finalizar|completar|confirmar) (?:el |la |mi |tu )?(?:pedido|pago|compra)",
   "comprar (?:ahora|ya)",
-  "confirmar (?:el |la )?(?:pago|pedido|compra|transferencia|eliminación)",
+  "confirmar (?:la )?(?:transferencia|eliminación)",
   "autorizar (?:el )?pago",
-  "suscribir(?:se|me)",
+  "suscribir(?:se|me)|suscríbete",
   "(?:eliminar|borrar|cerrar) (?:la |mi |tu )?cuenta",
   "vaciar (?:la )?papelera",
   "borrar (?:el )?disco",
   "(?:eliminar|borrar) (?:permanentemente|definitivamente)",
+  "formatear (?:el )?(?:disco|unidad)|restablecer .{0,20}de fábrica",
 ].map((phrase) => phrase.replaceAll(" ", String.raw`\s+`));
 const HIGH_STAKES_CHINESE =
   "立即发布|确认发布|定时发布|发表作品|确认发送|提交审核|公开分享|立即支付|确认付款|提交订单|立即购买|确认转账|立即订阅|注销账号|删除账号|清倒废纸篓|清空回收站|永久删除|抹掉磁盘";
 const HIGH_STAKES_OTHERS = [
+  "(?:注销|删除)[账帐][号户]|清空(?:废纸篓|垃圾箱)|格式化(?:磁盘|硬盘|驱动器)|恢复出厂|恢復原廠|格式化磁碟",
   "立即發[佈布]|確認發[佈布]|定時發[佈布]|發表作品|確認傳送|提交審[核查]|公開分享|立即(?:支付|付款|結帳|購買|訂閱)",
   "確認(?:付款|轉帳|購買|訂單)|(?:提交|送出)訂單|(?:註銷|刪除)帳[號戶]|(?:清空|清理)(?:垃圾桶|資源回收筒)|永久刪除|清除磁碟",
-  "公開する|今すぐ(?:投稿|公開|送信|購入|買う|支払う)|投稿を予約|送金|支払う|支払いを確定|(?:注文|購入)を確定|注文する|購入する|レジに進む",
-  "アカウント[をの]?(?:削除|解約)|(?:ゴミ|ごみ)箱を空に|ディスクを消去|完全に削除|定期購入",
+  "公開する|今すぐ(?:投稿|公開|送信|購入|買う|支払う)|投稿を予約|送金|支払う|支払いを確定|(?:注文|購入)を確定|注文する|購入する|レジに進む|購入手続き|予約投稿",
+  "アカウント[をの]?(?:削除|解約)|(?:ゴミ|ごみ)箱を空に|退会|ディスクを(?:消去|フォーマット)|出荷時の|完全に削除|定期購入",
   "게시하기|지금\\s*게시|게시\\s*예약|송금|결제(?!\\s*(?:내역|수단|방법|정보))|주문하기|구매하기|(?:바로|지금)\\s*구매|구독하기|계정을?\\s*(?:삭제|탈퇴)|회원\\s*탈퇴",
   "휴지통\\s*비우기|디스크\\s*지우기|영구\\s*삭제|영구적으로\\s*삭제|공장\\s*초기화",
 ].join("|");
