@@ -357,6 +357,32 @@ test("clips that an undo brings back show what became of their film", async () =
   await undo();
 });
 
+test("films that are all made anew keep their clips, however many they are", async () => {
+  await using at = await lightStudio();
+  await at.save([await at.original("red.mp4")]);
+  const names = Array.from({ length: 120 }, (_, number) => `${number}.mp4`);
+  for (const name of names) at.film(join(at.media, name));
+  let { assets } = await at.openWhole();
+  let clips = assets.map(({ assetId }) => assetId);
+  const labels = assets.map(({ label }) => label);
+  await at.save(assets, clips);
+  for (const name of names) at.film(join(at.media, name));
+  for (let isAll = false; !isAll; ) {
+    const opened = await at.openWhole();
+    const next = new Map(opened.replaced.map(({ from, to }) => [from, to]));
+    assets = opened.assets;
+    clips = clips.map((clip) => next.get(clip) ?? clip);
+    isAll = clips.every((clip) => assets.some(({ assetId }) => assetId === clip));
+    const told = isAll || once(at.projects, "known", { signal: AbortSignal.timeout(5000) });
+    await at.save(assets, clips);
+    await told;
+  }
+  assert.deepEqual(
+    clips.map((clip) => assets.find(({ assetId }) => assetId === clip)?.label),
+    labels,
+  );
+});
+
 test("a project's folder that was away for a moment brings each film back once", async () => {
   const { at, assets } = await withFilms();
   await using _ = at;

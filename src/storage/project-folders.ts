@@ -505,9 +505,10 @@ export class ProjectFolders extends EventEmitter<Events> {
 
   async #takeUp(project: Project, timeline: Timeline) {
     const { manifest, id } = project;
-    const former = manifest.replaced?.length ?? 0;
+    const former = new Set(manifest.replaced?.map(({ from }) => from));
     if (takeUp(manifest, timeline)) await this.#index.save(project);
-    if ((manifest.replaced?.length ?? 0) > former) this.emit("known", id); // an undo brought old assets back
+    // An undo brought old assets back, or there were too many to hear of at once.
+    if (manifest.replaced?.some(({ from }) => !former.has(from))) this.emit("known", id);
   }
 
   #readTimeline(project: Project, mayPutOff: boolean): Promise<string | null> {

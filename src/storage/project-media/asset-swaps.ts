@@ -5,8 +5,8 @@ import type { Replaced } from "./media-follow.ts";
 import { assetsOnTimelines } from "./wanted-media.ts";
 
 const MAX_SWAPS = 100;
-const MAX_SETTLED = 1000;
-const MAX_GONE = 1000;
+/** Of what an undo, or a file that comes back, may ask for again: more than the films of a large project. */
+const MAX_FORMER = 3000;
 
 /**
  * Notes which assets took the place of those that went, so that the editor can carry its timelines
@@ -39,6 +39,7 @@ function swapsOf({ settled = [], replaced = [] }: ProjectManifest): Map<string, 
   return swaps;
 }
 
+/** Open swaps that are too many for the editor at once wait among the settled ones until it has done the others. */
 function keepSwaps(
   manifest: ProjectManifest,
   swaps: Map<string, string>,
@@ -48,7 +49,7 @@ function keepSwaps(
   const open = all.filter(({ from }) => waiting.has(from));
   const settled = all.filter(({ from }) => !waiting.has(from));
   manifest.replaced = unlessNone(open.slice(-MAX_SWAPS));
-  manifest.settled = unlessNone(settled.slice(-MAX_SETTLED));
+  manifest.settled = unlessNone([...settled, ...open.slice(0, -MAX_SWAPS)].slice(-MAX_FORMER));
 }
 
 /**
@@ -69,20 +70,19 @@ export function heirOf(
 /** Notes assets that went with their files. */
 export function noteGone(book: MediaBook, entries: MediaEntry[]) {
   const latest = entries.flatMap(({ assetId, sig }) => (sig ? { assetId, sig } : []));
-  if (latest.length) book.gone = [...(book.gone ?? []), ...latest].slice(-MAX_GONE);
+  if (latest.length) book.gone = [...(book.gone ?? []), ...latest].slice(-MAX_FORMER);
 }
 
 /**
  * The assets that went and whose content is there again, from the trash or because another program had
- * only put it elsewhere, each with the path of a file that has it now. What is too much for the list of
- * swaps comes the next time.
+ * only put it elsewhere, each with the path of a file that has it now.
  */
 export function takeReturned(manifest: ProjectManifest): Replaced[] {
-  const { gone, media, replaced = [] } = manifest;
+  const { gone, media } = manifest;
   if (!gone) return [];
   const paths = new Map(media.flatMap(({ inIndex, sig, path }) => (inIndex ? [[sig, path]] : [])));
-  const back = gone.filter(({ sig }) => paths.has(sig)).slice(0, MAX_SWAPS - replaced.length);
-  manifest.gone = unlessNone(gone.filter((one) => !back.includes(one)));
+  const back = gone.filter(({ sig }) => paths.has(sig));
+  manifest.gone = unlessNone(gone.filter(({ sig }) => !paths.has(sig)));
   return back.map(({ assetId, sig }) => ({ assetId, path: paths.get(sig) ?? "" }));
 }
 
