@@ -46,6 +46,7 @@ for (const text of [
   "El 1.er vuelo → 12 €, el 2.º • un 50 % más",
   "♪ Música ♪ | 서울 → 부산",
   "今天 ｜ 明天",
+  "100%예요, NT$500 (US$16)",
 ]) {
   test(`'${text}' is shown as it is written`, () => {
     const words = wordsFromText(text, 0, 1);

@@ -38,7 +38,8 @@ const SIGN = "[-–—&+=]";
 const PROTECTED_SEGMENT_TEXT = new RegExp(
   [
     `(?:(?<!\\S)[-–—]?["'«„¿¡#@]*)?(?:${LETTER}${WORD_REST}|${NUMBER})${GERMAN_END}`,
-    `(?<!\\S)(?:[#＃][\\p{L}\\p{M}\\p{Nd}_]+|${EMOJI}+)`,
+    "(?<![\\p{L}\\p{N}#＃])[#＃][\\p{L}\\p{M}\\p{Nd}_]+",
+    `(?<!\\S)${EMOJI}+`,
   ].join("|"),
   "gu",
 );
@@ -47,8 +48,8 @@ const TRAILING_OPENER = /[（(「『“‘《¿¡]$/;
 const ONLY_OPENERS = /^[（(「『“‘《¿¡]+$/;
 /** These are written with a space before them, as in "12 €" and "A → B", unlike what ends a clause. */
 const OWN_SIGN = /^[-–—&%/·•*|｜\p{S}]/u;
-const CLOSED = /["'”’»)\]]$/;
-const OPENS = /^[([]/;
+const CLOSED = /["'”’»)\]%]$/;
+const OPENS = /^[([$]/;
 const EAST_ASIAN = /[\u4e00-\u9fff\u3040-\u30ff\uac00-\ud7af]/;
 
 /** These count only where they are words of their own, unlike in "2026日本" and "5分享". */
@@ -111,8 +112,8 @@ function tokensBy(words: Intl.Segmenter, text: string): string[] {
 }
 
 /**
- * A number stands with what it counts. What is written onto a bracket or quotation, as in "friend(s)", would
- * be shown with a space before it.
+ * A number stands with what it counts. What is written onto a bracket, quotation or sign, as in "friend(s)"
+ * and "NT$500", would be shown with a space before it.
  */
 function withNeighbours(tokens: string[], text: string): string[] {
   let written = 0;
