@@ -75,14 +75,14 @@ test("pieces of a take lie sample by sample where the plan has them, in whatever
   );
 });
 
-test("the answers that are left of a long talk are read in one go", async () => {
-  const talk = await media.make("talk.wav", "-stream_loop", "7", "-i", saw, "-c", "copy");
+test("the answers that are left of a talk are read in one go", async () => {
+  const talk = await media.make("talk.wav", "-stream_loop", "1", "-i", saw, "-c", "copy");
   const [starts, ffmpeg] = [media.path("starts"), media.path("counted-ffmpeg")];
   const counted = `#!/bin/sh\necho started >>"${starts}"\nexec ffmpeg "$@"\n`;
   await writeFile(ffmpeg, counted, { mode: 0o755 });
   const tools = { ffmpeg, ffprobe: "ffprobe", stretch: null };
   const out = media.path("answers.f32");
-  const segs = [0, 1, 2, 3].map((at) => piece(at, 5 + at * 45, 1));
+  const segs = [0, 1, 2, 3].map((at) => piece(at, 5 + at * 10, 1));
   const clips = segs.map(({ timelineStart: startSec, srcStart: inSec, srcEnd: outSec }, at) => {
     return { clip: { id: `${at}`, startSec, inSec, outSec, volumeDb: 0 }, source: talk };
   });
@@ -92,7 +92,7 @@ test("the answers that are left of a long talk are read in one go", async () => 
     await mixExport(tools, plan, { [talk]: talk }, out, () => {}, new AbortController().signal);
     assert.equal(await readFile(starts, "utf8"), "started\n");
     const samples = new Float32Array(new Uint8Array(await readFile(out)).buffer);
-    for (const [at, sec] of [5, 10, 15, 0].entries()) {
+    for (const [at, sec] of [5, 15, 5, 15].entries()) {
       assert.equal(samples[(at + 0.5) * RATE * 2], sawAt((sec + 0.5) * RATE));
     }
   }

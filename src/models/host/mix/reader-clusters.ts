@@ -1,7 +1,7 @@
 import type { MixSegment } from "./mix-plan.ts";
 
-/** Only after a larger step in the source does another decoder begin sooner than one reads on. */
-const READER_JUMP_GAP_SEC = 60;
+/** A larger step in the source is worth a decoder of its own. */
+const READER_JUMP_GAP_SEC = 10;
 
 /** A segment with its place on the timeline. */
 export type TimedSegment = {
