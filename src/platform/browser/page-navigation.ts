@@ -50,6 +50,8 @@ export class PageNavigation {
   #objection = Promise.withResolvers<boolean>();
   #mayLeaveNow = false;
   #isStuck = false;
+  /** Its scripts wait for the user's answer to a question of theirs. */
+  #isAsking = false;
   /** The application loads a document, again and again while the browser cuts it off. */
   isTrying = false;
 
@@ -133,6 +135,10 @@ export class PageNavigation {
 
   /** Whether the document may go: its scripts are asked, and the rules when they object. */
   async leave(): Promise<boolean> {
+    const connection = await this.#opened();
+    // Until then they can't say whether they object.
+    if (this.#isAsking)
+      await connection.call("Page.handleJavaScriptDialog", { accept: false }).catch(noteGone);
     this.#mayLeaveNow = !(await this.objects()) || (await this.#page.rules.mayLeave());
     return this.#mayLeaveNow;
   }
@@ -208,12 +214,14 @@ export class PageNavigation {
     });
 
     connection.on("Page.javascriptDialogOpening", (dialog) => {
-      if (dialog.type !== "beforeunload") return;
+      this.#isAsking = dialog.type !== "beforeunload";
+      if (this.#isAsking) return;
       if (isMain(dialog.frameId)) this.#decide(connection, dialog).catch(noteGone);
       else if (!this.#page.debugger.leaveTo(dialog))
         connection.call("Page.handleJavaScriptDialog", { accept: true }).catch(noteGone);
     });
     connection.on("Page.javascriptDialogClosed", ({ result }) => {
+      this.#isAsking = false;
       if (!result) this.#leaving = undefined;
     });
     connection.on("Fetch.requestPaused", (event) => {

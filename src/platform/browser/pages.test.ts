@@ -199,6 +199,18 @@ test("a busy page is asked before its window closes, however long it takes to an
   assert.equal(await window.close(), false);
 });
 
+test("a page that waits for an answer itself is asked before its window closes", async () => {
+  const { page } = window;
+  const asked = Promise.withResolvers<void>();
+  (await page.ready).debugger.on("Page.javascriptDialogOpening", () => asked.resolve());
+  page.rules.mayLeave = () => false;
+  await page.run(`onbeforeunload = (event) => event.preventDefault();
+    setTimeout(() => { answer = confirm("Delete it?"); }); 1`);
+  await asked.promise;
+  assert.equal(await window.close(), false);
+  assert.equal(await page.run("answer"), false);
+});
+
 test("a stuck window closes all the same", async () => {
   window.page.patienceMs = 500;
   await window.page.run("setTimeout(() => { for (;;); }); 1");
