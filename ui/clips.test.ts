@@ -49,4 +49,14 @@ test("an agent brings a film in and cuts with it, and the creator takes that bac
   await studio.until(`${shown} === ""`);
   assert.deepEqual((await call("get_state")).data.tracks, []);
   assert.match(await call("add_clips", { clips: [{ assetId: "gone" }] }), /^unknown_asset: /);
+
+  const away = {
+    id: "drone",
+    kind: "video",
+    label: "Drone",
+    url: "https://films.example/drone.mp4",
+  };
+  await call("register_media", { assets: [away] });
+  await call("add_clips", { clips: [{ assetId: "drone" }] });
+  await studio.until(`${shown} === "Drone"`);
 });

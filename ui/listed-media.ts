@@ -11,7 +11,8 @@ export async function learn(assets: Asset[]) {
 }
 
 async function lookInto(asset: Asset) {
-  const { contentSig: sig = "" } = asset;
+  const { contentSig: sig } = asset;
+  if (!sig) return; // it isn't on this computer
   const { [sig]: medium } = await window.tavrenDesktop.resolveLocalMediaBySig([sig]);
   if (medium) Object.assign(asset, await (await cutDrawer()).factsOf(medium));
 }
