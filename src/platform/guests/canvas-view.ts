@@ -29,7 +29,6 @@ export class CanvasView implements Disposable {
   #guest: GuestPage;
   #steps = new DisposableStack();
   #size: ViewSize = { width: 0, height: 0 };
-  #isSeen = true;
   #isDrawing = false;
   #usedAt = 0;
   #isEnded = false;
@@ -75,10 +74,7 @@ export class CanvasView implements Disposable {
     const { page } = this.#guest;
     const { debugger: connection } = await page.ready;
     if (act.does === "size") await this.#resize(act.size);
-    else if (act.does === "seen") {
-      this.#isSeen = act.isSeen;
-      await this.#drawWhileSeen();
-    } else if (act.does === "mouse") {
+    else if (act.does === "mouse") {
       if (act.event.type !== "mouseMoved") this.#usedAt = performance.now();
       await connection.call("Input.dispatchMouseEvent", act.event);
     } else if (act.does === "key") {
@@ -104,37 +100,26 @@ export class CanvasView implements Disposable {
     if (entry) await connection.call("Page.navigateToHistoryEntry", { entryId: entry.id });
   }
 
-  /** A view without a size is hidden, and its page isn't heard. */
+  /** A view without a size isn't seen, and its page is neither drawn nor heard. */
   async #resize(size: ViewSize) {
     this.#size = size;
+    const isSeen = size.width > 0 && size.height > 0;
     const { debugger: page } = await this.#guest.page.ready;
-    this.#guest.isHeard = this.#hasSize;
-    if (this.#hasSize) {
-      // As many points as the screen has: 0 takes them from the browser.
-      const metrics: Protocol.Emulation.SetDeviceMetricsOverrideRequest = {
-        ...size,
-        deviceScaleFactor: 0,
-        mobile: false,
-      };
-      await page.call("Emulation.setDeviceMetricsOverride", metrics);
-    }
-    await this.#drawWhileSeen();
-  }
-
-  get #hasSize(): boolean {
-    return this.#size.width > 0 && this.#size.height > 0;
-  }
-
-  /** A page that moves keeps a processor busy for as long as it is drawn. */
-  async #drawWhileSeen() {
-    const { debugger: page } = await this.#guest.page.ready;
-    const isWanted = this.#hasSize && this.#isSeen && !this.#isEnded;
-    if (isWanted === this.#isDrawing) return;
-    this.#isDrawing = isWanted;
-    if (!isWanted) {
-      await page.call("Page.stopScreencast");
+    this.#guest.isHeard = isSeen;
+    if (!isSeen) {
+      if (this.#isDrawing) await page.call("Page.stopScreencast");
+      this.#isDrawing = false;
       return;
     }
+    // As many points as the screen has: 0 takes them from the browser.
+    const metrics: Protocol.Emulation.SetDeviceMetricsOverrideRequest = {
+      ...size,
+      deviceScaleFactor: 0,
+      mobile: false,
+    };
+    await page.call("Emulation.setDeviceMetricsOverride", metrics);
+    if (this.#isDrawing || this.#size !== size || this.#isEnded) return;
+    this.#isDrawing = true;
     const start = () => page.call("Page.startScreencast", { format: "jpeg", quality: QUALITY });
     // Between one document and the next there is nothing to draw.
     while (this.#isDrawing && !(await start().then(() => true, isWithoutDocument))) {

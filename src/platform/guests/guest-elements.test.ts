@@ -151,26 +151,6 @@ test("a page is heard while it is seen, whatever it plays", async () => {
   await until(async () => !(await isMuted()));
 });
 
-test("a page that moves isn't drawn while its view is scrolled away, but still heard", async () => {
-  const framesInTwoSeconds = `new Promise((done) => {
-    const end = performance.now() + 2000;
-    let frames = 0;
-    const move = () => {
-      text.style.width = 200 + (++frames % 9) + "px";
-      if (performance.now() < end) requestAnimationFrame(move);
-      else done(frames);
-    };
-    move();
-  })`;
-  const scroll = (top: number) =>
-    window.page.run(`document.body.style.height = "5000px"; scrollTo(0, ${top})`);
-  await scroll(3000);
-  await until(async () => Number(await inGuest(framesInTwoSeconds)) <= 4);
-  assert.equal(await inGuest("sound.muted"), false);
-  await scroll(0);
-  await until(async () => Number(await inGuest(framesInTwoSeconds)) > 6);
-});
-
 test("a page goes with its document; what it is known by stays, until the partition is cleared", async () => {
   const first = guest();
   await window.page.reload();
