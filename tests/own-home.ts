@@ -22,7 +22,7 @@ delete process.env.DISPLAY;
 delete process.env.WAYLAND_DISPLAY;
 process.on("exit", (code) => {
   const end = Date.now() + LAST_WRITES_MS;
-  while ((code === 0 ? isWrittenTo() : endWhatIsLeft()) && Date.now() < end)
+  while ((code === 0 ? isInUse() : endWhatIsLeft()) && Date.now() < end)
     Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 50);
   rmSync(home, { recursive: true, force: true, maxRetries: 10 });
 });
@@ -38,12 +38,13 @@ function endWhatIsLeft(): boolean {
       // it went with another one
     }
   }
-  return left.length > 0 || isWrittenTo();
+  return left.length > 0 || isInUse();
 }
 
-/** What a killed studio had drawing pages ends a moment later, and makes its folder anew until then. */
-function isWrittenTo(): boolean {
+/** A killed studio's browsers end a moment after it, and make their folders anew until then. */
+function isInUse(): boolean {
   if (!existsSync("/proc")) return false; // only Linux has it
+  if (processesFor(home).size > 0) return true;
   return readdirSync("/proc").some((pid) => {
     try {
       return readFileSync(`/proc/${pid}/environ`, "utf8").includes(

@@ -98,10 +98,8 @@ for (const [where, open] of kinds) {
     const reached = await cdp.navigate("http://studio.example/0");
     assert.deepEqual([reached.url, reached.status], ["http://studio.example/0", 200]);
 
-    const outline = await until(async () => {
-      const { tree } = await aria.capture();
-      return tree.includes('"Send"') ? tree : undefined;
-    });
+    await until(async () => (await aria.capture()).tree.includes('"Send"'));
+    const { tree: outline } = await aria.capture(); // the first may be of a document that was just coming
     const refOf = (name: string) =>
       new RegExp(`"${name}".* \\[(@\\S+)\\]`).exec(outline)?.[1] ?? "";
     const element = (name: string) => ({ ref: refOf(name) });
