@@ -48,14 +48,6 @@ export async function pictureOf(
   return { ...signed, kind, durationSec: facts.durationSec, width, height };
 }
 
-/** For tools that make films which show all: the background of what was cut out would be back. */
-export function refuseTransparent(facts: { isTransparent: boolean } | null) {
-  if (!facts?.isTransparent) return;
-  throw new Error(
-    "transparent: the new file would not be. Use the film that this one was cut out of, then cut that out again",
-  );
-}
-
 /** The stretch of a film that a call is about, in seconds: usually what the named clip shows. */
 export function spanOf(
   { from, to }: Span,

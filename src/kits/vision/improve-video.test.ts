@@ -129,6 +129,14 @@ test("the same film is made better once, until it or the copy changes", async ()
   assert.notEqual((await at.improve(more)).assetId, again.assetId);
 });
 
+test("a recorded canvas, which may be transparent but isn't, is made better", async () => {
+  await using at = await projectWithClip();
+  const path = join(at.generated, "recorded.webm");
+  const opaque = ["-f", "lavfi", "-i", "testsrc=s=64x48:d=0.2,format=yuva420p"];
+  await run("ffmpeg", [...opaque, "-c:v", "libvpx-vp9", path], AbortSignal.timeout(60_000));
+  assert.equal((await at.improve({ mode: "denoise", path })).status, "done");
+});
+
 test("what can't be made is refused before any work", async () => {
   await using at = await projectWithClip();
   const cutOut = join(at.generated, "dancer-cutout.webm");

@@ -15,8 +15,9 @@ import { versionOf } from "../media/file-version.ts";
 import { isStillThere, type LandedFile, landFiles } from "../media/landed-files.ts";
 import type { JobReceipt } from "../media/local-job-runner.ts";
 import { type ClipFacts, clipNow, oneSource } from "../media/media-sources.ts";
-import { refuseTransparent, spanOf } from "../media/picture-source.ts";
+import { spanOf } from "../media/picture-source.ts";
 import { IMPROVE_VIDEO } from "./improve-video-schema.ts";
+import { refuseTransparent } from "./refuse-transparent.ts";
 import { shownBy, swapInto } from "./swap-clip.ts";
 
 const NAME = "improve_video";
@@ -83,7 +84,7 @@ export function qualityTools(needs: KitNeeds): LocalTool[] {
     if (!facts?.video || !(facts.durationSec > 0)) {
       throw new Error("unreadable: the video could not be read; check it opens on this computer");
     }
-    refuseTransparent(facts);
+    await refuseTransparent(needs.ffmpeg(), path, facts, signal);
     const { video, durationSec } = facts;
     const [from, to] = spanOf(args, { clip, durationSec }, LEAST_SPAN_SEC);
     const settings = qualitySettings(mode, args, video.fps);

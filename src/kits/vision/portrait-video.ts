@@ -13,7 +13,8 @@ import { enumOf, num, obj, say } from "../../studio/tool-schemas/builders.ts";
 import type { KitNeeds } from "../kit.ts";
 import { cancelSchema, waitMsOf, waitSecSchema } from "../media/job-arguments.ts";
 import { isStillThere, landFiles } from "../media/landed-files.ts";
-import { pictureOf, refuseTransparent, sourceProps, spanOf } from "../media/picture-source.ts";
+import { pictureOf, sourceProps, spanOf } from "../media/picture-source.ts";
+import { refuseTransparent } from "./refuse-transparent.ts";
 
 const NAME = "portrait_video";
 const SHARE = { min: 0, max: 1 };
@@ -55,7 +56,7 @@ export function portraitVideo(needs: KitNeeds): LocalTool {
       async run(report, stop) {
         await using scratch = await needs.scratch("vision", "made");
         const facts = await probeFile(needs.ffprobe(), path, stop).catch(() => null);
-        if (output === "video") refuseTransparent(facts);
+        if (output === "video") await refuseTransparent(needs.ffmpeg(), path, facts, stop);
         const end = output === "depth" ? "-depth.mp4" : "-portrait.mp4";
         const out = join(scratch.path, madeName(label, end, "cutout"));
         const made = await lane.portraitFile({ path, out, from, to, output, look }, report, stop);

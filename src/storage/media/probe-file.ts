@@ -10,7 +10,7 @@ export type FileFacts = {
   video?: { width: number; height: number; fps: number };
   audio?: { channels: number; sampleRate: number };
   hasAudio: boolean;
-  isTransparent: boolean;
+  mayBeTransparent: boolean;
 };
 
 /** The few facts of a media file, or of its bytes, that agents' tools go by. Fails for what can't be read. */
@@ -38,7 +38,7 @@ export async function probeFile(
       audio: { channels: sound.channels ?? 0, sampleRate: numberIn(sound.sample_rate) ?? 0 },
     }),
     hasAudio: sound !== undefined,
-    isTransparent: picture !== undefined && hasAlphaTag(picture),
+    mayBeTransparent: picture !== undefined && hasAlphaTag(picture),
   };
 }
 
