@@ -1,3 +1,4 @@
+import { LINK_CHARACTER } from "../../platform/links-in-text.ts";
 import { followRedirects } from "../../platform/redirects.ts";
 import { PHONE_UA } from "./devices.ts";
 import { ifStopped } from "./download-stopped.ts";
@@ -10,14 +11,8 @@ import {
   XHS_HOST_RE,
 } from "./video-sites.ts";
 
-/** Kana and Korean letters, which may belong to a link or be what a text says of it. */
-const LETTER = "[\\u3040-\\u30ff\\uac00-\\ud7a3]";
-/** What Japanese and Korean write right behind a link, as in "https://a.example/b를", unlike "/b가을.mp4". */
-const PARTICLE = `(?<=[a-z0-9=])${LETTER}+(?!${LETTER}|[-_./%][^\\s])`;
-/** A link in a text ends where a blank, Chinese words, a particle or a quotation begin. */
-const LINK = `(?:(?!${PARTICLE})[^\\s\\u4e00-\\u9fff<>"'\`])+`;
-const URL_RE = new RegExp(`https?://${LINK}`, "i");
-const BARE_VIDEO_URL_RE = new RegExp(`\\b(?:${BARE_HOSTS.join("|")})/${LINK}`, "i");
+const URL_RE = new RegExp(`https?://${LINK_CHARACTER}+`, "iu");
+const BARE_VIDEO_URL_RE = new RegExp(`\\b(?:${BARE_HOSTS.join("|")})/${LINK_CHARACTER}+`, "iu");
 const TRAILING_PUNCT_RE = /[。，、；：！？】》）」』“”‘’"',.!?;:]+$/;
 const BRACKETS = ["()", "[]", "{}"];
 

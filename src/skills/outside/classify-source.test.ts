@@ -50,6 +50,8 @@ const commands: [string, object][] = [
     "skills add example.org",
     { ...web("https://example.org", "blog"), ...cli("skills add example.org") },
   ],
+  ["skills add a/b，然后重启", git("a", "b", cli("skills add a/b，然后重启"))],
+  ["skills add a/b를 실행", git("a", "b", cli("skills add a/b를 실행"))],
   ["skills remove x", search("skills remove x")],
 ];
 const places: [string, object][] = [
@@ -101,6 +103,18 @@ test("what is pasted is read for links, skills first", () => {
       { url: "https://example.org/a", kind: "other" },
     ],
   });
+});
+
+test("links end where a Chinese, Japanese or Korean sentence goes on without a blank", () => {
+  const text =
+    "装https://a.example/b。然后\nhttps://a.example/cです\n「https://a.example/d」を見て";
+  const found = classifyInput(text);
+  assert.ok(found.kind === "pasted-prose");
+  const urls = found.extractedLinks.map(({ url }) => url);
+  assert.deepEqual(
+    urls,
+    ["b", "c", "d"].map((name) => `https://a.example/${name}`),
+  );
 });
 
 test("a file of this computer counts only when the creator picked an archive", () => {

@@ -1,7 +1,11 @@
+import { LINK_CHARACTER } from "../../platform/links-in-text.ts";
+
 const STOPS = new Set(["\n", "\r", "`", ";", "|", "&", "<", ">"]);
 const ASSIGNMENT = /^[A-Z_][A-Z0-9_]*=/;
 const PACKAGE_FLAGS = new Set(["-p", "--package"]);
 const FLAGS_WITH_VALUE = new Set(["-a", "--agent", "--exclude", "--rename"]);
+/** Chinese, Japanese and Korean sentences go on right behind a command. */
+const WITHOUT_SENTENCE = new RegExp(`^(?:[ -~]|${LINK_CHARACTER})+`, "iu");
 
 /** An installer's command, as far as it names a skill. Nothing of it is ever run. */
 export type CliCommand = {
@@ -45,7 +49,8 @@ export function tokenizeCliPrefix(text: string): { tokens: string[]; ignoredShel
 
 /** Null for a line that is no installer's command. */
 export function parseCliCommand(line: string): CliCommand | null {
-  const { tokens, ignoredShellTail } = tokenizeCliPrefix(line.trim().replace(/^\$\s+/, ""));
+  const { tokens: words, ignoredShellTail } = tokenizeCliPrefix(line.trim().replace(/^\$\s+/, ""));
+  const tokens = words.map((one) => WITHOUT_SENTENCE.exec(one)?.[0] ?? one);
   if (tokens.length < 2) return null;
   const [word = "", ...rest] = withoutRunner(tokens);
   const command = word.toLowerCase();
