@@ -16,7 +16,8 @@ test("a file is found however an agent writes of it", async () => {
   const plan = join(project, "docs", "a", "Plan 1.md");
   const cut = join(workspace, "edit", "cut 100%.html");
   const picture = join(project, "docs", "map.png");
-  for (const file of [plan, cut, picture]) await writeFile(file, "");
+  const fromMac = join(workspace, "가을 café.mp4".normalize("NFD"));
+  for (const file of [plan, cut, picture, fromMac]) await writeFile(file, "");
 
   const document = { kind: "document", path: "docs/a/Plan 1.md" };
   const written: [text: string, found: object][] = [
@@ -29,6 +30,7 @@ test("a file is found however an agent writes of it", async () => {
     ["~/workspace/edit/cut 100%.html", { kind: "reveal", full: cut }],
     ["docs/map.png", { kind: "reveal", full: picture }],
     ["docs/a", { kind: "reveal", full: join(project, "docs", "a") }],
+    ["가을 café.mp4", { kind: "reveal", full: fromMac }],
     ["docs/none.md", { kind: "missing" }],
     ["docs/\0.md", { kind: "missing" }],
   ];

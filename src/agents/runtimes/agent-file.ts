@@ -1,5 +1,6 @@
 import { realpath, stat } from "node:fs/promises";
 import { isAbsolute, join, relative, sep } from "node:path";
+import { asOnDisk } from "../../platform/files/file-names.ts";
 import { documentPath } from "../../storage/documents/document-path.ts";
 import { DOCS_DIR } from "../../storage/project/project-layout.ts";
 
@@ -17,7 +18,7 @@ type AgentFile =
 export async function resolveAgentFile(written: string, places: Places): Promise<AgentFile> {
   const candidates = spellingsOf(written.trim()).flatMap((path) => candidatesOf(path, places));
   for (const candidate of candidates) {
-    const full = await realpath(candidate).catch(() => null);
+    const full = await realpath(await asOnDisk(candidate)).catch(() => null);
     if (full === null) continue;
     const path = await documentAt(full, places.documents);
     return path ? { kind: "document", path } : { kind: "reveal", full };

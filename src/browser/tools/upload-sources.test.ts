@@ -8,8 +8,10 @@ import { authorizeSources, type UploadSource } from "./upload-sources.ts";
 const temp = await mkdtempDisposable(join(await realpath(tmpdir()), "uploads-"));
 after(() => temp.remove());
 const at = (path: string) => join(temp.path, path);
+const fromMac = "가을.mp4".normalize("NFD");
 for (const path of [
   "work/film.mp4",
+  `work/${fromMac}`,
   "work/.env.local",
   "work/keys/ID_ed25519.pub",
   "work/.SSH/config",
@@ -43,6 +45,7 @@ const uploads: [UploadSource, label: string | RegExp][] = [
   [{ assetId: "known" }, "Holiday"],
   [{ assetId: "other" }, /^Error: unknown_asset: project asset other/],
   [{ workspacePath: "film.mp4" }, "film.mp4"],
+  [{ workspacePath: "가을.mp4" }, fromMac],
   [{ workspacePath: "connectors2/film.mp4" }, "film.mp4"],
   [{ workspacePath: at("project/clip.mp4") }, "clip.mp4"],
   [{ workspacePath: "media/linked.mov" }, "footage.mov"],

@@ -1,13 +1,13 @@
 import { realpath, stat } from "node:fs/promises";
-import { basename, parse, relative, resolve, sep } from "node:path";
+import { basename, resolve } from "node:path";
 import { asList, asRecord, asText } from "../../agents/runtimes/loosely.ts";
 import { askEditor, editorCall } from "../../agents/tool-server/editor-call.ts";
 import type { EditorBridge } from "../../agents/tool-server/editor-upstream.ts";
 import type { ToolContext } from "../../agents/tool-server/tool-contract.ts";
 import type { MediaKind } from "../../core/answers/media.ts";
 import { faultMessage } from "../../core/log.ts";
+import { asOnDisk } from "../../platform/files/file-names.ts";
 import { kindFor } from "../../storage/media/media-kinds.ts";
-import { placeOf } from "../../storage/project/project-layout.ts";
 
 /** What an agent can do about a source that can't be used. */
 export const FIX = {
@@ -70,17 +70,9 @@ const missing = (about: Omit<Miss, "error" | "fix">, error: Miss["error"]): Miss
 
 type Place = Pick<ToolContext, "workspace">;
 
-/**
- * Where a path that an agent gave really leads; null when nothing is there. Agents write "é" and "가" as
- * one character, while a Mac may have named the file with their parts.
- */
+/** Where a path that an agent gave really leads; null when nothing is there. */
 export async function givenPlace(given: string, { workspace = "/" }: Place) {
-  const path = resolve(workspace, given);
-  const { root } = parse(path);
-  const composed = relative(root, path).split(sep).join("/").normalize("NFC");
-  return realpath(path)
-    .catch(async () => realpath(await placeOf(root, composed)))
-    .catch(() => null);
+  return realpath(await asOnDisk(resolve(workspace, given))).catch(() => null);
 }
 
 /** Where the file at a path that an agent gave really lies; null when there is none. */

@@ -1,5 +1,5 @@
 import { lstat } from "node:fs/promises";
-import { join } from "node:path";
+import { join, parse, relative, sep } from "node:path";
 import { namesIn, nullIfGone } from "./read-files.ts";
 
 const MAX_SEGMENT_LENGTH = 80;
@@ -89,6 +89,24 @@ export async function nameIn(folder: string, name: string): Promise<string | nul
   if (await lstat(join(folder, name)).catch(nullIfGone)) return name;
   if (name.normalize("NFD") === name) return null;
   return (await namesIn(folder)).find((one) => one.normalize("NFC") === name) ?? null;
+}
+
+/**
+ * A path as the disk has it, if anything lies there. Agents, pages and people write "é" and "가" as one
+ * character, while a Mac may have named the file with their parts.
+ */
+export async function asOnDisk(path: string): Promise<string> {
+  if (path.normalize("NFD") === path.normalize("NFC")) return path;
+  const { root } = parse(path);
+  const names = relative(root, path).normalize("NFC").split(sep);
+  try {
+    if (await lstat(path).catch(nullIfGone)) return path;
+    let place = root;
+    for (const name of names) place = join(place, (await nameIn(place, name)) ?? name);
+    return place;
+  } catch {
+    return path;
+  }
 }
 
 /** The first of "clip.mov", "clip 2.mov", "clip 3.mov" that nothing in the folder has, not even a dead link. */

@@ -48,6 +48,7 @@ test("a folder is reached while it is open, and only by its token", async () => 
 test("no path leads out of the folder, but for linked footage", async () => {
   await using work = await workFolder();
   const { ask, root } = work;
+  await work.put("media/가을.png".normalize("NFD"), "named by a Mac");
   const film = join(work.temp.path, "film.mp4");
   await writeFile(film, "film");
   await work.put("media/deep/x", "x");
@@ -59,6 +60,7 @@ test("no path leads out of the folder, but for linked footage", async () => {
     ["/media/film.mp4", 200],
     ["/media/deep/film.mp4", 200],
     [`${root}/media/deep/x`, 200],
+    [encodeURI("/media/가을.png"), 200],
     ["/film.mp4", 404],
     ["/media/all/film.mp4", 404],
     ["/media/all", 404],

@@ -4,6 +4,7 @@ import { scoped } from "../../core/log.ts";
 import { WORK_SCHEME } from "../../core/schemes.ts";
 import { defaultSession } from "../../platform/browser/session.ts";
 import { answerFile, streamFile } from "../../platform/file-answers.ts";
+import { asOnDisk } from "../../platform/files/file-names.ts";
 import type { SchemeHandler, SchemeRequest } from "../../platform/schemes.ts";
 import { injectLiveHostBridge, isLiveHostHtmlRequest } from "./live-host.ts";
 import type { WorkFolders } from "./work-folders.ts";
@@ -48,8 +49,9 @@ export function createWorkProtocolHandler(folders: WorkFolders, needs: Needs): S
     if (method !== "GET" && method !== "HEAD") return refusal(405, "method not allowed");
     const [, token = "", path = "/"] = /^[^:]+:\/\/([^/?#]*)([^?#]*)/.exec(url) ?? [];
     const root = folders.root(token);
-    const file = root === null ? null : workFilePath(root, path);
-    if (root === null || file === null) return refusal(404, "not found");
+    const meant = root === null ? null : workFilePath(root, path);
+    if (root === null || meant === null) return refusal(404, "not found");
+    const file = await asOnDisk(meant);
 
     const headers = new Headers({
       "access-control-allow-origin": "*",

@@ -1,6 +1,7 @@
 import { realpath, stat } from "node:fs/promises";
 import { dirname, resolve } from "node:path";
 import { fileURLToPath } from "node:url";
+import { asOnDisk } from "../../platform/files/file-names.ts";
 import { kindFor } from "../media/media-kinds.ts";
 import { inFolder, leadsInto } from "../project/project-layout.ts";
 import { documentPath } from "./document-path.ts";
@@ -28,7 +29,7 @@ export async function documentImageFile(
 
 async function pictureAt(folder: string, path: string): Promise<string | null> {
   try {
-    const file = await realpath(path);
+    const file = await realpath(await asOnDisk(path));
     const isPicture = kindFor(file) === "image" && (await stat(file)).isFile();
     return isPicture && (await leadsInto(folder, file)) ? file : null;
   } catch {

@@ -324,6 +324,8 @@ test("a full disk fails the write and keeps the document", async (t) => {
   assert.deepEqual(await readdir(join(at.folder, "docs")), ["script.md"]);
 });
 
+const FROM_MAC = "docs/가을.png".normalize("NFD");
+
 test("a document finds the pictures of its project, and no others", async () => {
   await using at = await projectWith({
     [SCRIPT]: "",
@@ -331,6 +333,7 @@ test("a document finds the pictures of its project, and no others", async () => 
     "docs/pic.png": "",
     "docs/my pic.png": "",
     "docs/100%.png": "",
+    [FROM_MAC]: "",
     "../secret.png": "",
   });
   await symlink("../../secret.png", join(at.folder, "docs/link.png"));
@@ -339,6 +342,7 @@ test("a document finds the pictures of its project, and no others", async () => 
     ["my%20pic.png", "docs/my pic.png"],
     ["100%.png#top", "docs/100%.png"],
     ["top.png", "top.png"],
+    [encodeURI("가을.png"), FROM_MAC],
     [join(at.folder, "top.png"), "top.png"],
     [`file://${at.folder}/docs/my%20pic.png`, "docs/my pic.png"],
     ["../../secret.png", null],
