@@ -19,7 +19,7 @@ import {
   type ProjectManifest,
   writeManifest,
 } from "./project-manifest.ts";
-import { isBeside, isInPlace, markOf, renamedFolder } from "./renamed-folder.ts";
+import { isBeside, isInPlace, markOf, renamedFolder, takeRest } from "./renamed-folder.ts";
 
 /** The queue of folder names. */
 const NAMING = "folder names";
@@ -55,6 +55,8 @@ export class ProjectIndex {
   #isCleared = false;
   /** How many files each project's folder lacked when that was last another number. */
   #leaving = new Map<string, { count: number; since: number }>();
+  /** The projects whose folder another computer has renamed, and that still have something in the former one. */
+  #left = new Set<string>();
 
   constructor(needs: Needs) {
     this.#needs = needs;
@@ -163,7 +165,8 @@ export class ProjectIndex {
    * Whether files that have gone from a project's folder are on their way with it: another computer that has
    * it too gave it another name, and they come there one by one.
    */
-  async isMoving({ id }: Project, gone: MediaEntry[]): Promise<boolean> {
+  async isMoving(project: Project, gone: MediaEntry[]): Promise<boolean> {
+    const { id, manifest } = project;
     const areBeside = await isBeside(this.#needs.root, gone, this.#takenBesides(id));
     const now = this.#needs.now();
     const known = this.#leaving.get(id);
@@ -171,7 +174,16 @@ export class ProjectIndex {
     const isMoving = areBeside && Math.abs(now - since) < MOVING_MS;
     if (isMoving) this.#leaving.set(id, { count: gone.length, since });
     else this.#leaving.delete(id);
-    return isMoving;
+    if (isMoving || gone.length <= manifest.media.length / 2) return isMoving;
+    // Nothing takes the rest along: it came here since, or that program doesn't know links.
+    const isLeft = (await this.#renamedFolder(project)) !== null;
+    if (isLeft) this.#left.add(id);
+    return isLeft;
+  }
+
+  #renamedFolder({ id, folder, manifest }: Project): Promise<string | null> {
+    const isTaken = this.#takenBesides(id);
+    return renamedFolder(this.#needs.root, manifest, (path) => path === folder || isTaken(path));
   }
 
   /** Tells the folders that other projects have, or wait for. */
@@ -298,12 +310,12 @@ export class ProjectIndex {
   /** Somebody may have given the folder another name, here or on a computer that shares it. */
   async #followFolder(project: Project): Promise<Project> {
     const { id, folder, manifest } = project;
-    if (await isInPlace(folder, manifest.media)) return project;
-    const isTaken = this.#takenBesides(id);
-    const isOther = (path: string) => path === folder || isTaken(path);
-    const renamed = await renamedFolder(this.#needs.root, manifest, isOther);
+    const isLeft = this.#left.delete(id);
+    if (!isLeft && (await isInPlace(folder, manifest.media))) return project;
+    const renamed = await this.#renamedFolder(project);
     if (renamed === null) return project;
     this.#leaving.delete(id);
+    if (isLeft) await takeRest(folder, renamed, manifest.media);
     const name = basename(renamed);
     const followed = { ...project, folder: renamed, manifest: { ...manifest, folder: name } };
     await this.formerNames.moved(id, folder, renamed);

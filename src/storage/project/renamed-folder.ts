@@ -1,11 +1,12 @@
 import { lstat, readdir, readlink, stat } from "node:fs/promises";
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import { isSafeFolderName } from "../../platform/files/file-names.ts";
+import { moveToNew } from "../../platform/files/new-files.ts";
 import { nullIfGone } from "../../platform/files/read-files.ts";
 import { contentSigForFile } from "../media/content-signature.ts";
 import { kindFor } from "../media/media-kinds.ts";
-import { MEDIA_DIR, pathInside, placeOf } from "./project-layout.ts";
+import { MEDIA_DIR, makeFolder, parentOf, pathInside, placeOf } from "./project-layout.ts";
 import type { MediaEntry, ProjectManifest } from "./project-manifest.ts";
 
 /** So many of a project's files tell whether a folder is its own. */
@@ -78,6 +79,19 @@ export async function isInPlace(folder: string, media: MediaEntry[]): Promise<bo
     }
   }
   return false;
+}
+
+/** Takes along what a project still has in its former folder, as links, which aren't synchronised everywhere. */
+export async function takeRest(former: string, folder: string, media: MediaEntry[]) {
+  for (const { path } of media) {
+    const file = await placeOf(former, path).catch(() => "");
+    if (!(await lstat(file).catch(() => null))) continue;
+    try {
+      await moveToNew(file, join(await makeFolder(folder, parentOf(path)), basename(file)));
+    } catch {
+      // It has come there already, or can't be moved: then it stays where the creator finds it.
+    }
+  }
 }
 
 /** Whether most of the creator's media in a folder are at places that a project's media book knows. */
