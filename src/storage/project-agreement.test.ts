@@ -486,13 +486,14 @@ test("a project goes along each time its folder is renamed file by file", async 
 test("a project takes along what only this computer has when another one renames its folder", async () => {
   await using at = await lightStudio();
   await at.save([await at.original("red.mp4")]); // links aren't synchronised everywhere
-  const theirs = ["lake.mp4", "sea.mp4", "sky.mp4"];
+  const theirs = ["bay.mp4", "lake.mp4", "sea.mp4", "sky.mp4"];
   for (const name of [...theirs, "new.mp4"]) at.film(join(at.media, name));
   const { assets } = await at.open();
   await at.save(assets);
   const [from, to] = [at.media, join(at.media, "../../Quay/media")];
   mkdirSync(to, { recursive: true });
   for (const name of theirs) renameSync(join(from, name), join(to, name));
+  at.bin(join(to, "sky.mp4")); // it also has one film less there
   for (const _ of [1, 2]) {
     await at.panel.panel("trip");
     at.clock.laterMs += 10_000; // by then the other computer's program has done what it does

@@ -52,7 +52,10 @@ function tellingFiles(media: MediaEntry[]): MediaEntry[] {
   return (files.length ? files : media).slice(-MOST_LOOKED_AT);
 }
 
-/** Whether all these files of a project's folder lie in another one beside it, each at the same place. */
+/**
+ * Whether most of these files of a project's folder lie in another one beside it, each at the same place. The
+ * other computer may have changed some since.
+ */
 export async function isBeside(
   root: string,
   files: MediaEntry[],
@@ -61,8 +64,8 @@ export async function isBeside(
   for (const item of await readdir(root, { withFileTypes: true }).catch(() => [])) {
     const folder = join(root, item.name);
     if (!item.isDirectory() || isTaken(folder)) continue;
-    const found = tellingFiles(files).map((entry) => isFileOf(folder, entry));
-    if ((await Promise.all(found)).every(Boolean)) return true;
+    const found = await Promise.all(tellingFiles(files).map((entry) => isFileOf(folder, entry)));
+    if (found.filter(Boolean).length > found.length / 2) return true;
   }
   return false;
 }
