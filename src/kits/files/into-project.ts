@@ -8,6 +8,7 @@ import type { MediaKind } from "../../core/answers/media.ts";
 import { probeWithLength } from "../../models/runtime/films/media-length.ts";
 import { shownSize } from "../../models/runtime/films/still-picture.ts";
 import { keepName } from "../../platform/files/being-written.ts";
+import { asOnDisk } from "../../platform/files/file-names.ts";
 import { contentSigForFile } from "../../storage/media/content-signature.ts";
 import { isCutOff } from "../../storage/media/cut-off.ts";
 import { SETTLED_MS } from "../../storage/project/project-layout.ts";
@@ -190,7 +191,7 @@ async function equalIn(home: string, listed: MediaEntry[], path: string): Promis
   const sig = await contentSigForFile(path);
   for (const one of listed) {
     if (one.sig !== sig || one.hidden) continue;
-    const own = await realpath(join(home, one.path)).catch(() => null);
+    const own = await realpath(await asOnDisk(join(home, one.path))).catch(() => null);
     if (own === path) return null;
     if (own && (await contentSigForFile(own).catch(() => null)) === sig) return own;
   }

@@ -63,6 +63,14 @@ test("a name is free when not even a dead link has it", async () => {
   assert.equal(await freeName(temp.path, ".hidden"), ".hidden 2");
 });
 
+test("what is made of a file that a Mac has named is written in one piece, and not beside its like", async () => {
+  await using temp = await mkdtempDisposable(join(tmpdir(), "names-"));
+  const [name, asMacsDo] = ["가을 café.mp4", "가을 café.mp4".normalize("NFD")];
+  assert.equal(await freeName(temp.path, asMacsDo), name);
+  await writeFile(join(temp.path, asMacsDo), "");
+  assert.equal(await freeName(temp.path, asMacsDo), "가을 café 2.mp4");
+});
+
 test("of those who want one name at the same time each gets its own", async () => {
   await using temp = await mkdtempDisposable(join(tmpdir(), "tavren-names-"));
   const copies = ["a", "b", "c", "d"].map(async (text) => {

@@ -61,8 +61,12 @@ export function isSafeFolderName(name: string): boolean {
   return name !== "" && !name.startsWith(".") && !/[/\\\0]/.test(name);
 }
 
-/** A name whose end says what it is: its beginning gives way, by whole characters, to what disks take. */
-export function nameWithEnd(beginning: string, end: string): string {
+/**
+ * A name whose end says what it is: its beginning gives way, by whole characters, to what disks take. What is
+ * made of a file that a Mac has named gets its letters in one piece, as they are written everywhere else.
+ */
+export function nameWithEnd(given: string, end: string): string {
+  const beginning = given.normalize("NFC");
   let room = MAX_NAME_BYTES - Buffer.byteLength(end);
   if (Buffer.byteLength(beginning) <= room) return beginning + end;
   let kept = "";
