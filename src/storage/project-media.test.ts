@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import { execFileSync } from "node:child_process";
 import {
+  cpSync,
   existsSync,
   mkdirSync,
   readdirSync,
@@ -358,6 +359,20 @@ test("a link that a killed process left is its asset's, and no new one", async (
   writeFileSync(join(at.state, "project.json"), book);
   assert.deepEqual(await at.open(), [red]);
   assert.deepEqual(at.files(), ["red.mp4"]);
+});
+
+test("what was copied into the project is listed once, although its original is read again then", async () => {
+  const { own, film, folder, registry, save, files, open } = studio();
+  await save([]);
+  const red = await film("red");
+  const copy = join(folder, "generated", "red.mp4");
+  mkdirSync(join(folder, "generated"), { recursive: true });
+  cpSync(join(own, "red.mp4"), copy, { preserveTimestamps: true });
+  await registry.register(copy);
+  await registry.register(join(own, "red.mp4"));
+  await save([red]);
+  assert.deepEqual([files("generated"), files()], [["red.mp4"], []]);
+  assert.equal((await open()).length, 1);
 });
 
 test("an asset that is listed twice has one file", async () => {

@@ -31,7 +31,7 @@ export function createStorage({ probe = probeWith(ffprobePath) } = {}): Storage 
     root,
     dataRoot: own("projects"),
     appDirs: [own()],
-    original: (sig) => originalOf(registry, sig),
+    original: (sig, folder) => originalOf(registry, sig, folder),
     kept: (sig) => keptFileOf(media, sig),
     async register(path) {
       const { contentSig, mime, size } = await registry.register(path);
@@ -68,8 +68,14 @@ export function createStorage({ probe = probeWith(ffprobePath) } = {}): Storage 
 }
 
 /** The creator's own file with a signature, as it is now. */
-async function originalOf(registry: LocalMediaRegistry, sig: string): Promise<Original | null> {
-  const entry = await registry.originalBySig(sig, false);
+async function originalOf(
+  registry: LocalMediaRegistry,
+  sig: string,
+  folder?: string,
+): Promise<Original | null> {
+  const entry = await (folder
+    ? registry.originalIn(folder, sig)
+    : registry.originalBySig(sig, false));
   const file = entry && (await stat(entry.path).catch(() => null));
   if (!file) return null;
   const { size, mtimeMs, dev, ino } = file;

@@ -141,6 +141,11 @@ export class LocalMediaRegistry {
     );
   }
 
+  /** One that lies in a folder, given by its real path. */
+  originalIn(folder: string, sig: string): Promise<LocalMediaEntry | null> {
+    return this.#known(sig, ({ path, kept }) => !kept && path.startsWith(folder + sep));
+  }
+
   async fromProjects(sig: string): Promise<LocalMediaEntry | null> {
     for (const path of await this.#originalsFor(sig).catch(() => [])) {
       const entry = await this.register(path).catch(() => null);

@@ -16,8 +16,8 @@ export type KeptFile = {
 
 /** What work on a project's media asks of others. */
 export type MediaSources = {
-  /** The creator's file with a signature, as far as it is known. */
-  original: (sig: string) => Promise<Original | null>;
+  /** The creator's file with a signature, as far as it is known, or the one that lies in a folder. */
+  original: (sig: string, folder?: string) => Promise<Original | null>;
   /** The media keep's file with a signature. */
   kept: (sig: string) => Promise<KeptFile | null>;
   /** Makes a file known. Null for one without a signature. */

@@ -19,13 +19,15 @@ export async function arrive(
   group: string,
   deps: MediaDeps,
 ): Promise<MediaEntry | null | "pending"> {
-  const original = await deps.original(wanted.sig);
-  const isInside = original !== null && isWithin(deps.folder, original.path);
-  if (isInside) {
-    const noted = await noteInside(wanted, original.path, deps);
+  // What it was copied from may have been read again since.
+  const own = await deps.original(wanted.sig, deps.folder);
+  if (own) {
+    const noted = await noteInside(wanted, own.path, deps);
     const isTaken = deps.book.media.some(({ path, hidden }) => path === noted?.path && !hidden);
     if (!wanted.inIndex || (noted && !isTaken)) return noted;
   }
+  const original = await deps.original(wanted.sig);
+  const isInside = original !== null && isWithin(deps.folder, original.path);
   let entry: MediaEntry;
   if (original && wanted.inIndex && (isInside || deps.linkable(original.path))) {
     entry = await makeLink(wanted, group, original, deps);
