@@ -1,10 +1,15 @@
 import { faultMessage } from "../../core/log.ts";
 import { type RpcResponse, rpcError } from "./json-rpc.ts";
+import { isPaidAtOnce } from "./paid-answers.ts";
 import type { Upstream } from "./tool-contract.ts";
 
 const ANSWER_MS = 10 * 60_000;
 const SUMMARY_CHARS = 300;
 const UPSTREAM_FAILED = -32000;
+const MAYBE_PAID =
+  "It may have been made and charged all the same: tell the creator before you call it again.";
+/** What is said where no connection was made. */
+const NEVER_SENT = ["ECONNREFUSED", "ENETUNREACH", "EHOSTUNREACH", "ENOTFOUND", "EAI_AGAIN"];
 
 /** The studio tools that the product's site answers. */
 export function createHostedUpstream(needs: {
@@ -18,6 +23,9 @@ export function createHostedUpstream(needs: {
     async forward(request, ctx) {
       const isNotification = request.id === undefined;
       const failed = (message: string) => rpcError(request.id, UPSTREAM_FAILED, message);
+      /** The site has been asked, and nobody knows how far it has come. */
+      const lost = (message: string) =>
+        failed(isPaidAtOnce(request) ? `${message}. ${MAYBE_PAID}` : message);
       const signal = AbortSignal.timeout(timeoutMs);
 
       let answer: Response;
@@ -36,7 +44,9 @@ export function createHostedUpstream(needs: {
           signal,
         });
       } catch (error) {
-        return isNotification ? null : failed(`upstream unreachable: ${faultMessage(error)}`);
+        if (isNotification) return null;
+        const isSent = !NEVER_SENT.includes(Object((error as Error).cause).code);
+        return (isSent ? lost : failed)(`upstream unreachable: ${faultMessage(error)}`);
       }
       if (isNotification || answer.status === 202 || answer.status === 204) {
         await answer.body?.cancel().catch(() => {});
@@ -47,10 +57,13 @@ export function createHostedUpstream(needs: {
       try {
         body = await answer.text();
       } catch (error) {
-        if (signal.aborted) return failed("upstream did not answer in time");
-        return failed(`upstream answer was cut off: ${faultMessage(error)}`);
+        if (signal.aborted) return lost("upstream did not answer in time");
+        return lost(`upstream answer was cut off: ${faultMessage(error)}`);
       }
-      if (!answer.ok) return failed(`upstream ${answer.status}: ${summarize(body)}`);
+      if (!answer.ok) {
+        const fail = answer.status >= 500 ? lost : failed;
+        return fail(`upstream ${answer.status}: ${summarize(body)}`);
+      }
       if (answer.headers.get("content-type")?.includes("text/event-stream")) {
         return lastSseJson(body) ?? failed("empty upstream stream");
       }

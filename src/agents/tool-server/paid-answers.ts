@@ -56,10 +56,16 @@ export class PaidAnswers {
 }
 
 function keyOf({ request, ctx }: Call): string | null {
+  if (!isPaidAtOnce(request)) return null;
   const { name, arguments: args } = asRecord(request.params);
+  return JSON.stringify([ctx.projectId, bareToolName(asText(name)), inOrder(args)]);
+}
+
+/** Whether a call takes the creator's credits for what only its answer brings. */
+export function isPaidAtOnce({ params }: RpcRequest): boolean {
+  const { name, arguments: args } = asRecord(params);
   const tool = bareToolName(asText(name));
-  if (!isMadeAtOnce(tool) || !chargeOf(tool, args)) return null;
-  return JSON.stringify([ctx.projectId, tool, inOrder(args)]);
+  return isMadeAtOnce(tool) && chargeOf(tool, args);
 }
 
 const isMade = (answer: RpcResponse | null) => answer !== null && receiptOf(answer)?.ok === true;

@@ -48,6 +48,23 @@ test("an answer of the site reaches the agent, or else what went wrong", async (
   assert.match(gone?.error?.message ?? "", /^upstream unreachable: /);
 });
 
+test("an agent whose music is lost on its way hears that it may be paid for", async () => {
+  const server = createServer((_asked, response) => void response.destroy()).listen(0, "127.0.0.1");
+  await new Promise((listening) => server.once("listening", listening));
+  const endpoint = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
+  const site = createHostedUpstream({ endpoint, fetch });
+  const isWarned = async (name: string) => {
+    const answer = await site.forward({ ...request("tools/call"), params: { name } }, ctx);
+    return /^upstream unreachable: .* may have been .*charged/.test(answer?.error?.message ?? "");
+  };
+  assert.deepEqual(
+    [await isWarned("generate_audio"), await isWarned("list_models")],
+    [true, false],
+  );
+  server.close();
+  assert.equal(await isWarned("generate_audio"), false); // nobody was asked
+});
+
 const asked: [method: string, page: EditorAnswer | null, answer: string][] = [
   ["tools/call", { handled: true, response: rpcResult(1, "page") }, "page"],
   ["tools/call", { handled: false }, "site"],
