@@ -165,3 +165,11 @@ for (const [what, times] of misheard) {
     assert.ok(Math.max(...starts) < 10, `${starts}`);
   });
 }
+
+test("a caption whose last words were given no time doesn't keep a part under the next one", () => {
+  const last = { text: "pneumonoultramicroscopic", start: 1.0004, end: 1.0004 };
+  const { timelineBody } = renderCaption({ words: [{ ...last, start: 0.0006 }, last, last] }, "c");
+  const isShown = (shown: number) =>
+    Number(timelineBody.match(`"#c-s1",\\{"autoAlpha":${shown}\\},([\\d.]+)`)?.[1]);
+  assert.ok(isShown(0) >= isShown(1), timelineBody);
+});

@@ -1,4 +1,3 @@
-import { round3 } from "../templates/text-conversions.ts";
 import type { CaptionWord } from "./words.ts";
 
 /**
@@ -18,8 +17,7 @@ export function inTurn(words: readonly CaptionWord[]): readonly CaptionWord[] {
     const later = words[to]?.start;
     const begin = words[from]?.start ?? later ?? word.start;
     const end = later ?? Math.max(begin, words[from]?.end ?? begin);
-    const timeAt = (place: number) =>
-      round3(begin + ((end - begin) * (place - from)) / (to - from));
+    const timeAt = (place: number) => begin + ((end - begin) * (place - from)) / (to - from);
     return { ...word, start: timeAt(i), end: timeAt(i + 1) };
   });
 }
