@@ -13,6 +13,13 @@ const SOUND_ALONE = /^(ID3|\xff[\xe0-\xff])/;
 /** Leaves out what lies before the end of what has been written. */
 const ONLY_ONWARDS = ["-bsf:a", "noise=drop='if(lt(pts+d/2,ld(0)),1,0*st(0,ld(0)+d))'"];
 
+/**
+ * For `aresample`. Where sounds keep to the picture's time, there is silence in their pauses. And where a
+ * recorder has three microphones or six, one of them lies in what films have for deep sounds: ffmpeg
+ * would leave that speaker out.
+ */
+export const ALL_IN_STEP = "async=1:lfe_mix_level=1";
+
 /** Has ffmpeg print a span of a file's first sound as 32-bit floats. */
 export async function soundRangeArgs(
   path: string,
@@ -45,7 +52,7 @@ export async function soundInPlace(
   // anew, and makes all the silence up to there. Only recordings need some, where their sound begins late.
   const head = await headOf(path);
   const first = SOUND_ALONE.test(head) ? [] : ["first_pts=0"];
-  const steady = [...(sampleRate ? [sampleRate] : []), "async=1", ...first].join(":");
+  const steady = [...(sampleRate ? [sampleRate] : []), ALL_IN_STEP, ...first].join(":");
   return {
     input: [...input, "-map", "0:a:0", "-vn", "-sn", "-dn"],
     filter: `${near},aresample=${steady},${cut}`,

@@ -149,6 +149,25 @@ for (const name of ["part.mp4", "part.webm"]) {
   });
 }
 
+for (const [microphones, heardBy] of [
+  [3, 3],
+  [6, 4],
+] as const) {
+  test(`a speaker whom only microphone ${heardBy} of ${microphones} hears isn't left out`, async () => {
+    const heard = Array.from({ length: microphones }, (_, at) => (at + 1 === heardBy ? 0.5 : 0));
+    const talk = `aevalsrc=${heard.join("|")}:s=8000:d=1`;
+    const file = await media.make(`${microphones}.wav`, "-f", "lavfi", "-i", talk);
+    const { input, mono } = await monoInPlace("ffmpeg", file, 0, 1);
+    const spoken = ["-v", "error", ...input, ...mono, "-f", "f32le", "pipe:1"];
+    for (const args of [spoken, await soundRangeArgs(file, 0, 1, 2, 8000)]) {
+      const sound = await run("ffmpeg", args, AbortSignal.timeout(10_000));
+      assert.ok(sound.readFloatLE(sound.length / 2) > 0.3, args.join(" "));
+    }
+    const [left = []] = await samples((take) => readSound("ffmpeg", file, 2, take));
+    assert.ok((left[4000] ?? 0) > 0.3);
+  });
+}
+
 test("a recording without a header lasts as long as it is heard", async () => {
   // Silence takes less room than noise, so the size misleads.
   const noise = "aevalsrc='if(lt(t,4),random(0)/2,0)':s=48000:d=20";

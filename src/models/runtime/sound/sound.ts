@@ -6,6 +6,7 @@ import { probeStream } from "../films/probe-stream.ts";
 import { giveBack } from "../give-back.ts";
 import { type MediaAddon, mediaAddon, type SoundHandle } from "../media-engine.ts";
 import { channelsOf } from "./sound-channels.ts";
+import { ALL_IN_STEP } from "./sound-range.ts";
 
 export type SoundFacts = {
   sampleRate: number;
@@ -138,8 +139,7 @@ async function decodedSound(
   const film = [...(await inPageTime(path)), "-i", path];
   const input = ["-v", "error", ...film, "-map", "0:a:0", "-vn", "-sn", "-dn"];
   const rate = sampleRate ? ["-ar", String(sampleRate)] : [];
-  // Where the sound pauses, there is silence: what follows stays in step with the picture.
-  const inStep = ["-af", "aresample=async=1"];
+  const inStep = ["-af", `aresample=${ALL_IN_STEP}`];
   // Otherwise each packet, which may be less than a KiB, is written and read by itself.
   const raw = ["-f", "f32le", "-flush_packets", "0", "pipe:1"];
   const args = [...input, ...inStep, "-ac", String(channels), ...rate, ...raw];
