@@ -2,7 +2,7 @@ const HOP_SEC = 0.2;
 const ABS_GATE_DB = -55;
 const REL_GATE_DB = 10;
 
-/** How loud mono or stereo sound is on average where there is something to hear, without weighing frequencies. */
+/** How loud a sound in mono is on average where there is something to hear, without weighing frequencies. */
 export function levelMeter(sampleRate: number) {
   const hop = Math.max(1, Math.round(HOP_SEC * sampleRate));
   const hops: number[] = [];
@@ -11,14 +11,12 @@ export function levelMeter(sampleRate: number) {
   let current = 0;
 
   return {
-    push(channels: Float32Array[]) {
-      const [left, right = left] = channels;
-      if (!left || !right) return;
-      for (let at = 0; at < left.length; ) {
-        const end = Math.min(left.length, at + hop - (samples % hop));
+    push(mono: Float32Array) {
+      for (let at = 0; at < mono.length; ) {
+        const end = Math.min(mono.length, at + hop - (samples % hop));
         samples += end - at;
         let sum = 0;
-        for (; at < end; at++) sum += (((left[at] as number) + (right[at] as number)) / 2) ** 2;
+        for (; at < end; at++) sum += (mono[at] as number) ** 2;
         total += sum;
         current += sum;
         if (samples % hop !== 0) continue;
