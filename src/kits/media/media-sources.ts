@@ -30,6 +30,8 @@ export type ClipFacts = {
   speed?: number;
   /** The clip that carries its sound. */
   soundClipId: string;
+  /** Only where its sound was turned up or down. */
+  volumeDb?: number;
 };
 
 /** A file that a tool may read, as the agent named it. */
@@ -176,7 +178,9 @@ export async function clipFacts(
       .map(asRecord)
       .find((one) => [String(one.id), asRecord(one.audio).clipId].includes(clipId));
     if (!clip || !SOUNDING.has(clip.kind)) continue;
-    const { id, assetId, frames, source, speed, audio } = clip;
+    const { id, assetId, frames, source, speed } = clip;
+    const sound = asRecord(clip.audio);
+    const { volumeDb = clip.volumeDb } = sound;
     if (typeof assetId !== "string" || !Array.isArray(frames)) continue;
     return {
       id: String(id),
@@ -184,7 +188,8 @@ export async function clipFacts(
       frames: pairOf(frames),
       ...(Array.isArray(source) && { source: pairOf(source) }),
       ...(typeof speed === "number" && speed !== 1 && { speed }),
-      soundClipId: asText(asRecord(audio).clipId) || String(id),
+      soundClipId: asText(sound.clipId) || String(id),
+      ...(typeof volumeDb === "number" && volumeDb !== 0 && { volumeDb }),
     };
   }
   throw new Error("unknown_clip: take the clip id of an audio or video clip from get_state");

@@ -22,7 +22,7 @@ export async function placeUnder(
   const clip = await clipNow(editors, ctx, named.id);
   if (clip?.assetId !== named.assetId) return null;
   const [startFrame, endFrame] = clip.frames;
-  const { source, speed } = clip;
+  const { source, speed, volumeDb = 0 } = clip;
   const placed = {
     assetId,
     role: "music",
@@ -30,7 +30,7 @@ export async function placeUnder(
     durationFrames: endFrame - startFrame,
     ...(source && { source }),
     ...(speed && { speed }),
-    volumeDb: 0,
+    volumeDb,
   };
   const backgroundClipIds = await placeOnce(editors, ctx, placed, unhurried);
   const mutedClipId = clip.soundClipId;

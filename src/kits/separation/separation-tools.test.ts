@@ -112,13 +112,14 @@ test("a dub's background goes where its clip lies now, and again when that was u
   const asked = { clipId: "c1s", place: true };
   const running = await at.call("separate_voice", { ...asked, waitSec: 0 });
   assert.match(running.next, /^Still separating; .* wait_jobs/);
-  Object.assign(at.clips[0] ?? {}, { frames: [60, 150], speed: 2 }); // the creator moves it
+  const turnedDown = { audio: { clipId: "c1s", volumeDb: -9 } };
+  Object.assign(at.clips[0] ?? {}, { frames: [60, 150], speed: 2, ...turnedDown }); // the creator moves it
   const made = await at.call("separate_voice", asked);
   assert.deepEqual(made.placed, { backgroundClipIds: ["new1"], mutedClipId: "c1s" });
   assert.match(made.next, /^The background plays under the clip/);
   const assetId = "asset Night ride-background.wav";
   const span = { startFrame: 60, durationFrames: 90, source: [0, 2], speed: 2 };
-  assert.deepEqual(at.added, [{ assetId, role: "music", ...span, volumeDb: 0 }]);
+  assert.deepEqual(at.added, [{ assetId, role: "music", ...span, volumeDb: -9 }]);
   assert.deepEqual(at.muted, [{ clipId: "c1s", mute: true }]);
   assert.deepEqual(await at.call("separate_voice", asked), made);
 
