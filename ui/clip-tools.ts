@@ -1,3 +1,4 @@
+import { soundAfter } from "./clip-sound.ts";
 import { learnFilms } from "./listed-media.ts";
 import {
   type Asset,
@@ -128,7 +129,7 @@ export async function setClipProperties(projectId: string, { items = [] }: { ite
       if (!clip || !clipId) throw new Error(`unknown_clip: the timeline has no ${clipId}`);
       next[at] =
         clip.id === clipId
-          ? retimed({ ...clip, ...changes }, changes)
+          ? retimed({ ...clip, ...changes, ...soundAfter(clip, changes) }, changes)
           : { ...clip, audio: { clipId, ...clip.audio, ...changes } };
     }
     return next;

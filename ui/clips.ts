@@ -1,3 +1,4 @@
+import { isMuted } from "./clip-sound.ts";
 import { corner, onSubmit } from "./corner.ts";
 import { cutDrawer } from "./load.ts";
 import { playDrawn } from "./media.ts";
@@ -54,9 +55,9 @@ async function show(id: string) {
 
 /** A clip, as long as it is and where it lies. */
 function block(clip: Clip, end: number) {
-  const { label, startFrame, durationFrames, mute, audio, follow, objects } = clip;
+  const { label, startFrame, durationFrames, follow, objects } = clip;
   const notes = [
-    (mute || audio?.mute) && "muted",
+    isMuted(clip) && "muted",
     follow && `follows ${follow.point}`,
     objects && "cut out",
   ].filter(Boolean);

@@ -8,8 +8,9 @@ import {
   QUALITY_HIGH,
   StreamTarget,
 } from "mediabunny";
+import { isHeard } from "./clip-sound.ts";
 import { drawCut } from "./cut-picture.ts";
-import { isHeard, soundOf } from "./cut-sound.ts";
+import { soundOf } from "./cut-sound.ts";
 import { pageFile } from "./page-file.ts";
 import { CANVAS, type Clip, endOf } from "./timeline.ts";
 

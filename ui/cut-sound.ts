@@ -1,4 +1,5 @@
 import { AudioBufferSink } from "mediabunny";
+import { gainOf } from "./clip-sound.ts";
 import { addressOf, notRead } from "./cut-layers.ts";
 import { openMedium } from "./open-medium.ts";
 import { CANVAS, type Clip } from "./timeline.ts";
@@ -14,14 +15,6 @@ type Sound = {
   read(from: number, to: number): Promise<AudioBuffer | null>;
   close(): void;
 };
-
-export const isHeard = ({ kind, mute, audio, isSilent }: Clip) =>
-  !isSilent && (kind === "audio" ? !mute : audio !== undefined && !audio.mute);
-
-export function gainOf(clip: Clip): number {
-  const { volumeDb = 0 } = (clip.audio ?? clip) as { volumeDb?: number };
-  return 10 ** (volumeDb / 20);
-}
 
 /** Mixes the timeline's sound, `step` frames of it at a time. */
 export async function* soundOf(clips: Clip[], frames: number, step: number) {

@@ -1,7 +1,7 @@
+import { gainOf, isHeard } from "./clip-sound.ts";
 import { filmOf } from "./cut-film.ts";
 import { addressOf, contentOf } from "./cut-layers.ts";
 import { drawCut } from "./cut-picture.ts";
-import { gainOf, isHeard } from "./cut-sound.ts";
 import { factsOf, lackOf } from "./medium-facts.ts";
 import { CANVAS, type Clip, endOf, readTimeline } from "./timeline.ts";
 
