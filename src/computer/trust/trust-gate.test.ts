@@ -126,6 +126,17 @@ const controls: [label: string, kind: string][] = [
   ["删除账户", "high_stakes"],
   ["Finalizar pedido", "high_stakes"],
   ["발행", "high_stakes"],
+  ["Jetzt kaufen", "high_stakes"],
+  ["Endgültig löschen", "high_stakes"],
+  ["Publier", "high_stakes"],
+  ["S’abonner", "high_stakes"],
+  ["Excluir conta", "high_stakes"],
+  ["Acquista ora", "high_stakes"],
+  ["Satın al", "high_stakes"],
+  ["Оплатить", "high_stakes"],
+  ["Verkaufen", "safe"],
+  ["Ödevler", "safe"],
+  ["Posten 3", "safe"],
   ["Página siguiente", "safe"],
   ["再生", "safe"],
 ];
@@ -147,7 +158,14 @@ for (const [app, code] of [
 
 test("codes and passwords are left to the creator, however their fields are called", () => {
   const type = (name: string) => classifyElementRisk({ role: "textfield", name }, "type");
-  for (const name of ["Verification code", "验证码", "認証番号", "암호", "Código de un solo uso"]) {
+  for (const name of [
+    "Verification code",
+    "验证码",
+    "認証番号",
+    "암호",
+    "Código de un solo uso",
+    "Kennwort",
+  ]) {
     assert.throws(() => type(name), { code: "SENSITIVE_CREDENTIAL_FIELD" }, name);
   }
   assert.deepEqual(type("암호화 방식"), { kind: "safe" });
