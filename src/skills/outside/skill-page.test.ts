@@ -36,6 +36,15 @@ test("a page that its scripts fill is read as it then stands, whatever they forg
   });
 });
 
+test("a page in an older character set is read as its readers see it", async () => {
+  publish("old.example", (_request, response) => {
+    response.setHeader("content-type", "text/html; charset=euc-kr");
+    response.end(Buffer.from("<title>\xc7\xd1\xb1\xb9</title><p>\xb0\xa1\xc0\xbb", "latin1"));
+  });
+  const { title, text } = await extractSkillPage("https://old.example/");
+  assert.deepEqual([title, text], ["한국", "가을"]);
+});
+
 test("an address that leads inside ends it all, also by a redirect or a name that has moved", async () => {
   publish("moved.example", (_request, response) => {
     response.writeHead(302, { location: "https://inside.example/" }).end();

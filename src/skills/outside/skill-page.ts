@@ -1,3 +1,4 @@
+import { isUtf8 } from "node:buffer";
 import { checkedAddress, type Fetched, guardedPageFetch, type WebDeps } from "./guarded-fetch.ts";
 import {
   extractBodyHrefs,
@@ -73,12 +74,15 @@ const emptyPage = (url: string, loginWall: boolean): SkillPage => ({
   tier: "tier1-html",
 });
 
-/** `isShell`: its scripts have yet to fill it. */
+/** `isShell`: its scripts have yet to fill it, or it is written in signs that only a browser makes out. */
 function pageOf({ finalUrl, status, body }: Fetched): { page: SkillPage; isShell: boolean } {
   if (status === 401 || status === 403) return { page: emptyPage(finalUrl, true), isShell: false };
   const html = body.toString();
   const page = extractFromHtml(finalUrl, html, status);
-  return { page, isShell: !page.loginWall && looksLikeEmptySpaShell(html, page.text) };
+  return {
+    page,
+    isShell: !isUtf8(body) || (!page.loginWall && looksLikeEmptySpaShell(html, page.text)),
+  };
 }
 
 export function extractFromHtml(url: string, html: string, status?: number): SkillPage {
