@@ -5,6 +5,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import test from "node:test";
 import { gzipSync } from "node:zlib";
+import { setChosenLanguage } from "../../platform/identity.ts";
 import { extractSafeTarGz, extractSafeZip } from "./safe-archives.ts";
 import { buildSkillArchiveZip } from "./skill-archive.ts";
 import { SkillSourceError } from "./skill-source-error.ts";
@@ -81,6 +82,21 @@ test("an archive may be as large as its limits, and no larger", () => {
     /size exceeds limit/,
   );
   assert.throws(() => extractSafeZip(made(files), { maxFiles: 2 }), /maximum entry count \(2\)/);
+});
+
+test("names that Windows wrote in Chinese, Japanese or Korean stay what they were", (t) => {
+  t.after(() => setChosenLanguage(() => undefined));
+  const names = [
+    ["en", "\xbd\xcc\xb3\xcc", "教程"],
+    ["zh-TW", "\xb1\xd0\xb5\x7b", "教程"],
+    ["ja", "\x8e\xe8\x8f\x87", "手順"],
+    ["ko", "\xbc\xb3\xb8\xed", "설명"],
+  ] as const;
+  for (const [language, written, name] of names) {
+    setChosenLanguage(() => language);
+    const files = extractSafeZip(renamed("abcd.md", "abcd", written));
+    assert.deepEqual([...files.keys()], ["a/SKILL.md", `a/${name}.md`]);
+  }
 });
 
 const hostile: [name: string, zip: Buffer, fault: RegExp][] = [

@@ -1,6 +1,8 @@
+import { isUtf8 } from "node:buffer";
 import { gunzipSync, inflateRawSync } from "node:zlib";
 import { faultMessage } from "../../core/log.ts";
 import { tarEntries } from "../../platform/files/untar.ts";
+import { userLanguage } from "../../platform/identity.ts";
 import { isIgnoredPath, MAX_EXTERNAL_PACKAGE_BYTES } from "./package-files.ts";
 import { SkillSourceError } from "./skill-source-error.ts";
 
@@ -132,7 +134,7 @@ function* zipEntries(zip: Buffer): Generator<ZipEntry> {
       throw unsafe("Corrupt ZIP archive: entry name out of bounds.");
     }
     yield {
-      name: directory.toString("utf8", at + CENTRAL_LENGTH, nameEnd),
+      name: nameFrom(directory.subarray(at + CENTRAL_LENGTH, nameEnd)),
       isEncrypted: (field(8) & 1) === 1,
       method: field(10),
       packedBytes: directory.readUInt32LE(at + 20),
@@ -142,6 +144,15 @@ function* zipEntries(zip: Buffer): Generator<ZipEntry> {
     };
     at = next;
   }
+}
+
+/** Windows writes names in the character set of its own language. Most such skills come from China. */
+function nameFrom(bytes: Buffer): string {
+  if (isUtf8(bytes)) return bytes.toString();
+  const { language, region } = userLanguage();
+  const chinese = ["TW", "HK", "MO"].includes(region) ? "big5" : "gb18030";
+  const sets: Record<string, string> = { ja: "shift_jis", ko: "euc-kr" };
+  return new TextDecoder(sets[language] ?? chinese).decode(bytes);
 }
 
 /** The last record; behind it there may be a comment, which may hold anything. */
