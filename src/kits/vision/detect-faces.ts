@@ -4,6 +4,7 @@ import { receiptContent } from "../../agents/tool-server/receipts.ts";
 import type { LocalTool, ToolContext } from "../../agents/tool-server/tool-contract.ts";
 import type { FaceSample } from "../../models/host/faces/read-faces.ts";
 import { roundedTo, thousandths } from "../../models/runtime/rounded.ts";
+import { readUnchanged } from "../../storage/media/read-unchanged.ts";
 import { type Box, safeZoneForRange } from "../../studio/safe-zone.ts";
 import { arr, num, obj, say } from "../../studio/tool-schemas/builders.ts";
 import type { KitNeeds } from "../kit.ts";
@@ -66,7 +67,9 @@ export function detectFaces(needs: KitNeeds): LocalTool {
       kind: NAME,
       key,
       async run(_report, stop) {
-        const samples = await lane.readFaces(source.path, times, stop, source.kind === "image");
+        const samples = await readUnchanged([source], () =>
+          lane.readFaces(source.path, times, stop, source.kind === "image"),
+        );
         if (!samples?.length) {
           throw new Error("unreadable: no picture of this file could be read");
         }

@@ -9,6 +9,7 @@ import type {
 } from "../../agents/tool-server/tool-contract.ts";
 import type { FollowedBoxes } from "../../models/host/objects/follow-boxes.ts";
 import { roundedTo, thousandths } from "../../models/runtime/rounded.ts";
+import { readUnchanged } from "../../storage/media/read-unchanged.ts";
 import { num, obj, say } from "../../studio/tool-schemas/builders.ts";
 import type { KitNeeds } from "../kit.ts";
 import { cancelSchema, waitMsOf, waitSecSchema } from "../media/job-arguments.ts";
@@ -69,34 +70,37 @@ export function followObjects(needs: KitNeeds): LocalTool {
     const job = jobs.start(ctx, {
       kind: NAME,
       key,
-      async run(report, stop) {
-        const { path } = source;
-        if (lane.boxAvailable && picks.every(isBoxAlone)) {
-          const objects = picks.map(({ t, box }) => ({ t, box }));
-          const found = await lane.followBoxes(path, { from, to, objects }, stop, report);
-          if (found && found.lost === null) return boxReceipt(found, every);
-        }
-        const found = await lane.trackObjects(path, matte, track, stop);
-        if (!found) {
-          throw new Error(
-            "objects_unavailable: the chosen things could not be followed in this video",
-          );
-        }
-        const times = timesIn(found, every);
-        const readings = await lane.objectReadings(matte, times);
-        if (!readings) {
-          throw new Error("the followed things could not be read back; call follow_objects again");
-        }
-        const objects = found.objects.map(({ present, lost }, at) => ({
-          boxes: readings.map((things) => {
-            const box = things[at]?.box;
-            return box ? [box.x, box.y, box.w, box.h] : null;
-          }),
-          seen: hundredths(present / Math.max(1, found.count)),
-          lost,
-        }));
-        return followReceipt(found, every, times, objects);
-      },
+      run: (report, stop) =>
+        readUnchanged([source], async () => {
+          const { path } = source;
+          if (lane.boxAvailable && picks.every(isBoxAlone)) {
+            const objects = picks.map(({ t, box }) => ({ t, box }));
+            const found = await lane.followBoxes(path, { from, to, objects }, stop, report);
+            if (found && found.lost === null) return boxReceipt(found, every);
+          }
+          const found = await lane.trackObjects(path, matte, track, stop);
+          if (!found) {
+            throw new Error(
+              "objects_unavailable: the chosen things could not be followed in this video",
+            );
+          }
+          const times = timesIn(found, every);
+          const readings = await lane.objectReadings(matte, times);
+          if (!readings) {
+            throw new Error(
+              "the followed things could not be read back; call follow_objects again",
+            );
+          }
+          const objects = found.objects.map(({ present, lost }, at) => ({
+            boxes: readings.map((things) => {
+              const box = things[at]?.box;
+              return box ? [box.x, box.y, box.w, box.h] : null;
+            }),
+            seen: hundredths(present / Math.max(1, found.count)),
+            lost,
+          }));
+          return followReceipt(found, every, times, objects);
+        }),
       async progress() {
         const state = await lane.objectState(matte);
         return state?.count ? state.done / state.count : undefined;

@@ -9,6 +9,7 @@ import {
   portraitWantsFace,
 } from "../../models/runtime/portrait/look.ts";
 import { probeFile } from "../../storage/media/probe-file.ts";
+import { readUnchanged } from "../../storage/media/read-unchanged.ts";
 import { enumOf, num, obj, say } from "../../studio/tool-schemas/builders.ts";
 import type { KitNeeds } from "../kit.ts";
 import { cancelSchema, waitMsOf, waitSecSchema } from "../media/job-arguments.ts";
@@ -59,7 +60,9 @@ export function portraitVideo(needs: KitNeeds): LocalTool {
         if (output === "video") await refuseTransparent(needs.ffmpeg(), path, facts, stop);
         const end = output === "depth" ? "-depth.mp4" : "-portrait.mp4";
         const out = join(scratch.path, madeName(label, end, "cutout"));
-        const made = await lane.portraitFile({ path, out, from, to, output, look }, report, stop);
+        const made = await readUnchanged([source], () =>
+          lane.portraitFile({ path, out, from, to, output, look }, report, stop),
+        );
         const [landed] = await landFiles(needs, ctx, [made.out]);
         const { width, height, fps, frames, durationSec, facesSeen } = made;
         const lacksFaces = output === "video" && portraitWantsFace(look) && facesSeen < frames;

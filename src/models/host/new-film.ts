@@ -1,5 +1,5 @@
 import { rename, rm } from "node:fs/promises";
-import { checkUnchanged, stateOf } from "../runtime/films/file-state.ts";
+import { readUnchanged } from "../../storage/media/read-unchanged.ts";
 import { checkEnd, framesEvery } from "../runtime/films/frames.ts";
 import { sharedColours } from "../runtime/films/implied-matrix.ts";
 import { probeVideo } from "../runtime/films/probe-video.ts";
@@ -17,7 +17,6 @@ export type NewFilm = Awaited<ReturnType<typeof planNewFilm>>;
 /** How many frames there will be, how large, and what is needed to read them. */
 export async function planNewFilm(ffprobe: string, stretch: Stretch, signal: AbortSignal) {
   const { path } = stretch;
-  const state = stateOf(path);
   const [video, colours] = await Promise.all([
     probeVideo(ffprobe, path, signal),
     sharedColours(ffprobe, path, signal),
@@ -33,13 +32,13 @@ export async function planNewFilm(ffprobe: string, stretch: Stretch, signal: Abo
   const count = framesIn(to - from, fps);
   const fitted = fitLongEdge(video, CUTOUT_LONG_EDGE);
   const size = { width: even(fitted.width), height: even(fitted.height) };
-  return { path, state, from, fps, count, ...size, pointShape, duration, ...colours };
+  return { path, from, fps, count, ...size, pointShape, duration, ...colours };
 }
 
 /** Gives each frame of the plan, taken in the middle of its time. */
 export async function sourceFrames(
   ffmpeg: string,
-  { path, state, from, fps, count, width, height, duration, matrix }: NewFilm,
+  { path, from, fps, count, width, height, duration, matrix }: NewFilm,
   take: (at: number, rgba: Uint8Array) => Promise<unknown>,
   signal: AbortSignal,
   spare?: Uint8Array[],
@@ -49,19 +48,18 @@ export async function sourceFrames(
   const options = { duration, matrix, signal, spare };
   const taken = await framesEvery(ffmpeg, path, start, 1 / fps, count, shape, take, options);
   checkEnd(path, taken, count);
-  checkUnchanged(path, state);
   if (taken === 0) throw new Error("no frame of the video could be read");
 }
 
-/** Lets a file get its name when it is whole. */
+/** Lets a file get its name when it is whole, and made of a film that stayed the same meanwhile. */
 export async function writeBeside(
-  out: string,
+  { path, out }: { path: string; out: string },
   write: (part: string) => Promise<unknown>,
   signal: AbortSignal,
 ) {
   const part = `${out}.part`;
   try {
-    await write(part);
+    await readUnchanged([{ path }], () => write(part));
     signal.throwIfAborted();
     await rename(part, out);
   } catch (error) {

@@ -39,16 +39,20 @@ async function holdOpen(path: string, held: AsyncDisposableStack): Promise<() =>
   return async () => (await file.stat().catch(() => ({ size }))).size === size;
 }
 
-/** Gives what fails once one of the files has changed or gone. */
-export async function checkOf(files: MediaFile[]): Promise<() => Promise<void>> {
+/** Gives what fails once one of the files has changed, or has gone before all of it was read. */
+export async function checkOf(files: MediaFile[]) {
   const looks = (await Promise.all(files.map(lookAt))).filter((look) => look !== null);
-  return () => checkAll(looks, { mustExist: true });
+  return ({ wasRead = false } = {}) => checkAll(looks, { mustExist: !wasRead });
 }
 
-/** The same files with their content signatures, where they can be read. */
-export async function signed(files: MediaFile[]): Promise<MediaFile[]> {
-  const looks = await Promise.all(files.map(lookAt));
-  return files.map((file, at) => ({ ...file, ...(looks[at] && { sig: looks[at].sig }) }));
+/** The same files. Those without a content signature get theirs, where they can be read. */
+export function signed(files: MediaFile[]): Promise<MediaFile[]> {
+  return Promise.all(
+    files.map(async (file) => {
+      const look = isContentSig(file.sig) ? null : await lookAt(file);
+      return look ? { ...file, sig: look.sig } : file;
+    }),
+  );
 }
 
 async function checkAll(looks: Look[], { mustExist }: { mustExist: boolean }) {

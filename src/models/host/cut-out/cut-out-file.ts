@@ -90,7 +90,7 @@ async function cutOutStill(
   const { printed, fault } = await wholeOutput(ffmpeg, args, pixels);
   if (fault !== null) throw new Error(fault);
   const [head, rest] = [printed.subarray(0, PNG_HEAD_BYTES), printed.subarray(PNG_HEAD_BYTES)];
-  await writeBeside(job.out, (part) => writeFile(part, [head, profile, rest]), signal);
+  await writeBeside(job, (part) => writeFile(part, [head, profile, rest]), signal);
   progress(1);
   const kept = share(alpha);
   return {
@@ -137,7 +137,7 @@ async function cutOutFilm(
     const args = encoderArgs({ ...film, output, out: part });
     return encodeFrames(ffmpeg, args, cutAll, signal);
   };
-  await writeBeside(out, encode, signal);
+  await writeBeside(job, encode, signal);
   return {
     out,
     width,

@@ -1,4 +1,5 @@
 import type { MaskReading, ObjectTracks } from "../../../core/answers/scans.ts";
+import type { MediaFile } from "../../../storage/media/read-unchanged.ts";
 import { BoxModel } from "../../runtime/objects/box-model.ts";
 import { ObjectModel } from "../../runtime/objects/object-model.ts";
 import type { Host, KindsOf } from "../kinds.ts";
@@ -8,7 +9,10 @@ import type { TrackJob } from "../objects/plan-track.ts";
 
 declare module "../kinds.ts" {
   interface LaneKinds {
-    trackObjects: { asks: { key: string; path: string; job: TrackJob }; answers: ObjectTracks };
+    trackObjects: {
+      asks: MediaFile & { key: string; job: TrackJob };
+      answers: ObjectTracks;
+    };
     followBoxes: { asks: { path: string; job: BoxJob }; answers: FollowedBoxes };
     /** What the followed things cover at a time: 256 rows of 256 cells over the picture. */
     objectMatte: { asks: { key: string; t: number }; answers: Uint8Array | null };
@@ -30,9 +34,9 @@ export const kinds: KindsOf<
   const boxes = host.one(boxModel);
   const mattes = host.one(matteStore);
   return {
-    trackObjects({ key, path, job }, { progress, signal }) {
+    trackObjects({ key, job, ...film }, { progress, signal }) {
       if (!objects.available) throw new Error("the object model is not installed");
-      return mattes.track(key, path, job, progress, signal);
+      return mattes.track(key, film, job, progress, signal);
     },
     followBoxes({ path, job }, { progress, signal }) {
       if (!boxes.available) throw new Error("the box tracker is not installed");

@@ -4,8 +4,8 @@ import type { MaskReading, ObjectTracks } from "../../../core/answers/scans.ts";
 import { messageOf } from "../../../platform/because.ts";
 import { makeFolders } from "../../../platform/files/new-files.ts";
 import { writeFileWhole } from "../../../platform/files/write-file.ts";
+import { type MediaFile, readUnchanged } from "../../../storage/media/read-unchanged.ts";
 import { breather } from "../../runtime/breather.ts";
-import { checkUnchanged, stateOf } from "../../runtime/films/file-state.ts";
 import { INSIDE, maskAt, readMask, unionMask } from "./masks.ts";
 import { decodeMattes, encodeMattes, frameIndex, type MattePack, maskOf } from "./matte-pack.ts";
 import type { TrackJob } from "./plan-track.ts";
@@ -41,7 +41,7 @@ export class MatteStore {
   /** Stopping it stops it for all who wait for it. */
   async track(
     key: string,
-    path: string,
+    film: MediaFile,
     job: TrackJob,
     progress: (fraction: number) => void,
     signal: AbortSignal,
@@ -51,7 +51,7 @@ export class MatteStore {
     if (running && !running.isStopped) return running.result; // who comes after a stop begins anew
     const run = new TrackingRun(signal, async (run) => {
       try {
-        return await this.#follow(run, key, path, job, progress, signal);
+        return await this.#follow(run, key, film, job, progress, signal);
       } finally {
         if (this.#runs.get(key) === run) this.#runs.delete(key);
       }
@@ -112,7 +112,7 @@ export class MatteStore {
   async #follow(
     run: TrackingRun,
     key: string,
-    path: string,
+    film: MediaFile,
     job: TrackJob,
     progress: (fraction: number) => void,
     signal: AbortSignal,
@@ -121,14 +121,12 @@ export class MatteStore {
     const known = stored && !this.#damaged.has(key) && summaryOf(stored, job);
     if (known) return known;
     const settle = (frame: number, pack: MattePack) => run.settle(frame, pack);
-    const before = stateOf(path);
-    const pack = await trackObjects(this.#tools, path, job, settle, progress, signal);
-    try {
-      checkUnchanged(path, before);
-    } catch (error) {
-      this.#drop(key);
+    const pack = await readUnchanged([film], () =>
+      trackObjects(this.#tools, film.path, job, settle, progress, signal),
+    ).catch((error) => {
+      this.#drop(key); // who was ahead may have seen masks of another film
       throw error;
-    }
+    });
     const summary = summarize(pack, job);
     this.#keep(key, pack);
     this.#damaged.delete(key);

@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { copyFile, readdir, readFile, rename, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { after, test } from "node:test";
+import { writeBoxGraphs } from "../../../../tests/box-graphs.ts";
 import { filmHidingThing, placeOfThing, pointOnThing } from "../../../../tests/hiding-thing.ts";
 import { startLane } from "../../../../tests/lanes.ts";
 import { mediaFolder } from "../../../../tests/made-media.ts";
@@ -107,13 +108,13 @@ test("a stop ends it for all who wait, and who comes then begins anew", async ()
   const store = storeIn(media.path("stopped"));
   const first = new AbortController();
   const stopped = [first.signal, signal].map((one) =>
-    store.track(key, film, marked([0.4]), ignore, one),
+    store.track(key, { path: film }, marked([0.4]), ignore, one),
   );
   const outcomes = Promise.allSettled(stopped);
   assert.ok(await store.frame(key, 0.4));
   const waits = store.frame(key, 0);
   first.abort();
-  const { count } = await store.track(key, film, marked([0.4], 0.4, 0.5), ignore, signal);
+  const { count } = await store.track(key, { path: film }, marked([0.4], 0.4, 0.5), ignore, signal);
   assert.equal(count, 3);
   assert.deepEqual(
     (await outcomes).map(({ status }) => status),
@@ -127,7 +128,7 @@ test("masks of a film that another one replaces meanwhile aren't kept", async ()
   const path = media.path("replaced.mp4");
   await copyFile(film, path);
   const other = filmHidingThing(media.path("other.mp4"), { returns: false });
-  const tracked = store.track(key, path, marked([0.4]), ignore, signal);
+  const tracked = store.track(key, { path }, marked([0.4]), ignore, signal);
   const refused = assert.rejects(tracked, /replaced\.mp4 changed while it was read/);
   await store.frame(key, 0.5);
   await rename(other, path);
@@ -135,11 +136,36 @@ test("masks of a film that another one replaces meanwhile aren't kept", async ()
   assert.equal(await store.state(key), null);
 });
 
+test("what another film shows isn't kept for the one that it replaced while models were fetched", async () => {
+  const [path, late] = [media.path("early.mp4"), media.path("late")];
+  const supply = {
+    offered: () => true,
+    async ensure([name = ""]: string[]) {
+      await (name === "edgetam" ? writeObjectGraphs : writeBoxGraphs)(join(late, name));
+      await rename(filmHidingThing(media.path("later.mp4"), { returns: false }), path);
+    },
+    start() {},
+    onInstalled() {},
+  };
+  const models = { objectDir: join(late, "edgetam"), boxDir: join(late, "nanotrack") };
+  await using lane = startLane({ ...models, mattesDir: media.path("none") }, { supply });
+  const box = { t: 0.4, box: placeOfThing(0.4) ?? assert.fail() };
+  const asks = [
+    () => lane.trackObjects(path, key, marked([0.4])),
+    () => lane.followBoxes(path, { from: 0, to: 1, objects: [box] }),
+  ];
+  for (const ask of asks) {
+    await copyFile(film, path);
+    await assert.rejects(ask(), /early\.mp4 changed while it was read/);
+  }
+  assert.equal(await lane.objectState(key), null);
+});
+
 test("a thing can be marked where only the sound goes on", async () => {
   const store = storeIn(media.path("tails"));
   const long = filmHidingThing(media.path("long.mkv"), { frames: 12, soundSec: 0.6 });
   const job = { from: 0.36, to: 60, objects: [{ prompts: [{ t: 0.58, ...onThing(0.39) }] }] };
-  const { count, objects } = await store.track(key, long, job, ignore, signal);
+  const { count, objects } = await store.track(key, { path: long }, job, ignore, signal);
   assert.deepEqual([count, objects[0]?.present], [7, 7]);
   assert.ok(isAt(objects[0]?.prompts[0] as MaskReading, 0.39));
 });
@@ -159,7 +185,7 @@ test("what can't be kept is there all the same, and what is damaged is made agai
   await writeFile(filler, new Uint8Array(64 * 1024)).catch(ignore);
 
   const full = storeIn(disk.path);
-  await full.track(key, film, job, ignore, signal);
+  await full.track(key, { path: film }, job, ignore, signal);
   assert.ok(await isThere(full));
   assert.deepEqual(await readdir(disk.path), ["filler"]);
   assert.equal(await storeIn(disk.path).state(key), null);
@@ -168,14 +194,14 @@ test("what can't be kept is there all the same, and what is damaged is made agai
   await writeFile(file, "KVMT1 and then nothing of use");
   const store = storeIn(disk.path);
   assert.equal(await store.frame(key, 0.4), null);
-  await store.track(key, film, job, ignore, signal);
+  await store.track(key, { path: film }, job, ignore, signal);
   assert.ok(await isThere(storeIn(disk.path)));
 
   const bytes = await readFile(file);
   await writeFile(file, bytes.fill(0xff, bytes.length - 20));
   const later = storeIn(disk.path);
   await assert.rejects(later.frame(key, 0.45));
-  await later.track(key, film, job, ignore, signal);
+  await later.track(key, { path: film }, job, ignore, signal);
   assert.ok(await isThere(later));
   assert.ok(await isThere(storeIn(disk.path)));
 });

@@ -77,6 +77,6 @@ export async function portraitFile(
     const args = await portraitEncodeArgs({ ...film, without }, output, part);
     return encodeFrames(ffmpeg, args, drawAll, signal);
   };
-  await writeBeside(out, encode, signal);
+  await writeBeside(job, encode, signal);
   return { out, width, height, fps, frames, durationSec: thousandths(frames / fps), facesSeen };
 }

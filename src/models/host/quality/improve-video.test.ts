@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
-import { existsSync, writeFileSync } from "node:fs";
-import { readdir } from "node:fs/promises";
+import { existsSync, utimesSync, writeFileSync } from "node:fs";
+import { readdir, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { after, before, test } from "node:test";
 import { setTimeout } from "node:timers/promises";
@@ -301,15 +301,18 @@ test("work that is stopped or finds no room leaves nothing behind", async () => 
   assert.deepEqual(await readdir(disk.path), []);
 });
 
-test("a film that is written over while it is improved gives no mixture", async () => {
+test("a film may get another date while it is improved, but written over it gives no mixture", async () => {
   const path = await media.make("replaced.mp4", ...shaded([10, 20, 30]));
   const out = media.path("mixture.mp4");
   const { upscaleModel: upscale = null } = lane.config;
   const nets = new QualityModels({ upscale, denoise: null, frames: null });
   const tools = { ffmpeg: "ffmpeg", ffprobe: "ffprobe", nets };
   const job: ImproveJob = { path, out, op: "upscale", from: 0, to: 1 };
-  const writeOver = () => writeFileSync(path, "another film");
-  const improved = improveVideo(tools, job, writeOver, AbortSignal.timeout(60_000));
+  const improve = (change: () => void) =>
+    improveVideo(tools, job, change, AbortSignal.timeout(60_000));
+  assert.equal((await improve(() => utimesSync(path, 0, 0))).out, out);
+  await rm(out);
+  const improved = improve(() => writeFileSync(path, "another film"));
   await assert.rejects(improved, /^Error: replaced\.mp4 changed while it was read: try again$/);
   assert.ok(!(await readdir(media.path(""))).some((name) => name.startsWith("mixture")));
   nets.close();

@@ -1,5 +1,4 @@
 import { AnsweringThread } from "../../../platform/answering-thread.ts";
-import { checkUnchanged, stateOf } from "../../runtime/films/file-state.ts";
 import { entriesOf } from "../../runtime/films/film-entry.ts";
 import { encodeFrames } from "../../runtime/films/frame-pipe.ts";
 import { checkEnd } from "../../runtime/films/frames.ts";
@@ -72,7 +71,6 @@ export async function improveVideo(
 ): Promise<Improved> {
   const { path, out, op } = job;
   await using pixelThread = new AnsweringThread<Turning, null>(PIXEL_THREAD);
-  const state = stateOf(path);
   const source = await probeQuality(ffprobe, path, signal);
   if (!source) throw new Error("the video could not be read");
   const from = clamped(job.from, [0, source.duration]);
@@ -145,11 +143,10 @@ export async function improveVideo(
     const film = { ...output, pointShape };
     const args = await improvementEncodeArgs(heard, source, drawn, film, fps, part);
     await encodeFrames(ffmpeg, args, draw, signal);
-    checkUnchanged(path, state);
     // The source's may end before the stretch begins.
     sound = heard !== null && (await hasSound(ffprobe, part));
   };
-  await writeBeside(out, encode, signal).finally(() => stream.stop());
+  await writeBeside(job, encode, signal).finally(() => stream.stop());
   progress(1);
   const { width, height } = output;
   const durationSec = thousandths(frames / fps);
