@@ -341,11 +341,14 @@ export class DeclarativeAdapterRunner {
     const { upload } = document;
     report(0.1, "uploading_video");
     const film = { assetId: request.videoAssetId };
-    // Browsers send nothing more of a file that has changed, and few pages say so.
-    let checkFilm = async () => {};
+    let check: Awaited<ReturnType<typeof checkOf>> | undefined;
     const given = async (paths: string[]) => {
-      checkFilm = await checkOf(paths.map((path) => ({ path })));
+      check = await checkOf(paths.map((path) => ({ path })));
     };
+    const checkFilm = async (how?: { wasRead: boolean }) =>
+      check?.(how).catch(({ message }) => {
+        throw new Error(`video_upload_failed: ${message}`);
+      });
     const how = { signal, given };
     await target.uploads.setFiles(upload.videoInput, [film], request.authContext, how);
     let progress = "";
@@ -363,7 +366,10 @@ export class DeclarativeAdapterRunner {
         const said = failure.value.slice(0, 120) || "rejected";
         throw new Error(`video_upload_failed: platform reported an upload error (${said})`);
       }
-      if ((await read(upload.uploadCompleteLocator, "elementPresent")).found) return;
+      if ((await read(upload.uploadCompleteLocator, "elementPresent")).found) {
+        // Of a film that was written over meanwhile, the platform has half of each.
+        return checkFilm({ wasRead: true });
+      }
       if (upload.uploadingProgressLocator) {
         const { value } = await read(upload.uploadingProgressLocator, "textContent");
         if (value !== progress) progressAt = performance.now();
@@ -371,11 +377,8 @@ export class DeclarativeAdapterRunner {
         const percent = /(\d{1,3})\s*%/.exec(value)?.[1];
         if (percent) report(0.1 + (0.6 * Math.min(Number(percent), 99)) / 100, "uploading_video");
       }
-      if (performance.now() - progressAt > STUCK_MS) {
-        await checkFilm().catch(({ message }) => {
-          throw new Error(`video_upload_failed: ${message}`);
-        });
-      }
+      // Browsers send nothing more of a file that was made anew, and few pages say so.
+      if (performance.now() - progressAt > STUCK_MS) await checkFilm();
       await wait(pollIntervalMs, undefined, { signal }).catch(() => {});
     }
     const late = "video upload did not finish within the allowed time";
