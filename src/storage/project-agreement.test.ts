@@ -492,14 +492,17 @@ test("a project takes along what only this computer has when another one renames
   await at.save(assets);
   const [from, to] = [at.media, join(at.media, "../../Quay/media")];
   mkdirSync(to, { recursive: true });
-  for (const name of theirs) renameSync(join(from, name), join(to, name));
-  at.bin(join(to, "sky.mp4")); // it also has one film less there
+  for (const name of theirs) {
+    renameSync(join(from, name), join(to, name));
+    if (name === "bay.mp4") at.bin(join(to, name)); // they have one film less there
+    if (name === "sea.mp4") await at.panel.panel("trip");
+  }
   for (const _ of [1, 2]) {
     await at.panel.panel("trip");
     at.clock.laterMs += 10_000; // by then the other computer's program has done what it does
   }
   await at.panel.panel("trip");
-  const kept = assets.filter(({ label }) => label !== "sky.mp4");
+  const kept = assets.filter(({ label }) => label !== "bay.mp4");
   assert.deepEqual((await at.openWhole()).assets, kept);
   assert.equal(readdirSync(to).length, 5);
 });
