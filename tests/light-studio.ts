@@ -26,6 +26,7 @@ export async function lightStudio() {
   let outside = at("outside");
   for (const made of ["outside", "bin"]) mkdirSync(at(made));
   const clock = { laterMs: 0 };
+  const sigs = new Map<string, string>();
   let films = 0;
   let binned = 0;
 
@@ -96,8 +97,11 @@ export async function lightStudio() {
         .map((one) => join(one.parentPath, one.name)),
     sigOf: async (file: string) => (await run.registry.register(file)).contentSig ?? "",
 
+    /** Clips name the content that they show, too. */
     save(localAssets: Listed[], clips: string[] = []) {
-      const comp = { clips: clips.map((assetId) => ({ assetId })) };
+      for (const { assetId, contentSig } of localAssets) sigs.set(assetId, contentSig);
+      const clipOf = (assetId: string) => ({ assetId, locator: { localSig: sigs.get(assetId) } });
+      const comp = { clips: clips.map(clipOf) };
       const timeline = { title: "Trip", comp, context: { localAssets } };
       return run.projects.write("trip", "project", JSON.stringify(timeline));
     },

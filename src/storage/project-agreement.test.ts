@@ -193,8 +193,10 @@ const absences: [string, (at: Studio, film: string) => void, name: string][] = [
   ["deleted before it came under its new name", (at, film) => at.bin(film), "Night/Lake.MP4"],
   ["there in part", (at, film) => at.film(film, "fi"), "lake.mp4"],
 ];
-for (const [where, leave, name] of absences) {
-  test(`a film that was ${where} for a while has its clips again`, async () => {
+const alsoSaved = absences.flatMap((one) => [[...one, false] as const, [...one, true] as const]);
+for (const [where, leave, name, isSaved] of alsoSaved) {
+  const before = isSaved ? ", and the project is saved first" : "";
+  test(`a film that was ${where} for a while has its clips again${before}`, async () => {
     const { at, assets } = await withFilms();
     await using _ = at;
     const lake = assets.find(({ label }) => label === "lake.mp4");
@@ -207,6 +209,7 @@ for (const [where, leave, name] of absences) {
     await at.save(opened.assets, opened.clips);
     mkdirSync(join(at.media, "Night"));
     at.film(join(at.media, name), text);
+    if (isSaved) await at.save(opened.assets, opened.clips);
     const { replaced, files } = await at.openWhole();
     const back = files.find(({ path }) => path === `media/${name}`);
     assert.equal(back?.sig, lake?.contentSig);

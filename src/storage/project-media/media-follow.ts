@@ -97,12 +97,16 @@ export async function follow({ folder, book, now, isMoving }: MediaDeps, thoroug
   return { lookedAt, seen, removed, replaced, vanished, lost: mayDrop ? [] : [...strays] };
 }
 
-/** What the creator removed stays hidden, but not a file that came in its place since. */
+/**
+ * What the creator removed stays hidden, but not a file that came in its place since. And a film that had gone
+ * is an asset again, also if it came back when only its clips still named it.
+ */
 export function showAgain({ seen }: Pick<Look, "seen">, book: MediaBook) {
+  const gone = new Set(book.gone?.map(({ sig }) => sig));
   const isAnother = ({ entryIno, addedAt }: MediaEntry, file?: Stats | null) =>
     file && file.ino !== entryIno && file.birthtimeMs > addedAt + BIRTH_SLACK_MS;
-  book.media = book.media.filter(
-    (entry) => !entry.hidden || !isAnother(entry, seen.get(entry)?.file),
+  book.media = book.media.filter((entry) =>
+    entry.hidden ? !isAnother(entry, seen.get(entry)?.file) : entry.inIndex || !gone.has(entry.sig),
   );
 }
 
