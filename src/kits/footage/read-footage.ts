@@ -4,6 +4,7 @@ import { receiptContent } from "../../agents/tool-server/receipts.ts";
 import type { ToolContent } from "../../agents/tool-server/tool-contract.ts";
 import { faultMessage } from "../../core/log.ts";
 import { stretchOfFilm } from "../../models/runtime/films/film-entry.ts";
+import { JPEG_COLOURS } from "../../models/runtime/films/page-colours.ts";
 import { pictureSource, shownSize } from "../../models/runtime/films/still-picture.ts";
 import { even } from "../../models/runtime/films/video-rate.ts";
 import { roundedTo } from "../../models/runtime/rounded.ts";
@@ -13,14 +14,7 @@ import { type FileFacts, probeFile } from "../../storage/media/probe-file.ts";
 import { run } from "../../storage/media/run-program.ts";
 import type { KitNeeds } from "../kit.ts";
 import type { Source } from "../media/media-sources.ts";
-import {
-  cellFilter,
-  drawSheet,
-  drawShots,
-  JPEG_COLOURS,
-  sheetGrid,
-  sheetTimes,
-} from "../media/picture-sheet.ts";
+import { cellFilter, drawSheet, drawShots, sheetGrid, sheetTimes } from "../media/picture-sheet.ts";
 import { numberOr, refOf } from "../media/picture-source.ts";
 import { levels, MAX_LISTED } from "../sound/levels.ts";
 import { type Range, stretchOf } from "../sound/stretch-of.ts";

@@ -1,15 +1,17 @@
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { shownIn } from "../../models/runtime/films/frames.ts";
+import { JPEG_COLOURS, pageColours } from "../../models/runtime/films/page-colours.ts";
+import { probeStream } from "../../models/runtime/films/probe-stream.ts";
 import { ON_GREY, pictureSource } from "../../models/runtime/films/still-picture.ts";
 import { sideBySide } from "../../platform/files/side-by-side.ts";
+import { hasAlphaTag } from "../../storage/media/media-facts.ts";
 import { run } from "../../storage/media/run-program.ts";
-
-/** Follows the size of every scale filter that makes a JPEG. */
-export const JPEG_COLOURS = "out_color_matrix=bt601:out_range=pc";
 
 /** A sheet can only be put together of pictures that are stored alike. */
 const STORED = "format=yuvj420p";
+/** Camcorders and DVDs have films whose points are wider than high. */
+const SQUARE_POINTS = "scale=iw*sar:ih,setsar=1";
 const AT_ONCE = 4;
 const SHEET_WIDTH_PX = 1500;
 const LEAST_CELL_PX = 64;
@@ -18,7 +20,7 @@ const USUAL_ASPECT = 16 / 9;
 /** What a film shows at a moment in seconds; a photo has none. */
 export type Shot = { path: string; at?: number };
 
-type Tools = { ffmpeg(): string };
+type Tools = { ffmpeg(): string; ffprobe(): string };
 
 /** How many pictures stand beside and below each other, so that the sheet is close to a square. */
 export function sheetGrid(count: number, width: number, height: number, widest = SHEET_WIDTH_PX) {
@@ -49,20 +51,29 @@ export function cellFilter(width: number, height: number): string {
  * picture. `filter` makes a picture's size.
  */
 export async function drawShots(
-  { ffmpeg }: Tools,
+  { ffmpeg, ffprobe }: Tools,
   shots: Shot[],
   { folder, filter, signal }: { folder: string; filter: string; signal?: AbortSignal },
 ): Promise<string[]> {
-  const films = new Map<string, ReturnType<typeof shownIn>>();
+  const films = new Map<string, ReturnType<typeof open>>();
+  const open = async (path: string) => {
+    const colours = await pageColours(ffprobe(), path, signal);
+    const decoder = await alphaDecoder(ffprobe(), path, signal);
+    const shown = await shownIn(ffmpeg(), path, { signal, staysAtEnd: true, colours });
+    return async (at: number) => {
+      const { input, filter: found } = await shown(at);
+      const filters = [found, SQUARE_POINTS, filter, ...(decoder.length > 0 ? [ON_GREY] : [])];
+      return { input: [...decoder, ...input], bytes: undefined, filter: filters.join() };
+    };
+  };
   const sourceOf = async ({ path, at }: Shot) => {
     if (at === undefined) {
       const [name, bytes] = await pictureSource(path);
       return { input: ["-i", name], bytes, filter: `${filter},${ON_GREY}` };
     }
-    const film = films.get(path) ?? shownIn(ffmpeg(), path, { signal, staysAtEnd: true });
+    const film = films.get(path) ?? open(path);
     films.set(path, film);
-    const found = await (await film)(at);
-    return { input: found.input, bytes: undefined, filter: `${found.filter},${filter}` };
+    return (await film)(at);
   };
   return sideBySide(shots.entries(), AT_ONCE, async ([index, shot]) => {
     const name = `cell_${String(index).padStart(3, "0")}.jpg`;
@@ -72,6 +83,18 @@ export async function drawShots(
     await run(ffmpeg(), args, { cwd: folder, input: source.bytes, signal });
     return name;
   });
+}
+
+/**
+ * Has ffmpeg see what is transparent in a film that was cut out: its usual decoder shows all that is cut
+ * away. Empty for other films.
+ */
+async function alphaDecoder(ffprobe: string, path: string, signal?: AbortSignal) {
+  type Stream = { codec_name?: string; tags?: Record<string, unknown> };
+  const found = await probeStream<Stream>(ffprobe, path, "v:0", signal);
+  const { codec_name: codec = "", tags = {} } = found?.stream ?? {};
+  const name = { vp8: "libvpx", vp9: "libvpx-vp9" }[codec];
+  return name && hasAlphaTag({ tags }) ? ["-c:v", name] : [];
 }
 
 /** Draws shots side by side on one sheet, a JPEG. */

@@ -1,10 +1,10 @@
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { CutOutJob, CutOutResult } from "../../models/host/cut-out/cut-out-file.ts";
+import { JPEG_COLOURS } from "../../models/runtime/films/page-colours.ts";
 import { pictureSource } from "../../models/runtime/films/still-picture.ts";
 import { run } from "../../storage/media/run-program.ts";
 import type { KitNeeds } from "../kit.ts";
-import { JPEG_COLOURS } from "../media/picture-sheet.ts";
 
 /** Seen through what is transparent: hardly any footage has it. */
 const MAGENTA = "0xff00ff";

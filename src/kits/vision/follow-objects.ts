@@ -8,12 +8,13 @@ import type {
   ToolContext,
 } from "../../agents/tool-server/tool-contract.ts";
 import type { FollowedBoxes } from "../../models/host/objects/follow-boxes.ts";
+import { JPEG_COLOURS } from "../../models/runtime/films/page-colours.ts";
 import { roundedTo, thousandths } from "../../models/runtime/rounded.ts";
 import { readUnchanged } from "../../storage/media/read-unchanged.ts";
 import { num, obj, say } from "../../studio/tool-schemas/builders.ts";
 import type { KitNeeds } from "../kit.ts";
 import { cancelSchema, waitMsOf, waitSecSchema } from "../media/job-arguments.ts";
-import { drawShots, JPEG_COLOURS } from "../media/picture-sheet.ts";
+import { drawShots } from "../media/picture-sheet.ts";
 import {
   latestIn,
   numberOr,

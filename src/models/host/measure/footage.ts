@@ -3,6 +3,7 @@ import { join } from "node:path";
 import type { FootageShot } from "../../../core/answers/scans.ts";
 import type { FootageAsset } from "../../../core/payloads/scans.ts";
 import { type Entry, entriesOf, plain } from "../../runtime/films/film-entry.ts";
+import { JPEG_COLOURS, pageColours } from "../../runtime/films/page-colours.ts";
 import { footageWindows } from "./footage-windows.ts";
 import { run, timeLeft } from "./run-program.ts";
 import { shotCuts } from "./shot-cuts.ts";
@@ -31,12 +32,13 @@ export async function footage(
   if (!cuts) return [];
   const inTime = AbortSignal.any([signal, AbortSignal.timeout(Math.ceil(left()))]);
   const enter = await entriesOf("ffmpeg", path, inTime);
+  const colours = await pageColours("ffprobe", path, inTime);
   const shots: Shot[] = [];
   for (const { start, end, frames: times } of footageWindows(cuts, asset.durationSec, perVideo)) {
     const from = Math.min(...times);
     const entry = await enter(from);
     const after = times.map((time) => time - from);
-    const frames = await shotFrames(path, entry, after, folder, left(), signal);
+    const frames = await shotFrames(path, entry, after, colours, folder, left(), signal);
     if (frames.length > 0) shots.push({ start, end, frames });
   }
   return namedShots(asset, shots);
@@ -52,7 +54,9 @@ async function photo(
   const file = join(folder, "photo.jpg");
   const target = `${file}[Q=${PHOTO_FRAME.quality},strip]`;
   const size = [String(PHOTO_FRAME.width), "--height", ANY_HEIGHT, "--size", "down"];
-  await run("vips", ["thumbnail", path, target, ...size], { timeoutMs, signal });
+  // The file has no room for a phone's own colours.
+  const colours = ["--export-profile", "srgb"];
+  await run("vips", ["thumbnail", path, target, ...size, ...colours], { timeoutMs, signal });
   const frame = jpeg(await readFile(file));
   return namedShots(asset, [{ start: 0, end: PHOTO_SEC, frames: [frame] }]);
 }
@@ -62,6 +66,7 @@ async function shotFrames(
   path: string,
   { seek, stamp }: Entry,
   times: number[],
+  colours: string[],
   folder: string,
   timeoutMs: number,
   signal: AbortSignal,
@@ -70,8 +75,9 @@ async function shotFrames(
   const quality = ["-q:v", String(jpegScale(FOOTAGE_FRAME.quality))];
   const pictures = files.flatMap((file, at) => {
     const start = plain(stamp + (times[at] as number));
-    const look = ["-vf", `trim=start=${start},scale=${FOOTAGE_FRAME.width}:-1`];
-    return ["-map", "0:v:0", "-frames:v", "1", ...look, ...quality, file];
+    const scaled = `scale=${FOOTAGE_FRAME.width}:-1:${JPEG_COLOURS}`;
+    const look = [`trim=start=${start}`, ...colours, scaled, "format=yuvj420p"].join();
+    return ["-map", "0:v:0", "-frames:v", "1", "-vf", look, ...quality, file];
   });
   const input = ["-hide_banner", "-v", "error", "-y", ...seek, "-i", path];
   await run("ffmpeg", [...input, ...pictures], { timeoutMs, signal });

@@ -14,10 +14,13 @@ type Options = {
   duration?: number;
   /** How the colours are meant, if the file doesn't say it (see `implied-matrix.ts`). */
   matrix?: "bt709" | undefined;
+  /** Filters that come before all others, for frames that are looked for one by one. */
+  colours?: string[];
   signal?: AbortSignal;
   /** Frames that nobody needs any more: they are written over, which is quicker than new memory. */
   spare?: Uint8Array[];
 };
+type Shown = Pick<Options, "signal" | "colours"> & { staysAtEnd?: boolean };
 type Crop = { x: number; y: number; width: number; height: number };
 
 /** From this step on, looking for each frame is quicker than decoding all. */
@@ -40,7 +43,7 @@ export async function framesAt(
   options: Options = {},
 ): Promise<number> {
   const count = await engineFrames(path, times, shape, take, options);
-  return count ?? soughtFrames(ffmpeg, path, times, shape, take, options.signal);
+  return count ?? soughtFrames(ffmpeg, path, times, shape, take, options);
 }
 
 /** Reads `count` frames, one for every `step` seconds from `start` on. */
@@ -58,7 +61,7 @@ export async function framesEvery(
   const told = await engineFrames(path, times, shape, take, options);
   if (told !== null) return told;
   if (step >= SEEK_STEP_SEC) {
-    return soughtFrames(ffmpeg, path, times, shape, take, options.signal);
+    return soughtFrames(ffmpeg, path, times, shape, take, options);
   }
   const enter = await entriesOf(ffmpeg, path, options.signal);
   const { seek, stamp } = await enter(start);
@@ -177,14 +180,14 @@ function endOf({ fileDuration, startTime, origin, duration }: VideoHandle): numb
 export async function shownIn(
   ffmpeg: string,
   path: string,
-  { signal, staysAtEnd = false }: { signal?: AbortSignal | undefined; staysAtEnd?: boolean } = {},
+  { signal, staysAtEnd = false, colours = [] }: Shown = {},
 ) {
   const enter = await entriesOf(ffmpeg, path, signal);
   const first = staysAtEnd ? `tpad=stop=-1:stop_mode=clone,${FIRST_SHOWN}` : FIRST_SHOWN;
   return async (time: number) => {
     const { seek, stamp } = await enter(Math.max(0, time));
     const input = [...seek, ...ONE_COUNT, "-i", path];
-    return { input, filter: `${countedFrom(stamp)},${first}` };
+    return { input, filter: [countedFrom(stamp), first, ...colours].join() };
   };
 }
 
@@ -194,10 +197,10 @@ async function soughtFrames(
   times: readonly number[],
   shape: Shape,
   take: TakeFrame,
-  signal?: AbortSignal,
+  { signal, colours }: Options,
 ): Promise<number> {
   let count = 0;
-  const find = await shownIn(ffmpeg, path, { signal });
+  const find = await shownIn(ffmpeg, path, { signal, colours });
   for (const [index, time] of times.entries()) {
     const { input, filter } = await find(time);
     const args = [...input, "-an", "-sn", "-vf", `${filter},${scaled(shape)}`];

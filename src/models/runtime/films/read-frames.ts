@@ -1,6 +1,7 @@
 import { fitLongEdge, type Picture } from "../picture-size.ts";
 import { thousandths } from "../rounded.ts";
 import { framesAt } from "./frames.ts";
+import { pageColours } from "./page-colours.ts";
 import { probeVideo } from "./probe-video.ts";
 
 type Tools = { ffmpeg: string; ffprobe: string };
@@ -28,6 +29,8 @@ export async function readFrames<Reading>(
   const take = async (at: number, data: Uint8Array) => {
     readings.push(await read(stamps[at] as number, { ...shape, data }));
   };
-  await framesAt(ffmpeg, path, stamps, shape, take, { duration: video.duration, signal });
+  const colours = await pageColours(ffprobe, path, signal);
+  const options = { duration: video.duration, colours, signal };
+  await framesAt(ffmpeg, path, stamps, shape, take, options);
   return readings.length > 0 ? readings : null;
 }
