@@ -118,6 +118,14 @@ test("an agent gets a skill whole, under a name that no package has", async () =
   await assert.rejects(home.own.copyInto(skill, home.at("target")), /voice is too big to hand/);
 });
 
+test("an agent gets a skill that a Mac has named under the name that it will write", async () => {
+  await using home = await skillHome();
+  const asMacsDo = "자막 é".normalize("NFD");
+  await home.put(`${asMacsDo}/SKILL.md`, "Big letters.");
+  const skill = await home.own.add(home.at(asMacsDo));
+  assert.equal(await home.own.copyInto(skill, home.at("target")), "자막 é");
+});
+
 const heads: [string, string, Partial<ReturnType<typeof parseSkillFrontmatter>>][] = [
   ["none", "# A\n", { hasFrontmatter: false, closed: false, body: "# A" }],
   ["never closed", "---\nname: a\n", { hasFrontmatter: true, closed: false, name: "", body: "" }],

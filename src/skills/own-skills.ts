@@ -143,9 +143,10 @@ function pathsIn(text: string | null): { paths: string[]; isDamaged: boolean } {
   return { paths, isDamaged: text !== null && paths.length !== stored?.length };
 }
 
-/** The name of a skill's folder among those of an agent. */
+/** The name of a skill's folder among those of an agent, which calls it by letters in one piece. */
 function safeName(path: string): string {
   const plain = basename(path)
+    .normalize("NFC")
     .replace(/[\\/:*?"<>|\p{Cc}]/gu, "-")
     .replace(/^\.+/, "");
   const name = sliceUtf16Safe(plain, MAX_NAME_LENGTH) || "skill";
