@@ -112,6 +112,24 @@ test("a skill from a repository is shown, installed once, read, and handed on", 
   );
 });
 
+test("what a Mac has named in a skill is found by the letters that an agent writes", async () => {
+  await using made = await store();
+  made.web.pages[`${API}/commits/main`] = SHA;
+  const asMacsDo = "자막/references/가을.md".normalize("NFD");
+  made.web.pages[`https://codeload.github.com/ann/looks/zip/${SHA}`] = packedRepo({
+    ...FILES,
+    ["자막/SKILL.md".normalize("NFD")]: "---\nname: captions\n---\nSee references/가을.md",
+    [asMacsDo]: "Red leaves.",
+  });
+  for (const form of ["NFC", "NFD"]) {
+    const folder = encodeURIComponent("자막".normalize(form));
+    const ready = await made.inspect(`https://github.com/ann/looks/tree/main/${folder}`);
+    const { id } = await made.install(ready);
+    const read = await made.skills.readSkill(id, "가을", "p1");
+    assert.match(read?.content ?? "", /Red leaves/, form);
+  }
+});
+
 test("a token is good for its session and project, and for a quarter of an hour", async () => {
   await using made = await store();
   const { token } = await made.inspect();

@@ -70,7 +70,7 @@ export function validateRelativePackagePath(path: string): CheckedPath {
     }
     if (hasDisallowedControlChars(segment)) return refused("control character in path");
   }
-  return { ok: true, path: segments.join("/") };
+  return { ok: true, path: path.normalize("NFC") };
 }
 
 export const isIgnoredPath = (path: string) =>

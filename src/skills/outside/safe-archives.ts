@@ -20,7 +20,7 @@ const SMALLEST_CHUNK = 64;
 const [FILE_TYPE, FOLDER, LINK] = [0xf000, 0x4000, 0xa000];
 
 type Limits = { maxTotalBytes?: number; maxFiles?: number };
-/** By their paths, in the archive's order. */
+/** By their paths, in the archive's order. Macs pack letters in their parts, and texts name them whole. */
 export type ArchiveFiles = Map<string, Uint8Array>;
 
 const unsafe = (message: string) => new SkillSourceError("archive_unsafe", message);
@@ -54,7 +54,7 @@ class Unpacked {
   add(path: string, bytes: Uint8Array) {
     this.checkSize(bytes.length);
     this.#total += bytes.length;
-    this.files.set(path, bytes);
+    this.files.set(path.normalize("NFC"), bytes);
   }
 }
 

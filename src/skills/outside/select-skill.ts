@@ -118,10 +118,11 @@ export function selectSkillFromFiles(
 function selectAt(files: PackageFiles, folder: string): SelectedSkill {
   const checked = validateRelativePackagePath(folder);
   if (!checked.ok) throw new SkillSourceError("archive_unsafe", checked.reason);
-  const sliced = sliceSubpath(files, folder);
+  const { path: subpath } = checked;
+  const sliced = sliceSubpath(files, subpath);
   if (!sliced.keys().some(isSkillFile)) {
     throw new SkillSourceError("not_found", `No SKILL.md found at subpath "${folder}".`);
   }
-  const slug = folder.split("/").at(-1) ?? folder;
-  return { kind: "selected", files: sliced, subpath: folder, slug };
+  const slug = subpath.split("/").at(-1) ?? subpath;
+  return { kind: "selected", files: sliced, subpath, slug };
 }
