@@ -107,26 +107,27 @@ for (const format of ["wav", "m4a", "mp3"]) {
   });
 }
 
-test("a film's sound is mixed of the creator's own files", async () => {
-  studio.choose(await exportTo("tone.wav", { format: "wav" }));
-  const path = join(home, "mixed.wav");
+test("a film's sound is mixed of the creator's own files, and takes the place of none of them", async () => {
+  const tone = await exportTo("tone.wav", { format: "wav" });
+  studio.choose(tone);
   const [{ contentSig }] = (await studio.run("tavrenDesktop.pickLocalMedia()")) as [
     { contentSig: string },
   ];
-  studio.choose(path);
+  studio.choose(tone);
   const clip = { clip: { id: "late", startSec: 1, volumeDb: 0 }, source: contentSig };
   const plan = { totalSec: 1 + SECONDS, segs: [], sources: {}, clips: [clip], tones: [] };
-  const progress = await studio.run(`(async () => {
+  const { progress, path } = (await studio.run(`(async () => {
     const { nativeExport } = tavrenDesktop;
     const spec = { suggestedName: "mix", format: "wav", width: 64, height: 36, fps: 30 };
     const { exportId } = await nativeExport.open(spec);
     const seen = [];
     const plan = ${JSON.stringify(plan)};
     if (!(await nativeExport.mix(exportId, plan, (at) => seen.push(at)))) throw new Error("no mix");
-    await nativeExport.finish(exportId);
-    return seen.at(-1);
-  })()`);
+    const { path } = await nativeExport.finish(exportId);
+    return { progress: seen.at(-1), path };
+  })()`)) as { progress: number; path: string };
   assert.equal(progress, 1);
+  near((await toneOf(tone)).seconds, SECONDS, 0.1);
   const { seconds, hertz } = await toneOf(path);
   near(seconds, 1 + SECONDS, 0.001);
   near(hertz * (1 + SECONDS), 440 * SECONDS, 8); // the first second is silent

@@ -78,6 +78,7 @@ export function registerExportHandlers({ exports, parts, findBySig, mixExport }:
   handle(IPC.nativeExportMix, async ({ sender, ownerId }, { exportId, plan }) => {
     const paths = await pathsOf(plan, findBySig);
     if (!paths) return false;
+    exports.noteSources(exportId, Object.values(paths));
     const progress = (fraction: number) =>
       send(sender, IPC.nativeExportMixProgress, { exportId, fraction });
     return exports.mixedSound(ownerId, exportId, MIX_RATE, MIX_CHANNELS, async (out, signal) => {

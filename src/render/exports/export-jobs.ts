@@ -39,6 +39,8 @@ export type Film = Job & {
   target: string;
   /** What lay at that path, which the creator has agreed to replace. Null when there was nothing. */
   replaces: string | null;
+  /** Files that the film is made of. */
+  sources: string[];
   sound: ExportSound;
   report: ExportReport;
   joining?: FfmpegRun;

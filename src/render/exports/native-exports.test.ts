@@ -10,6 +10,7 @@ import {
   readFile,
   rename,
   rm,
+  symlink,
   writeFile,
 } from "node:fs/promises";
 import { tmpdir } from "node:os";
@@ -347,6 +348,25 @@ test("a film that can't be where it should is refused at once, or lies beside th
   execFileSync("mount", ["-o", "remount,ro", disk.path]);
   const spec = { ...SIZE, format: "h264", target: join(disk.path, "film.mp4") } as const;
   await assert.rejects(exports.open(PAGE, spec), { code: "EROFS" });
+});
+
+test("a film takes the place of an older one, but not of footage that it shows", async () => {
+  const target = join(folder.path, "film.mp4");
+  const footage = join(folder.path, "footage.mp4");
+  await writeFile(footage, "footage");
+  await symlink(footage, target);
+  const put = async (...sources: string[]) => {
+    const id = await open();
+    exports.noteSources(id, sources);
+    await sendFrames(PAGE, id);
+    return (await exports.finish(PAGE, id)).path;
+  };
+  const beside = await put(footage);
+  assert.equal(dirname(beside), folder.path);
+  assert.notEqual(beside, target);
+  assert.equal(await readFile(target, "utf8"), "footage");
+  assert.equal(await put(beside), target);
+  assert.equal(await readFile(footage, "utf8"), "footage");
 });
 
 test("an export whose folder is taken away says so, in the middle and at the end", async () => {

@@ -1,4 +1,4 @@
-import { lstat, mkdtemp, rename, rm, stat, writeFile } from "node:fs/promises";
+import { lstat, mkdtemp, realpath, rename, rm, stat, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { basename, dirname, join } from "node:path";
 import type { ExportEncoding } from "../../core/answers/exports.ts";
@@ -88,6 +88,7 @@ export class NativeExports {
       owner,
       target,
       replaces,
+      sources: [],
       partial,
       scratch,
       sound: new ExportSound(scratch),
@@ -106,6 +107,12 @@ export class NativeExports {
 
   noteExportDetails(id: string, details: { workers?: number; durationSec?: number }) {
     this.#film(id)?.report.correct(details);
+  }
+
+  /** Says which files an export is made of: it takes the place of none. */
+  noteSources(id: string, paths: string[]) {
+    const film = this.#film(id);
+    if (film) film.sources = paths;
   }
 
   isOpen(id: string): boolean {
@@ -461,11 +468,13 @@ function partPath({ scratch, format }: Film, index: number): string {
 
 /**
  * Gives the film's path: the chosen one, unless the system keeps what is there, say in a player, or
- * something has come there that the creator was never asked about. Then the film lies beside that.
+ * something has come there that the creator was never asked about. Then the film lies beside that, and
+ * also where it would take the place of footage that it shows: nobody else may have that.
  */
-async function putInPlace({ partial, target, replaces }: Film): Promise<string> {
+async function putInPlace({ partial, target, replaces, sources }: Film): Promise<string> {
   let fault: unknown;
-  if ((await versionOf(target)) === replaces) {
+  const isSource = sources.includes(await realpath(target).catch(() => target));
+  if (!isSource && (await versionOf(target)) === replaces) {
     try {
       await rename(partial, target);
       return target;
