@@ -68,30 +68,40 @@ async function prepare(media: Media, name: string, toolsIn: (folder: string) => 
   return { films, truths, tookMs: (performance.now() - begun) / 2 };
 }
 
-/** An empty box at the end of a film is passed over by all that read it. */
 function makeAlikeInSize(films: readonly string[]) {
   const sizes = films.map((film) => statSync(film).size);
   for (const [at, film] of films.entries()) {
-    if (!film.endsWith(".mp4")) continue;
-    const box = Buffer.alloc(Math.max(...sizes) + 8 - (sizes[at] ?? 0));
-    box.writeUInt32BE(box.length);
-    box.write("free", 4);
-    appendFileSync(film, box);
+    const missing = Math.max(...sizes) - (sizes[at] ?? 0);
+    if (film.endsWith(".mp4")) appendFileSync(film, emptyBox(8 + missing));
   }
+}
+
+/** Whatever reads films passes over it. */
+function emptyBox(bytes: number, text = ""): Buffer {
+  const box = Buffer.alloc(bytes);
+  box.writeUInt32BE(bytes);
+  box.write(`free${text}`, 4);
+  return box;
 }
 
 async function round(
   seed: number,
   name: string,
-  { films, truths, tookMs }: Awaited<ReturnType<typeof prepare>>,
+  { films: masters, truths, tookMs }: Awaited<ReturnType<typeof prepare>>,
   folder: string,
   tools: Tools,
 ) {
   const upTo = numbers(seed);
-  const film = `${folder}/film${extname(films[0])}`;
+  const film = `${folder}/film${extname(masters[0])}`;
   const done: string[] = [];
   const wrong: string[] = [];
   await mkdir(folder, { recursive: true });
+  // What is known of the same films from earlier rounds doesn't count.
+  const films = FILMS.map((which) => `${folder}/${which}${extname(film)}`) as [string, string];
+  for (const which of FILMS) {
+    await copyFile(masters[which], films[which]);
+    appendFileSync(films[which], emptyBox(100, `round ${seed}`));
+  }
   await copyFile(films[0], film);
   const asked = ask(tools, name, film).catch(({ message }: Error) => `refused: ${message}`);
   const changes: string[] = [];
@@ -113,9 +123,8 @@ async function round(
 
   // What was kept meanwhile is told again now.
   for (const which of FILMS) {
-    await copyFile(films[which], `${film}.back`);
     await rm(film, { force: true });
-    await copyFile(`${film}.back`, film);
+    await copyFile(films[which], film);
     const again = await ask(tools, name, film).catch(({ message }: Error) => message);
     if (again !== truths[which]) wrong.push(`film ${which + 1} has ${again}`);
   }
