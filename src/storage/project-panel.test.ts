@@ -337,6 +337,7 @@ test("what is said is found in every language, however it is typed", async () =>
     "ＡＩ が 話す",
     "한국 사람",
     "今天天气很好",
+    "They don’t",
   ];
   const segments = lines.map((text, start) => ({ start, end: start + 1, text }));
   await at.projects.noteTranscript(red.contentSig, segments);
@@ -354,6 +355,7 @@ test("what is said is found in every language, however it is typed", async () =>
     ["한국".normalize("NFD"), [5]],
     ["하", []],
     ["天气", [6]],
+    ["don't", [7]],
   ];
   for (const [query, places] of found) {
     const hits = await at.panel.searchFiles("trip", query);

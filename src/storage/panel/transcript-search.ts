@@ -34,10 +34,14 @@ export async function searchTranscripts(
 }
 
 /**
- * Letter case, accents and the widths of letters make no difference: recognisers and keyboards have them
- * or not. Only capitals are alike in all languages: Turkish has two small ones for "I", German "ß" for "SS".
+ * Letter case, accents, kinds of apostrophes and the widths of letters make no difference: recognisers and
+ * keyboards have them or not. Only capitals are alike in all languages: Turkish has two small ones for
+ * "I", German "ß" for "SS".
  */
 function asSearched(text: string): string {
-  const plain = text.normalize("NFKD").replace(/[\u0300-\u036f]/g, "");
+  const plain = text
+    .normalize("NFKD")
+    .replace(/[\u0300-\u036f]/g, "")
+    .replace(/[‘’ʼ]/g, "'");
   return plain.toUpperCase().normalize("NFC");
 }
