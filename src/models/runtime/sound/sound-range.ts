@@ -8,17 +8,15 @@ const FIRST_SEEK_SEC = 10;
 /** Without any offset, ffmpeg takes the beginning of some films' sound for that of the film. */
 const FROM_START = ["-itsoffset", "0.000001"];
 
+/** A recorder's file, and how many channels it has. */
+const RECORDED = /^(?:RIFF|RF64).*?fmt .{6}(.)/s;
+/** ffmpeg knows what to do with as many. */
+const MOST_CHANNELS = 8;
+
 /** MP3 and AAC files that hold nothing but a sound, which so begins with them. */
 const SOUND_ALONE = /^(ID3|\xff[\xe0-\xff])/;
 /** Leaves out what lies before the end of what has been written. */
 const ONLY_ONWARDS = ["-bsf:a", "noise=drop='if(lt(pts+d/2,ld(0)),1,0*st(0,ld(0)+d))'"];
-
-/**
- * For `aresample`. Where sounds keep to the picture's time, there is silence in their pauses. And where a
- * recorder has three microphones or six, one of them lies in what films have for deep sounds: ffmpeg
- * would leave that speaker out.
- */
-export const ALL_IN_STEP = "async=1:lfe_mix_level=1";
 
 /** Has ffmpeg print a span of a file's first sound as 32-bit floats. */
 export async function soundRangeArgs(
@@ -52,12 +50,23 @@ export async function soundInPlace(
   // anew, and makes all the silence up to there. Only recordings need some, where their sound begins late.
   const head = await headOf(path);
   const first = SOUND_ALONE.test(head) ? [] : ["first_pts=0"];
-  const steady = [...(sampleRate ? [sampleRate] : []), ALL_IN_STEP, ...first].join(":");
+  const steady = inStep(head, ...(sampleRate ? [sampleRate] : []), ...first);
   return {
     input: [...input, "-map", "0:a:0", "-vn", "-sn", "-dn"],
-    filter: `${near},aresample=${steady},${cut}`,
+    filter: `${near},${steady},${cut}`,
     written: isStream(head) ? ONLY_ONWARDS : [],
   };
+}
+
+/**
+ * Filters that fill a sound's pauses with silence, so that it keeps to the picture's time, and leave out no
+ * speaker. Of three microphones or six, one lies in what films have for deep sounds, which ffmpeg wouldn't
+ * mix. Of very many channels the first two are the recorder's own mix.
+ */
+export function inStep(head: string, ...options: (string | number)[]): string {
+  const channels = RECORDED.exec(head)?.[1]?.charCodeAt(0) ?? 0;
+  const mix = channels > MOST_CHANNELS ? "pan=stereo|c0=c0|c1=c1," : "";
+  return `${mix}aresample=${[...options, "async=1", "lfe_mix_level=1"].join(":")}`;
 }
 
 /**

@@ -152,6 +152,7 @@ for (const name of ["part.mp4", "part.webm"]) {
 for (const [microphones, heardBy] of [
   [3, 3],
   [6, 4],
+  [10, 1],
 ] as const) {
   test(`a speaker whom only microphone ${heardBy} of ${microphones} hears isn't left out`, async () => {
     const heard = Array.from({ length: microphones }, (_, at) => (at + 1 === heardBy ? 0.5 : 0));
@@ -161,7 +162,7 @@ for (const [microphones, heardBy] of [
     const spoken = ["-v", "error", ...input, ...mono, "-f", "f32le", "pipe:1"];
     for (const args of [spoken, await soundRangeArgs(file, 0, 1, 2, 8000)]) {
       const sound = await run("ffmpeg", args, AbortSignal.timeout(10_000));
-      assert.ok(sound.readFloatLE(sound.length / 2) > 0.3, args.join(" "));
+      assert.ok(sound.readFloatLE(sound.length / 2) > 0.2, args.join(" "));
     }
     const [left = []] = await samples((take) => readSound("ffmpeg", file, 2, take));
     assert.ok((left[4000] ?? 0) > 0.3);

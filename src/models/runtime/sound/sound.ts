@@ -1,12 +1,12 @@
 import { decodedFrames } from "../films/decoded-frames.ts";
-import { inPageTime, zeroOf } from "../films/film-entry.ts";
+import { headOf, inPageTime, zeroOf } from "../films/film-entry.ts";
 import { checkEnd } from "../films/frames.ts";
 import { withDuration } from "../films/packet-duration.ts";
 import { probeStream } from "../films/probe-stream.ts";
 import { giveBack } from "../give-back.ts";
 import { type MediaAddon, mediaAddon, type SoundHandle } from "../media-engine.ts";
 import { channelsOf } from "./sound-channels.ts";
-import { ALL_IN_STEP } from "./sound-range.ts";
+import { inStep } from "./sound-range.ts";
 
 export type SoundFacts = {
   sampleRate: number;
@@ -139,10 +139,10 @@ async function decodedSound(
   const film = [...(await inPageTime(path)), "-i", path];
   const input = ["-v", "error", ...film, "-map", "0:a:0", "-vn", "-sn", "-dn"];
   const rate = sampleRate ? ["-ar", String(sampleRate)] : [];
-  const inStep = ["-af", `aresample=${ALL_IN_STEP}`];
+  const steady = ["-af", inStep(await headOf(path))];
   // Otherwise each packet, which may be less than a KiB, is written and read by itself.
   const raw = ["-f", "f32le", "-flush_packets", "0", "pipe:1"];
-  const args = [...input, ...inStep, "-ac", String(channels), ...rate, ...raw];
+  const args = [...input, ...steady, "-ac", String(channels), ...rate, ...raw];
   const decoded = decodedFrames(ffmpeg, args, channels, signal);
   let count = 0;
   try {
