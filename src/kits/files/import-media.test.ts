@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { appendFileSync } from "node:fs";
+import { appendFileSync, writeFileSync } from "node:fs";
 import {
   appendFile,
   copyFile,
@@ -16,6 +16,7 @@ import {
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import test from "node:test";
+import { setTimeout as wait } from "node:timers/promises";
 import { callTool, kitNeeds, toolContext } from "../../../tests/kit-needs.ts";
 import { mediaFolder } from "../../../tests/made-media.ts";
 import { noteTurned } from "../../../tests/turned-photo.ts";
@@ -198,6 +199,21 @@ test("what a phone took upright is told as it is shown, and as the project knows
   assert.equal(assetId, "a1"); // with another id it would be listed twice
   assert.deepEqual([width, height, inProject, file], [36, 64, "media/Town/phone.mp4", undefined]);
   assert.deepEqual([rows[1].width, rows[1].height, rows[1].file], [36, 64, photo]);
+});
+
+test("what the project finds by itself while it is brought in is listed once", async () => {
+  await using at = await project();
+  await using media = await mediaFolder();
+  const path = at.place("film", "generated", "made.mp4");
+  await mkdir(dirname(path));
+  await rename(await media.make("made.mp4", ...film), path);
+  const sig = await contentSigForFile(path);
+  const coming = at.bring(path);
+  await wait(100); // it is looked at whether somebody still writes the file
+  const entry = { assetId: "a1", sig, kind: "generated", path: "generated/made.mp4", name: "made" };
+  const manifest = { format: "tavren-project", version: 1, id: "p1", media: [entry] };
+  writeFileSync(join(at.folder, "project.json"), JSON.stringify(manifest));
+  assert.equal((await coming).media[0].assetId, "a1");
 });
 
 test("an agent learns how long a recording is that doesn't say so itself, as those of browsers", async () => {

@@ -67,6 +67,8 @@ export async function filesIntoProject(
     } else misses.push(unreadable(file.given));
   }
 
+  // The project may have found meanwhile what an interrupted call had put there.
+  const known = await listedMedia(needs, ctx.projectId);
   const found: { sig: string; asset: Row; row: Row; path: string }[] = [];
   for (const { given, path, kind, facts, placed: how } of placed) {
     const [entry] = await needs.registerMedia([path]);
@@ -75,7 +77,7 @@ export async function filesIntoProject(
       continue;
     }
     const sig = entry.contentSig;
-    const { id, label } = knownIn(listed, sig) ?? { id: assetIdOf(sig), label: basename(path) };
+    const { id, label } = knownIn(known, sig) ?? { id: assetIdOf(sig), label: basename(path) };
     const { durationSec, width, height, hasAudio } = facts;
     const size = width && height ? { width, height } : {};
     const length = kind !== "image" && durationSec ? { durationSec } : {};
