@@ -12,9 +12,10 @@ import { asOnDisk } from "../../platform/files/file-names.ts";
 import { contentSigForFile } from "../../storage/media/content-signature.ts";
 import { isCutOff } from "../../storage/media/cut-off.ts";
 import { SETTLED_MS } from "../../storage/project/project-layout.ts";
-import { type MediaEntry, manifestAt } from "../../storage/project/project-manifest.ts";
+import type { MediaEntry } from "../../storage/project/project-manifest.ts";
 import type { KitNeeds } from "../kit.ts";
 import { type GivenFile, type GivenLut, type GivenMiss, unreadable } from "./given-files.ts";
+import { knownAs, listedMedia } from "./known-media.ts";
 import { type Placed, placeFile } from "./place-file.ts";
 
 const RELEASE_MS = 60_000;
@@ -77,7 +78,8 @@ export async function filesIntoProject(
       continue;
     }
     const sig = entry.contentSig;
-    const { id, label } = knownIn(known, sig) ?? { id: assetIdOf(sig), label: basename(path) };
+    const id = assetIdOf(sig);
+    const { assetId, label } = knownAs(known, sig, id) ?? { assetId: id, label: basename(path) };
     const { durationSec, width, height, hasAudio } = facts;
     const size = width && height ? { width, height } : {};
     const length = kind !== "image" && durationSec ? { durationSec } : {};
@@ -85,8 +87,8 @@ export async function filesIntoProject(
     found.push({
       sig,
       path,
-      asset: { id, kind, localSig: sig, label, ...size, ...length, ...heard },
-      row: { path: given, assetId: id, kind, label, placed: how, ...length, ...size },
+      asset: { id: assetId, kind, localSig: sig, label, ...size, ...length, ...heard },
+      row: { path: given, assetId, kind, label, placed: how, ...length, ...size },
     });
   }
   if (found.length === 0) return { rows: [], misses };
@@ -176,18 +178,6 @@ async function shownFacts(
   return { durationSec, width, height, hasAudio: audio !== undefined };
 }
 
-/** What the project has noted of its media. */
-async function listedMedia(
-  { projectDataFolder, projectFolder }: IntoProjectNeeds,
-  projectId: string,
-): Promise<MediaEntry[]> {
-  const folder =
-    (await projectDataFolder(projectId).catch(() => null)) ??
-    (await projectFolder(projectId).catch(() => null));
-  const manifest = folder ? await manifestAt(folder).catch(() => null) : null;
-  return manifest?.media ?? [];
-}
-
 /** Another file in which the project has the same content already. */
 async function equalIn(home: string, listed: MediaEntry[], path: string): Promise<string | null> {
   const sig = await contentSigForFile(path);
@@ -198,14 +188,4 @@ async function equalIn(home: string, listed: MediaEntry[], path: string): Promis
     if (own && (await contentSigForFile(own).catch(() => null)) === sig) return own;
   }
   return null;
-}
-
-/**
- * What the project has already keeps its id and its name, wherever it is brought in from: else it would be
- * listed twice, or the creator's file would be renamed.
- */
-function knownIn(listed: MediaEntry[], sig: string): { id: string; label: string } | undefined {
-  const known = listed.filter((one) => one.sig === sig && !one.hidden);
-  const usual = known.find(({ assetId }) => assetId === assetIdOf(sig)) ?? known[0];
-  return usual && { id: usual.assetId, label: usual.label || usual.name };
 }

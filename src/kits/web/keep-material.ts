@@ -15,6 +15,7 @@ export type WebKitNeeds = Pick<
   | "editors"
   | "jobs"
   | "projectFolder"
+  | "projectDataFolder"
   | "folderlessMedia"
   | "registerMedia"
   | "scratch"

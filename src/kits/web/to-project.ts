@@ -2,11 +2,15 @@ import { editorCall } from "../../agents/tool-server/editor-call.ts";
 import type { ToolContext } from "../../agents/tool-server/tool-contract.ts";
 import { keepName } from "../../platform/files/being-written.ts";
 import { LIBRARY_DIR, pathInside } from "../../storage/project/project-layout.ts";
+import { knownAs, listedMedia } from "../files/known-media.ts";
 import { copyIntoProject } from "../files/place-file.ts";
 import type { KitNeeds } from "../kit.ts";
 import { localProjectMedia, type WebFile } from "./project-media.ts";
 
-type Needs = Pick<KitNeeds, "editors" | "projectFolder" | "folderlessMedia" | "registerMedia">;
+type Needs = Pick<
+  KitNeeds,
+  "editors" | "projectFolder" | "projectDataFolder" | "folderlessMedia" | "registerMedia"
+>;
 /** `path` is where it lies, `inProject` the same as the project's agents call it. */
 export type KeptFile = { assetId: string; path: string; inProject?: string };
 
@@ -24,7 +28,11 @@ export async function toProject(
   const path = await copyIntoProject(place, from);
   const [entry] = await needs.registerMedia([path]);
   if (!entry?.contentSig) throw new Error("the file could not be registered");
-  const asset = localProjectMedia(file, entry.contentSig);
+  const { contentSig: sig } = entry;
+  const made = localProjectMedia(file, sig);
+  // The project may have found it by itself, after a call that was interrupted.
+  const known = knownAs(await listedMedia(needs, ctx.projectId), sig, made.id);
+  const asset = { ...made, id: known?.assetId ?? made.id };
   // What has been fetched isn't given up half-way.
   await editorCall(needs.editors, ctx, "register_media", { assets: [asset] }, { signal: null });
   const inProject = home && pathInside(home, path);

@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { readdir, readFile, rm } from "node:fs/promises";
+import { readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { basename } from "node:path";
 import { after, test } from "node:test";
 import sharp from "sharp";
@@ -303,6 +303,19 @@ test("a film of a site scrolls evenly from screen to screen, and is made once", 
   assert.equal(stopped.receipt.status, "cancelled");
   await place.endJobs();
   assert.deepEqual(await readdir(place.media.path("library")), []);
+});
+
+test("a picture that the project found after an interrupted call stays the asset that it is", async () => {
+  await using place = await project();
+  const page = "https://www.acme.example/";
+  const args = { url: `${page}photo.jpg`, page };
+  const save = async () => (await place.use("save_image", args)).receipt;
+  const { inProject } = await save();
+  const sig = `sig ${place.media.path(inProject)}`;
+  const found = { assetId: "local_1", sig, kind: "library", path: inProject, name: "photo" };
+  const manifest = { format: "tavren-project", version: 1, id: "p1", media: [found] };
+  await writeFile(place.media.path("project.json"), JSON.stringify(manifest));
+  assert.equal((await save()).assetId, "local_1");
 });
 
 test("pictures are kept as they are, or drawn", async () => {
