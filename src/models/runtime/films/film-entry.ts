@@ -15,7 +15,8 @@ const LEADING_SEC = 0.4;
 /** Most films have a whole picture every two seconds, and nearly all every ten. */
 const EARLIER_SEC = [2, 10, 60];
 
-const HEAD_BYTES = 1024;
+/** Recorders write notes of some KiB before they say what a file holds. */
+const HEAD_BYTES = 16 * 1024;
 /** WebM and MKV. */
 const MATROSKA = "\x1aE\xdf\xa3";
 /** MP4 and MOV: the length of their first part, then its kind. */

@@ -8,8 +8,9 @@ const FIRST_SEEK_SEC = 10;
 /** Without any offset, ffmpeg takes the beginning of some films' sound for that of the film. */
 const FROM_START = ["-itsoffset", "0.000001"];
 
-/** A recorder's file, and how many channels it has. */
-const RECORDED = /^(?:RIFF|RF64).*?fmt .{6}(.)/s;
+/** WAV files. */
+const RECORDED = /^(RIFF|RF64).{4}WAVE/s;
+const CHANNELS = /fmt .{6}(.)/s;
 /** ffmpeg knows what to do with as many. */
 const MOST_CHANNELS = 8;
 
@@ -59,14 +60,17 @@ export async function soundInPlace(
 }
 
 /**
- * Filters that fill a sound's pauses with silence, so that it keeps to the picture's time, and leave out no
- * speaker. Of three microphones or six, one lies in what films have for deep sounds, which ffmpeg wouldn't
- * mix. Of very many channels the first two are the recorder's own mix.
+ * Filters that fill a sound's pauses with silence, so that it keeps to the picture's time. `head` is how
+ * its file begins.
  */
 export function inStep(head: string, ...options: (string | number)[]): string {
-  const channels = RECORDED.exec(head)?.[1]?.charCodeAt(0) ?? 0;
-  const mix = channels > MOST_CHANNELS ? "pan=stereo|c0=c0|c1=c1," : "";
-  return `${mix}aresample=${[...options, "async=1", "lfe_mix_level=1"].join(":")}`;
+  const steady = `aresample=${[...options, "async=1"].join(":")}`;
+  if (!RECORDED.test(head)) return steady;
+  // Of very many channels the first two are the recorder's own mix.
+  const channels = CHANNELS.exec(head)?.[1]?.charCodeAt(0) ?? 0;
+  if (channels > MOST_CHANNELS) return `pan=stereo|c0=c0|c1=c1,${steady}`;
+  // Of three microphones or six, one lies in what films have for deep sounds: ffmpeg would leave it out.
+  return `${steady}:lfe_mix_level=1`;
 }
 
 /**

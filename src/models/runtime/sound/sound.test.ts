@@ -158,6 +158,11 @@ for (const [microphones, heardBy] of [
     const heard = Array.from({ length: microphones }, (_, at) => (at + 1 === heardBy ? 0.5 : 0));
     const talk = `aevalsrc=${heard.join("|")}:s=8000:d=1`;
     const file = await media.make(`${microphones}.wav`, "-f", "lavfi", "-i", talk);
+    const recorded = await readFile(file);
+    const notes = Buffer.alloc(5008); // many recorders write them first
+    notes.write("iXML");
+    notes.writeUInt32LE(5000, 4);
+    await writeFile(file, Buffer.concat([recorded.subarray(0, 12), notes, recorded.subarray(12)]));
     const { input, mono } = await monoInPlace("ffmpeg", file, 0, 1);
     const spoken = ["-v", "error", ...input, ...mono, "-f", "f32le", "pipe:1"];
     for (const args of [spoken, await soundRangeArgs(file, 0, 1, 2, 8000)]) {
