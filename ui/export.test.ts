@@ -62,24 +62,26 @@ for (const [format, drawnBy] of ways) {
   });
 }
 
-test("a project is drawn in order, whether its page encodes it or several windows draw it", async () => {
+test("a project is drawn in order, whether its page encodes it or several windows draw it, and replaces no footage", async () => {
   await using media = await mediaFolder();
-  const photo = (colour: string) => {
-    const picture = ["-f", "lavfi", "-i", `color=${colour}:s=64x36`, "-frames:v", "1"];
-    return media.make(`${colour}.png`, ...picture);
-  };
-  studio.choose(await photo("red"), await photo("blue"));
+  const make = (name: string, colour: string, ...more: string[]) =>
+    media.make(name, "-f", "lavfi", "-i", `color=${colour}:s=64x36:r=30`, ...more);
+  const silent = await make("blue.mp4", "blue", "-t", "5");
+  studio.choose(await make("red.png", "red", "-frames:v", "1"), silent);
   await makeProject(studio, "Colours");
   const { click, shows: says } = hands(studio, "main");
   await click("[name=add]");
-  for (const name of ["red.png", "blue.png"]) {
+  for (const name of ["red.png", "blue.mp4"]) {
     await click(`li[title="media/${name}"] button`);
     await click("[name=place]");
     await says(".tracks", name);
   }
-  for (const drawnBy of ["encoder", "windows"]) {
-    const path = join(home, `project by ${drawnBy}.mp4`);
-    studio.choose(path);
+  const film = join(home, "project.mp4");
+  for (const [drawnBy, chosen, path] of [
+    ["encoder", film, film],
+    ["windows", silent, media.path("blue 2.mp4")], // footage that the film shows stays
+  ] as const) {
+    studio.choose(chosen);
     for (const [field, value] of Object.entries({ format: "h264", size: "320x180", drawnBy }))
       await type(field, value);
     await press("Export the project");

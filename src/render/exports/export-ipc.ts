@@ -20,6 +20,8 @@ const log = scoped("export-parts");
 
 const MIX_RATE = 48_000;
 const MIX_CHANNELS = 2;
+/** As an editor's document names its media, wherever it does that. */
+const CONTENT_SIG = /tavren2:[0-9a-f]{32}:\d+/g;
 
 const FILTER_NAMES: Record<ExportFormat, string> = {
   prores: "ProRes",
@@ -78,7 +80,7 @@ export function registerExportHandlers({ exports, parts, findBySig, mixExport }:
   handle(IPC.nativeExportMix, async ({ sender, ownerId }, { exportId, plan }) => {
     const paths = await pathsOf(plan, findBySig);
     if (!paths) return false;
-    exports.noteSources(exportId, Object.values(paths));
+    exports.noteSources(exportId, Object.keys(paths));
     const progress = (fraction: number) =>
       send(sender, IPC.nativeExportMixProgress, { exportId, fraction });
     return exports.mixedSound(ownerId, exportId, MIX_RATE, MIX_CHANNELS, async (out, signal) => {
@@ -99,6 +101,7 @@ export function registerExportHandlers({ exports, parts, findBySig, mixExport }:
   handle(IPC.nativeExportParts, ({ sender, ownerId }, { exportId, ...request }) => {
     const durationSec = framesIn(request.parts) / request.render.fps;
     exports.noteExportDetails(exportId, { workers: windowCount(request), durationSec });
+    exports.noteSources(exportId, JSON.stringify(request.document).match(CONTENT_SIG) ?? []);
     const locale = pageLocale(sender.getURL());
     return parts.start(ownerId, exportId, { ...request, locale }, (done, total) =>
       send(sender, IPC.nativeExportPartsProgress, { exportId, done, total }),

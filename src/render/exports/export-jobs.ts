@@ -39,8 +39,8 @@ export type Film = Job & {
   target: string;
   /** What lay at that path, which the creator has agreed to replace. Null when there was nothing. */
   replaces: string | null;
-  /** Files that the film is made of. */
-  sources: string[];
+  /** The content signatures of all media that it may show or play. */
+  sources: Set<string>;
   sound: ExportSound;
   report: ExportReport;
   joining?: FfmpegRun;

@@ -20,6 +20,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import { streamsOf, toneOf } from "../../../tests/counting-frames.ts";
 import { programsFor, until } from "../../../tests/processes.ts";
 import { smallDisk } from "../../../tests/small-disk.ts";
+import { contentSigForFile } from "../../storage/media/content-signature.ts";
 import { classifyExportError } from "./export-faults.ts";
 import { noteExport, sweepExports } from "./left-exports.ts";
 import { NativeExports } from "./native-exports.ts";
@@ -355,9 +356,9 @@ test("a film takes the place of an older one, but not of footage that it shows",
   const footage = join(folder.path, "footage.mp4");
   await writeFile(footage, "footage");
   await symlink(footage, target);
-  const put = async (...sources: string[]) => {
+  const put = async (source: string) => {
     const id = await open();
-    exports.noteSources(id, sources);
+    exports.noteSources(id, [await contentSigForFile(source)]);
     await sendFrames(PAGE, id);
     return (await exports.finish(PAGE, id)).path;
   };

@@ -1,4 +1,4 @@
-import { lstat, mkdtemp, realpath, rename, rm, stat, writeFile } from "node:fs/promises";
+import { lstat, mkdtemp, rename, rm, stat, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { basename, dirname, join } from "node:path";
 import type { ExportEncoding } from "../../core/answers/exports.ts";
@@ -7,6 +7,7 @@ import { beingWritten } from "../../platform/files/being-written.ts";
 import { makeUnderFreeName, moveToNew } from "../../platform/files/new-files.ts";
 import { pace } from "../../platform/pace.ts";
 import { queueByKey } from "../../platform/queue.ts";
+import { contentSigForFile } from "../../storage/media/content-signature.ts";
 import { encodeArgs } from "./encode-args.ts";
 import { EncodedPicture } from "./encoded-picture.ts";
 import { folderGone, stillMixing, stopped } from "./export-faults.ts";
@@ -88,7 +89,7 @@ export class NativeExports {
       owner,
       target,
       replaces,
-      sources: [],
+      sources: new Set(),
       partial,
       scratch,
       sound: new ExportSound(scratch),
@@ -109,10 +110,9 @@ export class NativeExports {
     this.#film(id)?.report.correct(details);
   }
 
-  /** Says which files an export is made of: it takes the place of none. */
-  noteSources(id: string, paths: string[]) {
-    const film = this.#film(id);
-    if (film) film.sources = paths;
+  /** Says by their content signatures what an export may be made of: it takes the place of none. */
+  noteSources(id: string, sigs: string[]) {
+    for (const sig of sigs) this.#film(id)?.sources.add(sig);
   }
 
   isOpen(id: string): boolean {
@@ -473,7 +473,7 @@ function partPath({ scratch, format }: Film, index: number): string {
  */
 async function putInPlace({ partial, target, replaces, sources }: Film): Promise<string> {
   let fault: unknown;
-  const isSource = sources.includes(await realpath(target).catch(() => target));
+  const isSource = sources.has(await contentSigForFile(target).catch(() => ""));
   if (!isSource && (await versionOf(target)) === replaces) {
     try {
       await rename(partial, target);
