@@ -9,10 +9,14 @@ import { cutOutFile } from "../../models/host/cut-out/cut-out-file.ts";
 import { measure } from "../../models/host/measure/measure.ts";
 import { readFrames } from "../../models/runtime/films/read-frames.ts";
 import type { Picture } from "../../models/runtime/picture-size.ts";
+import { scratchFolder } from "../../platform/files/scratch-folder.ts";
+import { cutoutPreview } from "../vision/cut-out-preview.ts";
 import { cellFilter, drawShots } from "./picture-sheet.ts";
 
 const NEVER = new AbortController().signal;
 const tools = { ffmpeg: "ffmpeg", ffprobe: "ffprobe" };
+
+const programs = { ffmpeg: () => "ffmpeg", ffprobe: () => "ffprobe" };
 
 const MOMENTS = [0.32, 1.02, 1.72];
 const FRAMES = [3, 10, 17];
@@ -27,9 +31,18 @@ async function pictureOf(jpeg: Buffer): Promise<Picture> {
 async function agentsSee(path: string): Promise<Picture[]> {
   const folder = dirname(path);
   const shots = MOMENTS.map((at) => ({ path, at }));
-  const programs = { ffmpeg: () => "ffmpeg", ffprobe: () => "ffprobe" };
   const names = await drawShots(programs, shots, { folder, filter: cellFilter(320, 180) });
   return Promise.all(names.map(async (name) => pictureOf(await readFile(`${folder}/${name}`))));
+}
+
+async function cutOut(path: string) {
+  const people = async (_: unknown, width: number, height: number) =>
+    new Uint8Array(width * height).fill(255);
+  const nothing = async () => null;
+  const job = { path, out: `${path}.webm`, still: false, from: 0, to: 2, output: "alpha" } as const;
+  const kept = { people: true, subject: false, objects: null };
+  const mattes = { people, subject: nothing, objects: nothing };
+  return cutOutFile({ ...tools, ...mattes }, { ...job, ...kept }, () => {}, NEVER);
 }
 
 /** All ways on which a film's pictures come to agents and models. */
@@ -56,18 +69,25 @@ const ways: [name: string, see: (path: string) => Promise<Picture[]>][] = [
       return Promise.all(jpegs.map(pictureOf));
     },
   ],
+  ["a cut-out has", async (path) => agentsSee((await cutOut(path)).out)],
   [
-    "a cut-out has",
+    "a cut-out comes with",
     async (path) => {
-      const people = async (_: unknown, width: number, height: number) =>
-        new Uint8Array(width * height).fill(255);
-      const nothing = async () => null;
-      const out = `${path}.webm`;
-      const job = { path, out, still: false, from: 0, to: 2, output: "alpha" } as const;
-      const kept = { people: true, subject: false, objects: null };
-      const mattes = { people, subject: nothing, objects: nothing };
-      await cutOutFile({ ...tools, ...mattes }, { ...job, ...kept }, () => {}, NEVER);
-      return agentsSee(out);
+      const needs = { ...programs, scratch: scratchFolder };
+      const made = { output: "alpha", still: false } as const;
+      const sheet = Buffer.from(
+        await cutoutPreview(needs, await cutOut(path), made, NEVER),
+        "base64",
+      );
+      const { width, height } = await sharp(sheet).metadata();
+      const third = { top: 0, width: width / 3, height };
+      const cells = [0, 1, 2].map((at) =>
+        sharp(sheet)
+          .extract({ ...third, left: at * third.width })
+          .png()
+          .toBuffer(),
+      );
+      return Promise.all(cells.map(async (cell) => pictureOf(await cell)));
     },
   ],
 ];

@@ -1,7 +1,7 @@
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { CutOutJob, CutOutResult } from "../../models/host/cut-out/cut-out-file.ts";
-import { JPEG_COLOURS } from "../../models/runtime/films/page-colours.ts";
+import { JPEG_COLOURS, pageColours } from "../../models/runtime/films/page-colours.ts";
 import { pictureSource } from "../../models/runtime/films/still-picture.ts";
 import { run } from "../../storage/media/run-program.ts";
 import type { KitNeeds } from "../kit.ts";
@@ -16,7 +16,7 @@ export const ALPHA_DECODER = ["-c:v", "libvpx-vp9"];
 
 /** A JPEG of what was cut out, as base64: of a film three moments side by side. */
 export async function cutoutPreview(
-  { ffmpeg, scratch }: Pick<KitNeeds, "ffmpeg" | "scratch">,
+  { ffmpeg, ffprobe, scratch }: Pick<KitNeeds, "ffmpeg" | "ffprobe" | "scratch">,
   { out, width, height, durationSec }: CutOutResult,
   { output, still }: Pick<CutOutJob, "output" | "still">,
   signal: AbortSignal,
@@ -29,7 +29,9 @@ export async function cutoutPreview(
   };
   const isAlpha = output === "alpha";
   // A later moment's first frame lies a little behind the background's: it would show only that.
-  const overMagenta = `[0:v]setpts=PTS-STARTPTS[cut];[1:v][cut]overlay=format=auto,${SIZE}`;
+  const colours = still ? [] : await pageColours(ffprobe(), out, signal);
+  const shown = ["setpts=PTS-STARTPTS", ...colours, "format=gbrap"].join();
+  const overMagenta = `[0:v]${shown}[cut];[1:v][cut]overlay=format=auto,${SIZE}`;
   const look = isAlpha
     ? [
         "-f",
