@@ -91,6 +91,15 @@ test("keys of an input method that composes a word choose no entry", async () =>
   assert.deepEqual([chosen, await window.page.run("keys")], [["Open"], ["Process", "O"]]);
 });
 
+test("the browser prints no page and opens no tab, whatever alphabet the keyboard has", async () => {
+  for (const [key, code] of ["pP", "зP", "еT", "ะT"]) {
+    const how = { ctrlKey: true, bubbles: true, cancelable: true };
+    const event = `new KeyboardEvent("keydown", ${JSON.stringify({ key, code: `Key${code}`, ...how })})`;
+    const goesOn = await window.page.run(`document.body.dispatchEvent(${event})`);
+    assert.equal(goesOn, false, key);
+  }
+});
+
 test("Alt opens the bar above the page's dialog, and its entries work where the text is", async () => {
   chosen = [];
   await press("a", "b", "Alt_L");

@@ -1,6 +1,7 @@
 import { afterPage } from "./after-page.ts";
 import { askBeforeLeaving, hearLinks } from "./leaving.ts";
 import { listenForMenu } from "./menu-bar.ts";
+import { shortCutKey } from "./short-cut-key.ts";
 import { tellOfUse } from "./user-presence.ts";
 
 /** With Ctrl, the browser opens a window or a dialog of its own at these. */
@@ -55,8 +56,8 @@ tellOfUse();
 
 // The menu may have the key first.
 afterPage("keydown", (event) => {
-  const { key, shiftKey, ctrlKey, metaKey, altKey } = event;
-  const name = `${shiftKey ? "shift " : ""}${key.toLowerCase()}`;
+  const { shiftKey, ctrlKey, metaKey, altKey } = event;
+  const name = `${shiftKey ? "shift " : ""}${shortCutKey(event)}`;
   const isBrowsers = (ctrlKey || metaKey) && !altKey && BROWSERS_KEYS.test(name);
   if (isBrowsers || name === "f1" || name === "shift escape") event.preventDefault();
 });

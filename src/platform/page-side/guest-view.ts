@@ -1,3 +1,4 @@
+import { shortCutKey } from "./short-cut-key.ts";
 import { tell, type ViewAct } from "./words.ts";
 
 const STYLE = `
@@ -202,9 +203,10 @@ function keyOf(event: KeyboardEvent) {
 }
 
 /** What browsers do at these keys, and pages don't. */
-function placeOf({ key, altKey, ctrlKey, shiftKey }: KeyboardEvent) {
+function placeOf(event: KeyboardEvent) {
+  const { key, altKey, ctrlKey, shiftKey } = event;
   if (altKey && !ctrlKey && key === "ArrowLeft") return "back";
   if (altKey && !ctrlKey && key === "ArrowRight") return "forward";
-  const isReload = key === "F5" || (ctrlKey && !shiftKey && !altKey && key.toLowerCase() === "r");
+  const isReload = key === "F5" || (ctrlKey && !shiftKey && !altKey && shortCutKey(event) === "r");
   return isReload ? "reload" : undefined;
 }

@@ -1,3 +1,4 @@
+import { shortCutKey } from "./short-cut-key.ts";
 import { type MenuEntry, tell } from "./words.ts";
 
 const STYLE = `
@@ -83,11 +84,10 @@ function allOf(entries: MenuEntry[]): MenuEntry[] {
 function isPressed({ keys = "" }: MenuEntry, event: KeyboardEvent): boolean {
   const named = keys.split("+");
   const key = named.at(-1)?.toLowerCase() ?? "";
-  // Keyboards of other alphabets, and Shift, give another letter from the same place.
-  const code = key === "\\" ? "Backslash" : `Key${key.toUpperCase()}`;
-  const isPlace = !/^[a-z]$/i.test(event.key) && event.code === code;
+  // With Shift, or on other keyboards, its place gives another sign.
+  const isBackslash = key === "\\" && event.code === "Backslash";
   return (
-    (event.key.toLowerCase() === key || isPlace) &&
+    (shortCutKey(event) === key || isBackslash) &&
     !event.altKey &&
     event.ctrlKey === named.includes("Ctrl") &&
     event.metaKey === named.includes("Cmd") &&
