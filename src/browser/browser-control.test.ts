@@ -57,9 +57,9 @@ const request: PublishRequest = {
   platform: "made_films",
   intent: "publish",
   videoAssetId: "film",
-  title: " A lighthouse at sea🌊, and more ",
-  description: "Filmed from the pier.",
-  tags: ["#travel", " ＃海 ", ""],
+  title: " Á lighthouse at séa🌊, and more ".normalize("NFD"), // as Macs write it
+  description: "Filmed\r\nfrom the pier.",
+  tags: ["#New Year", " ＃海 ", ""],
   authContext: { projectId: "p", sessionId: "s" },
 };
 const phases: string[] = [];
@@ -113,9 +113,9 @@ test("a connected account gets a film, with all that belongs to it", async () =>
   });
   assert.deepEqual(site.films, [{ sha256: digestOf("film"), cover: digestOf("cover") }]);
   const [post] = site.posts;
-  assert.equal(post?.title, "A lighthouse at sea");
-  assert.match(post?.text ?? "", /^Filmed from the pier\.\s#travel\s#海$/);
-  assert.deepEqual(post?.tags, ["travel", "海"]);
+  assert.equal(post?.title, "Á lighthouse at séa");
+  assert.match(post?.text ?? "", /^Filmedfrom the pier\.\s#NewYear\s#海$/);
+  assert.deepEqual(post?.tags, ["NewYear", "海"]);
   assert.equal(post?.who, "Only me");
   assert.deepEqual(phases, [
     "initializing",

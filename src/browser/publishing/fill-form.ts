@@ -21,10 +21,13 @@ export async function fillForm(
 ): Promise<Filled> {
   const guarded = { forbidden, signal };
   const click = { ...guarded, timeoutMs: OPTIONAL_CLICK_MS };
-  const tags = (request.tags ?? []).map((tag) => tag.trim().replace(/^[#＃]+/, "")).filter(Boolean);
+  // A site's tag ends at the first blank: of "New Year" it would only take "New".
+  const tags = (request.tags ?? [])
+    .map((tag) => tag.replace(/\s+/g, "").replace(/^[#＃]+/, ""))
+    .filter(Boolean);
 
   const title = form.title
-    ? sliceUtf16Safe((request.title ?? "").trim(), form.title.maxLength)
+    ? sliceUtf16Safe((request.title ?? "").normalize().trim(), form.title.maxLength)
     : "";
   if (form.title && title) await input.fill(form.title.locator, title, guarded);
 

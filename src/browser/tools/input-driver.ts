@@ -104,6 +104,8 @@ const FELT = `function () {
   this.stopFeeling();
   return this.felt;
 }`;
+/** Behind a line that ends as on Windows, editors of rich text lose what is typed next. */
+const withPlainLines = (text: string) => text.replace(/\r\n?/g, "\n");
 const TELL_CHANGE = `function () { this.dispatchEvent(new Event("change", { bubbles: true })) }`;
 const SELECT = `function (wanted) {
   if (this.tagName !== "SELECT") return null;
@@ -270,7 +272,7 @@ export function createTrustedInputDriver(
           ? await call(node, SET_WHOLE, signal, value)
           : inputType !== "number" || Number.isFinite(Number(value));
         if (!canHold) throw new Error(`a field of type ${inputType} can't hold "${value}"`);
-        if (!isWhole) await replaceText(node, center, value, signal);
+        if (!isWhole) await replaceText(node, center, withPlainLines(value), signal);
         await call(node, TELL_CHANGE, signal).catch(() => {});
         if (submitWithEnter) await press("Enter", { signal });
       }),
@@ -278,7 +280,7 @@ export function createTrustedInputDriver(
     async type(target, text, options = {}) {
       const { delayMs = TYPING_PAUSE_MS, signal } = options;
       if (target) await on(target, options, (node, center) => clickAt(node, center, { signal }));
-      for (const character of text.replace(/\r\n?/g, "\n")) {
+      for (const character of withPlainLines(text)) {
         if (signal?.aborted) throw new Error("cancelled: typing aborted");
         if (character === "\n") await press("Enter", { signal });
         else if (character.charCodeAt(0) < 128) await press(character, { signal });
