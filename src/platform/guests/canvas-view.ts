@@ -8,7 +8,9 @@ import type { GuestPage } from "./guest-page.ts";
 
 /** How long after a press or a key a file chooser is taken for the user's wish. */
 const WISH_MS = 5000;
-const QUALITY = 80;
+const SEEN = { format: "jpeg", quality: 80 } as const;
+/** Without any pictures a page falls asleep, and whoever drives it waits. These cost next to nothing. */
+const UNSEEN = { format: "jpeg", maxWidth: 1, maxHeight: 1 } as const;
 
 const BEFORE_NEXT_TRY_MS = 50;
 
@@ -29,7 +31,9 @@ export class CanvasView implements Disposable {
   #guest: GuestPage;
   #steps = new DisposableStack();
   #size: ViewSize = { width: 0, height: 0 };
-  #isDrawing = false;
+  #isSeen = true;
+  /** The pictures that are drawn of the page now. */
+  #pictures: typeof SEEN | typeof UNSEEN | undefined;
   #usedAt = 0;
   #isEnded = false;
 
@@ -43,6 +47,7 @@ export class CanvasView implements Disposable {
     const { debugger: page } = await this.#guest.page.ready;
     if (this.#isEnded) return;
     const stop = page.on("Page.screencastFrame", ({ data, sessionId }) => {
+      if (this.#pictures !== SEEN) return; // without an answer no more of them are sent
       // The next picture comes when this one has arrived: a busy document gets fewer.
       this.#draw(data).finally(() => {
         page.call("Page.screencastFrameAck", { sessionId }).catch(noteGone);
@@ -74,7 +79,10 @@ export class CanvasView implements Disposable {
     const { page } = this.#guest;
     const { debugger: connection } = await page.ready;
     if (act.does === "size") await this.#resize(act.size);
-    else if (act.does === "mouse") {
+    else if (act.does === "seen") {
+      this.#isSeen = act.isSeen;
+      await this.#choosePictures();
+    } else if (act.does === "mouse") {
       if (act.event.type !== "mouseMoved") this.#usedAt = performance.now();
       await connection.call("Input.dispatchMouseEvent", act.event);
     } else if (act.does === "key") {
@@ -100,29 +108,39 @@ export class CanvasView implements Disposable {
     if (entry) await connection.call("Page.navigateToHistoryEntry", { entryId: entry.id });
   }
 
-  /** A view without a size isn't seen, and its page is neither drawn nor heard. */
+  /** A view without a size is hidden, and its page is neither drawn nor heard. */
   async #resize(size: ViewSize) {
     this.#size = size;
-    const isSeen = size.width > 0 && size.height > 0;
     const { debugger: page } = await this.#guest.page.ready;
-    this.#guest.isHeard = isSeen;
-    if (!isSeen) {
-      if (this.#isDrawing) await page.call("Page.stopScreencast");
-      this.#isDrawing = false;
-      return;
+    this.#guest.isHeard = this.#hasSize;
+    if (this.#hasSize) {
+      // As many points as the screen has: 0 takes them from the browser.
+      const metrics: Protocol.Emulation.SetDeviceMetricsOverrideRequest = {
+        ...size,
+        deviceScaleFactor: 0,
+        mobile: false,
+      };
+      await page.call("Emulation.setDeviceMetricsOverride", metrics);
     }
-    // As many points as the screen has: 0 takes them from the browser.
-    const metrics: Protocol.Emulation.SetDeviceMetricsOverrideRequest = {
-      ...size,
-      deviceScaleFactor: 0,
-      mobile: false,
-    };
-    await page.call("Emulation.setDeviceMetricsOverride", metrics);
-    if (this.#isDrawing || this.#size !== size || this.#isEnded) return;
-    this.#isDrawing = true;
-    const start = () => page.call("Page.startScreencast", { format: "jpeg", quality: QUALITY });
+    await this.#choosePictures();
+  }
+
+  get #hasSize(): boolean {
+    return this.#size.width > 0 && this.#size.height > 0;
+  }
+
+  async #choosePictures() {
+    const { debugger: page } = await this.#guest.page.ready;
+    const shown = this.#isSeen ? SEEN : UNSEEN;
+    const wanted = this.#hasSize && !this.#isEnded ? shown : undefined;
+    const before = this.#pictures;
+    if (wanted === before) return;
+    this.#pictures = wanted;
+    if (before) await page.call("Page.stopScreencast");
+    if (!wanted) return;
+    const start = () => page.call("Page.startScreencast", wanted);
     // Between one document and the next there is nothing to draw.
-    while (this.#isDrawing && !(await start().then(() => true, isWithoutDocument))) {
+    while (this.#pictures === wanted && !(await start().then(() => true, isWithoutDocument))) {
       await wait(BEFORE_NEXT_TRY_MS);
     }
   }
@@ -133,8 +151,8 @@ export class CanvasView implements Disposable {
     this.#isEnded = true;
     this.#steps.dispose();
     this.#guest.isHeard = false;
-    if (!this.#isDrawing) return;
-    this.#isDrawing = false;
+    if (!this.#pictures) return;
+    this.#pictures = undefined;
     this.#guest.page.ready
       .then(({ debugger: page }) => page.call("Page.stopScreencast"))
       .catch(noteGone);

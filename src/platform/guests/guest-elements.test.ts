@@ -151,6 +151,36 @@ test("a page is heard while it is seen, whatever it plays", async () => {
   await until(async () => !(await isMuted()));
 });
 
+test("a page that moves isn't sent on while its view is scrolled away, but stays awake", async () => {
+  const { debugger: connection } = await guest().page.ready;
+  let sent = 0;
+  const stopCounting = connection.on("Page.screencastFrame", () => sent++);
+  /** Moves for two seconds, and gives the frames that the page had and those that went to its view. */
+  const move = async () => {
+    const before = sent;
+    const drawn = await inGuest(`new Promise((done) => {
+      const end = performance.now() + 2000;
+      let frames = 0;
+      const move = () => {
+        text.style.width = 200 + (++frames % 9) + "px";
+        if (performance.now() < end) requestAnimationFrame(move);
+        else done(frames);
+      };
+      move();
+    })`);
+    return { drawn: Number(drawn), sent: sent - before };
+  };
+  const scroll = (top: number) =>
+    window.page.run(`document.body.style.height = "5000px"; scrollTo(0, ${top})`);
+  await scroll(3000);
+  await until(async () => (await move()).sent === 0);
+  assert.ok((await move()).drawn > 6); // one a second when it sleeps
+  assert.equal(await inGuest("sound.muted"), false);
+  await scroll(0);
+  await until(async () => (await move()).sent > 6);
+  stopCounting();
+});
+
 test("a page goes with its document; what it is known by stays, until the partition is cleared", async () => {
   const first = guest();
   await window.page.reload();

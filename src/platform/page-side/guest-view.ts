@@ -29,6 +29,9 @@ export class GuestView {
   #lastDrawn = 0;
   #lastPicture = 0;
   #sizes: ResizeObserver;
+  #sight: IntersectionObserver;
+  #isInSight = true;
+  #isSeen = true;
   #isComposing = false;
   /** The key whose text is about to come. */
   #pressed: KeyboardEvent | undefined;
@@ -51,6 +54,12 @@ export class GuestView {
     this.#hearText();
     this.#sizes = new ResizeObserver(() => this.tell({ does: "size", size: this.size }));
     this.#sizes.observe(element);
+    this.#sight = new IntersectionObserver((changes) => {
+      this.#isInSight = changes.at(-1)?.isIntersecting ?? true;
+      this.#tellSeen();
+    });
+    this.#sight.observe(element);
+    document.addEventListener("visibilitychange", this.#tellSeen);
   }
 
   get size() {
@@ -62,8 +71,16 @@ export class GuestView {
     tell({ view: this.number, act });
   }
 
+  #tellSeen = () => {
+    const isSeen = this.#isInSight && !document.hidden;
+    if (isSeen !== this.#isSeen) this.tell({ does: "seen", isSeen });
+    this.#isSeen = isSeen;
+  };
+
   end() {
     this.#sizes.disconnect();
+    this.#sight.disconnect();
+    document.removeEventListener("visibilitychange", this.#tellSeen);
     this.tell({ does: "close" });
   }
 

@@ -32,6 +32,8 @@ export type ViewAct =
   | { does: "load"; src: string }
   /** Its size in points of the page. It has none while the document hides it. */
   | { does: "size"; size: ViewSize }
+  /** Whether anybody can see it: it may have been scrolled away, or its window put aside. */
+  | { does: "seen"; isSeen: boolean }
   | { does: "go"; where: "back" | "forward" | "reload" }
   | { does: "mouse"; event: Protocol.Input.DispatchMouseEventRequest }
   | { does: "key"; event: Protocol.Input.DispatchKeyEventRequest }
