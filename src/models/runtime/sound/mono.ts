@@ -3,6 +3,8 @@ const REMEMBERED = 0.99997;
 const LIKENESS = 0.8;
 /** Less than this tells nothing. */
 const LEAST_POWER = 0.01;
+/** Sounds that have nothing in common may begin in opposite directions, too. */
+const SURE_SAMPLES = 2400;
 
 /**
  * Mixes a stream of blocks of one or two channels into one. A microphone with a balanced cable, in a
@@ -13,20 +15,26 @@ export class MonoMixer {
   isTurned = false;
   #product = 0;
   #power = 0;
+  /** For how many samples right has been like left upside down. */
+  #opposed = 0;
 
   /** A single channel is given as it is, not copied. */
   mix([left = new Float32Array(0), right]: Float32Array[]): Float32Array {
     if (!right) return left;
     const mono = new Float32Array(left.length);
     let [product, power, isTurned] = [this.#product, this.#power, this.isTurned];
+    let opposed = this.#opposed;
     for (let at = 0; at < mono.length; at++) {
       const [l, r] = [left[at] as number, right[at] as number];
       product = product * REMEMBERED + l * r;
       power = power * REMEMBERED + (l * l + r * r) / 2;
-      if (Math.abs(product) > LIKENESS * power + LEAST_POWER) isTurned = product < 0;
+      if (product > LEAST_POWER) isTurned = false;
+      opposed = -product > LIKENESS * power + LEAST_POWER ? opposed + 1 : 0;
+      if (opposed > SURE_SAMPLES) isTurned = true;
       mono[at] = (isTurned ? l - r : l + r) / 2;
     }
     [this.#product, this.#power, this.isTurned] = [product, power, isTurned];
+    this.#opposed = opposed;
     return mono;
   }
 }
