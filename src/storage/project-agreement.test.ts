@@ -508,6 +508,7 @@ test("a project takes along what only this computer has when another one renames
   const kept = assets.filter(({ label }) => label !== "bay.mp4");
   assert.deepEqual((await at.openWhole()).assets, kept);
   assert.equal(readdirSync(to).length, 5);
+  assert.deepEqual(readdirSync(join(to, "../..")), ["Quay"]);
 });
 
 test("a project of links and an agent's films goes along, too", async () => {

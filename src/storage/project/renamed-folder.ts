@@ -1,4 +1,4 @@
-import { lstat, readdir, readlink, stat } from "node:fs/promises";
+import { lstat, readdir, readlink, rmdir, stat } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import { isSafeFolderName } from "../../platform/files/file-names.ts";
@@ -95,6 +95,7 @@ export async function takeRest(former: string, folder: string, media: MediaEntry
       // It has come there already, or can't be moved: then it stays where the creator finds it.
     }
   }
+  for (const empty of [join(former, MEDIA_DIR), former]) await rmdir(empty).catch(() => {});
 }
 
 /** Whether most of the creator's media in a folder are at places that a project's media book knows. */
