@@ -30,8 +30,8 @@ after(async () => {
   await media[Symbol.asyncDispose]();
 });
 
-/** A tone of -20 dB, which begins after `BEGIN_SEC` of silence. */
-const toneFrom = (sec: number) => `0.1*sqrt(2)*sin(2*PI*1000*t)*gte(t,${sec})`;
+/** A tone of -20 dB. Before it there is a faint one, as no recording is quite silent. */
+const toneFrom = (sec: number) => `0.1*sqrt(2)*sin(2*PI*1000*t)*if(gte(t,${sec}),1,0.03)`;
 const TONE = toneFrom(BEGIN_SEC);
 const PICTURE = ["-f", "lavfi", "-i", `color=s=32x32:d=${LENGTH_SEC}`];
 
