@@ -52,10 +52,7 @@ function tellingFiles(media: MediaEntry[]): MediaEntry[] {
   return (files.length ? files : media).slice(-MOST_LOOKED_AT);
 }
 
-/**
- * Whether most of these files of a project's folder lie in another one beside it, each at the same place. The
- * other computer may have changed some since.
- */
+/** Whether a folder beside a project's has most of these files. The other computer may have changed some since. */
 export async function isBeside(
   root: string,
   files: MediaEntry[],
@@ -64,10 +61,15 @@ export async function isBeside(
   for (const item of await readdir(root, { withFileTypes: true }).catch(() => [])) {
     const folder = join(root, item.name);
     if (!item.isDirectory() || isTaken(folder)) continue;
-    const found = await Promise.all(tellingFiles(files).map((entry) => isFileOf(folder, entry)));
-    if (found.filter(Boolean).length > found.length / 2) return true;
+    if (await hasMost(folder, files)) return true;
   }
   return false;
+}
+
+/** Whether most of these files of a project's folder lie in another one, each at the same place. */
+export async function hasMost(folder: string, files: MediaEntry[]): Promise<boolean> {
+  const found = await Promise.all(tellingFiles(files).map((entry) => isFileOf(folder, entry)));
+  return found.filter(Boolean).length > found.length / 2;
 }
 
 /** Whether a project's folder is there, and not only what is left of one that was moved file by file. */
