@@ -68,8 +68,8 @@ export async function lightStudio() {
       await removeUnfinished(temp.path, Date.now() + 1000);
       run = start();
     },
-    /** A film that nobody has changed for a while. */
-    film(path: string, text = `film ${++films}`) {
+    /** A film that nobody has changed for a while. Films are hardly ever of one size. */
+    film(path: string, text = "film".padEnd(++films + 4, ".")) {
       writeFileSync(path, text);
       const changedSec = Date.now() / 1000 - 60 - ++films;
       utimesSync(path, changedSec, changedSec);
