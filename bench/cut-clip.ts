@@ -20,6 +20,7 @@ export default async function cutClip(): Promise<string[]> {
   const ours = async () => {
     const cuts = new SourceCuts({
       ffmpeg: () => "ffmpeg",
+      ffprobe: () => "ffprobe",
       scratch: (kit, name) => scratchFolder(kit, name, root),
     });
     const piece = { path, span: SPAN, version: "1" };

@@ -150,6 +150,7 @@ test("Stop and quit leave no program and no file, in a cut as in an upload", asy
   await using studio = await generationServer(site, {
     scratchRoot,
     ffmpeg: () => ffmpeg,
+    ffprobe: () => "ffprobe",
     ...project,
   });
   const { call } = studio.open({}, async () => true);

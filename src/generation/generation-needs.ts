@@ -16,6 +16,7 @@ export type GenerationNeeds = Pick<
   | "projectFolder"
   | "jobs"
   | "ffmpeg"
+  | "ffprobe"
   | "scratch"
   | "bringIn"
 > & {

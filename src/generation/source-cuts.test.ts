@@ -12,7 +12,10 @@ test("a cut that nobody asks for goes after a while, but not while it is sent", 
   const odd = ["-f", "lavfi", "-i", "testsrc=s=65x37:d=2", "-pix_fmt", "yuv444p"];
   const path = await media.make("odd.mp4", ...odd);
   const scratch = (kit: string, name: string) => scratchFolder(kit, name, media.path("scratch"));
-  const cuts = new SourceCuts({ ffmpeg: () => "ffmpeg", scratch }, { idleMs: 1 });
+  const cuts = new SourceCuts(
+    { ffmpeg: () => "ffmpeg", ffprobe: () => "ffprobe", scratch },
+    { idleMs: 1 },
+  );
   const piece = { path, version: "1" };
   const { signal } = new AbortController();
   const [one, other] = [toolContext(), toolContext()];

@@ -1,7 +1,9 @@
 import { join } from "node:path";
 import type { ToolContext } from "../agents/tool-server/tool-contract.ts";
 import { stretchOfFilm } from "../models/runtime/films/film-entry.ts";
+import { pageColours } from "../models/runtime/films/page-colours.ts";
 import { SharedRuns } from "../models/shared-runs.ts";
+import { inColours } from "../render/exports/encode-args.ts";
 import { readUnchanged } from "../storage/media/read-unchanged.ts";
 import { run } from "../storage/media/run-program.ts";
 import type { GenerationNeeds } from "./generation-needs.ts";
@@ -34,12 +36,15 @@ type Cut = {
  * the last of them, or when nobody has used it for long: a call may end without a word.
  */
 export class SourceCuts {
-  #needs: Pick<GenerationNeeds, "ffmpeg" | "scratch">;
+  #needs: Pick<GenerationNeeds, "ffmpeg" | "ffprobe" | "scratch">;
   #making = new SharedRuns();
   #cuts = new Map<string, Cut>();
   #idleMs: number;
 
-  constructor(needs: Pick<GenerationNeeds, "ffmpeg" | "scratch">, { idleMs = IDLE_MS } = {}) {
+  constructor(
+    needs: Pick<GenerationNeeds, "ffmpeg" | "ffprobe" | "scratch">,
+    { idleMs = IDLE_MS } = {},
+  ) {
     this.#needs = needs;
     this.#idleMs = idleMs;
   }
@@ -92,9 +97,9 @@ export class SourceCuts {
     await using steps = new AsyncDisposableStack();
     const folder = steps.use(await this.#needs.scratch("video-sources", "cut"));
     const path = join(folder.path, "source.mp4");
-    const ffmpeg = this.#needs.ffmpeg();
+    const programs = { ffmpeg: this.#needs.ffmpeg(), ffprobe: this.#needs.ffprobe() };
     await readUnchanged([{ path: piece.path }], async () =>
-      run(ffmpeg, await sourceCutArgs(ffmpeg, piece, path, stop), { signal: stop }),
+      run(programs.ffmpeg, await sourceCutArgs(programs, piece, path, stop), { signal: stop }),
     );
     const file = { path, sec: await localVideoSeconds(path) };
     stop.throwIfAborted();
@@ -116,16 +121,23 @@ export class SourceCuts {
 }
 
 async function sourceCutArgs(
-  ffmpeg: string,
+  { ffmpeg, ffprobe }: { ffmpeg: string; ffprobe: string },
   { path, span }: Piece,
   out: string,
   signal: AbortSignal,
 ): Promise<string[]> {
   const cut = span && (await stretchOfFilm(ffmpeg, path, span, signal));
+  const colours = await pageColours(ffprobe, path, signal);
   const even = "crop=floor(iw/2)*2:floor(ih/2)*2"; // the encoder takes only even sides
+  const look = [...(cut ? [cut.picture] : []), ...colours, even].join();
   return [
     ...["-y", "-v", "error", ...(cut?.seek ?? []), "-i", path],
-    ...["-map", "0:v:0", "-vf", cut ? `${cut.picture},${even}` : even],
+    // Who changes a film hardly knows what HDR is, and would give it back pale.
+    ...[
+      "-map",
+      "0:v:0",
+      ...(colours.length > 0 ? inColours("yuv420p", `${look},`) : ["-vf", look]),
+    ],
     ...["-map", "0:a:0?", ...(cut ? ["-af", cut.sound] : [])],
     ...["-c:v", "libx264", "-preset", "veryfast", "-crf", "18", "-pix_fmt", "yuv420p"],
     ...["-c:a", "aac", "-b:a", "192k", "-movflags", "+faststart", out],

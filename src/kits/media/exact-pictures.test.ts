@@ -4,9 +4,12 @@ import { dirname } from "node:path";
 import test from "node:test";
 import sharp from "sharp";
 import { COLOURS, readCalibrated, writeCalibrated } from "../../../tests/calibrated-film.ts";
+import { toolContext } from "../../../tests/kit-needs.ts";
 import { mediaFolder } from "../../../tests/made-media.ts";
+import { SourceCuts } from "../../generation/source-cuts.ts";
 import { cutOutFile } from "../../models/host/cut-out/cut-out-file.ts";
 import { measure } from "../../models/host/measure/measure.ts";
+import { framesAt } from "../../models/runtime/films/frames.ts";
 import { readFrames } from "../../models/runtime/films/read-frames.ts";
 import type { Picture } from "../../models/runtime/picture-size.ts";
 import { scratchFolder } from "../../platform/files/scratch-folder.ts";
@@ -70,6 +73,21 @@ const ways: [name: string, see: (path: string) => Promise<Picture[]>][] = [
     },
   ],
   ["a cut-out has", async (path) => agentsSee((await cutOut(path)).out)],
+  [
+    "makers of video get",
+    async (path) => {
+      const cuts = new SourceCuts({ ...programs, scratch: scratchFolder });
+      const piece = { path, version: "1", span: [0, 2] as [number, number] };
+      const seen: Picture[] = [];
+      const size = { width: 320, height: 180 };
+      const take = (_: number, data: Uint8Array) => seen.push({ ...size, data });
+      // They take a film's values as they are.
+      const read = (cut: { path: string }) => framesAt("ffmpeg", cut.path, MOMENTS, size, take);
+      await cuts.lend(toolContext(), piece, NEVER, read);
+      await cuts.end();
+      return seen;
+    },
+  ],
   [
     "a cut-out comes with",
     async (path) => {

@@ -80,7 +80,8 @@ const rateControl = (bitrate: number) => [
   ...["-bufsize", String(Math.min(MAX_RATE, bitrate * 2))],
 ];
 
-const inColours = (pixelFormat: string, before = "") => [
+/** Has ffmpeg make a picture in the usual colours, and say so. */
+export const inColours = (pixelFormat: string, before = "") => [
   "-vf",
   `${before}scale=out_color_matrix=bt709:out_range=tv,format=${pixelFormat},` +
     "setparams=color_primaries=bt709:color_trc=bt709:colorspace=bt709:range=tv",
