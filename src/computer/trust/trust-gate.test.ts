@@ -135,7 +135,12 @@ const controls: [label: string, kind: string][] = [
   ["SATIN AL", "high_stakes"],
   ["Ödeme yap", "high_stakes"],
   ["Оплатить", "high_stakes"],
+  ["KAUFEN 4,99 €", "high_stakes"],
   ["Verkaufen", "safe"],
+  ["Kameras kaufen: ein Ratgeber", "safe"],
+  ["Cartella pubblica", "safe"],
+  ["Satın alınanlar", "safe"],
+  ["Yayınlanma tarihi", "safe"],
   ["Ödevler", "safe"],
   ["Posten 3", "safe"],
   ["Página siguiente", "safe"],
@@ -169,7 +174,8 @@ test("codes and passwords are left to the creator, however their fields are call
   ]) {
     assert.throws(() => type(name), { code: "SENSITIVE_CREDENTIAL_FIELD" }, name);
   }
-  assert.deepEqual(type("암호화 방식"), { kind: "safe" });
+  for (const name of ["암호화 방식", "Şifreleme türü"])
+    assert.deepEqual(type(name), { kind: "safe" });
 });
 
 test("a browser of the studio's accounts is known by its profile, also when it has just begun", async () => {
