@@ -52,6 +52,10 @@ const commands: [string, object][] = [
   ],
   ["skills add a/b，然后重启", git("a", "b", cli("skills add a/b，然后重启"))],
   ["skills add a/b를 실행", git("a", "b", cli("skills add a/b를 실행"))],
+  [
+    "skills add a/b --skill=ppt制作",
+    git("a", "b", { skillSelector: "ppt制作", ...cli("skills add a/b --skill=ppt制作") }),
+  ],
   ["skills remove x", search("skills remove x")],
 ];
 const places: [string, object][] = [
@@ -107,13 +111,13 @@ test("what is pasted is read for links, skills first", () => {
 
 test("links end where a Chinese, Japanese or Korean sentence goes on without a blank", () => {
   const text =
-    "装https://a.example/b。然后\nhttps://a.example/cです\n「https://a.example/d」を見て";
+    "装https://a.example/b。然后\nhttps://a.example/cです\n「https://a.example/d」を見て\nhttps://a.example/技能/字幕";
   const found = classifyInput(text);
   assert.ok(found.kind === "pasted-prose");
   const urls = found.extractedLinks.map(({ url }) => url);
   assert.deepEqual(
     urls,
-    ["b", "c", "d"].map((name) => `https://a.example/${name}`),
+    ["b", "c", "d", "技能/字幕"].map((name) => encodeURI(`https://a.example/${name}`)),
   );
 });
 

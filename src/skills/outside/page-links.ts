@@ -1,4 +1,4 @@
-import { LINK_CHARACTER } from "../../platform/links-in-text.ts";
+import { FOLDER_LINK_CHARACTER } from "../../platform/links-in-text.ts";
 import type { RawAnchor } from "./html-text.ts";
 import { HOSTS, isHost } from "./source-hosts.ts";
 
@@ -7,7 +7,7 @@ const MAX_LABEL = 120;
 
 export const ARCHIVE_PATH = /\.(?:zip|skill|tar\.gz|tgz)$/i;
 const WELL_KNOWN_PATH = /\/\.well-known\/(?:agent-skills|skills)/;
-const INLINE_URL = new RegExp(`\\bhttps?://(?:(?![)\\]}])${LINK_CHARACTER})+`, "giu");
+const INLINE_URL = new RegExp(`\\bhttps?://(?:(?![)\\]}])${FOLDER_LINK_CHARACTER})+`, "giu");
 const CLI_SNIPPET =
   /(?:^|(?<=[\s`"'($]))(?:(?:npx|pnpx|bunx|npm\s+exec|yarn\s+dlx)\s+)?(?:skills\s+(?:add|use)|clawhub(?:@[^\s`"'|;&]{1,100})?\s+install|claude\s+plugin\s+install)\s+[^\n`"'|;&<>]{2,240}/gim;
 
