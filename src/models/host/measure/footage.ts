@@ -76,7 +76,9 @@ async function shotFrames(
   const pictures = files.flatMap((file, at) => {
     const start = plain(stamp + (times[at] as number));
     const scaled = `scale=${FOOTAGE_FRAME.width}:-1:${JPEG_COLOURS}`;
-    const look = [`trim=start=${start}`, ...colours, scaled, "format=yuvj420p"].join();
+    // Without an end, each further frame would be worked on until the last picture is there.
+    const one = `trim=start=${start},trim=end_frame=1`;
+    const look = [one, ...colours, scaled, "format=yuvj420p"].join();
     return ["-map", "0:v:0", "-frames:v", "1", "-vf", look, ...quality, file];
   });
   const input = ["-hide_banner", "-v", "error", "-y", ...seek, "-i", path];
