@@ -15,6 +15,7 @@ import { killedAnywhere } from "../../../tests/killed-at.ts";
 import { packedRepo, skillWeb } from "../../../tests/skill-web.ts";
 import type { SkillReady } from "../../core/answers/skills.ts";
 import { ExternalSkills } from "./external-skills.ts";
+import { computePackageSha256 } from "./package-files.ts";
 import { SkillInspections } from "./skill-inspections.ts";
 
 const API = "https://api.github.com/repos/ann/looks";
@@ -128,6 +129,19 @@ test("what a Mac has named in a skill is found by the letters that an agent writ
     const read = await made.skills.readSkill(id, "가을", "p1");
     assert.match(read?.content ?? "", /Red leaves/, form);
   }
+});
+
+test("a skill stays whole that was installed under names as Macs write them", async () => {
+  await using made = await store();
+  const { id } = await made.install(await made.inspect());
+  const skill = await made.skills.get(id);
+  const files = await made.skills.verifyPackage({ id });
+  assert.ok(skill && files);
+  files.set("references/가을.md".normalize("NFD"), Buffer.from("Red leaves."));
+  const contentSha256 = computePackageSha256(files);
+  await made.skills.install(id, files, () => ({ ...skill, contentSha256 }));
+  await made.skills.setInvocationPolicy(id, "auto");
+  assert.ok(await made.skills.verifyPackage({ id }));
 });
 
 test("a token is good for its session and project, and for a quarter of an hour", async () => {

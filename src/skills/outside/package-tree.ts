@@ -4,7 +4,7 @@ import { type PackageFiles, validateRelativePackagePath } from "./package-files.
 
 const READ_ONLY = 0o444;
 
-/** Writes files that nobody is to change. `flush`: they outlive a power cut. */
+/** Writes files that nobody is to change, by exactly their names. `flush`: they outlive a power cut. */
 export async function writeFilesReadOnly(
   root: string,
   files: PackageFiles,
@@ -15,7 +15,7 @@ export async function writeFilesReadOnly(
   for (const [given, bytes] of files) {
     const checked = validateRelativePackagePath(given);
     if (!checked.ok) throw new Error(checked.reason);
-    const path = join(root, checked.path);
+    const path = join(root, given);
     await makeFolder(dirname(path));
     await writeFile(path, bytes, { mode, flush });
   }
