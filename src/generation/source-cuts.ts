@@ -130,14 +130,11 @@ async function sourceCutArgs(
   const colours = await pageColours(ffprobe, path, signal);
   const even = "crop=floor(iw/2)*2:floor(ih/2)*2"; // the encoder takes only even sides
   const look = [...(cut ? [cut.picture] : []), ...colours, even].join();
+  // Who changes a film hardly knows what HDR is, and would give it back pale.
+  const picture = colours.length > 0 ? inColours("yuv420p", `${look},`) : ["-vf", look];
   return [
     ...["-y", "-v", "error", ...(cut?.seek ?? []), "-i", path],
-    // Who changes a film hardly knows what HDR is, and would give it back pale.
-    ...[
-      "-map",
-      "0:v:0",
-      ...(colours.length > 0 ? inColours("yuv420p", `${look},`) : ["-vf", look]),
-    ],
+    ...["-map", "0:v:0", ...picture],
     ...["-map", "0:a:0?", ...(cut ? ["-af", cut.sound] : [])],
     ...["-c:v", "libx264", "-preset", "veryfast", "-crf", "18", "-pix_fmt", "yuv420p"],
     ...["-c:a", "aac", "-b:a", "192k", "-movflags", "+faststart", out],
