@@ -458,7 +458,10 @@ for (const left of [8, 1]) {
     // What is deleted goes all the same when the creator has a copy of the whole folder.
     rmSync(join(root, "Trip"), { recursive: true });
     cpSync(join(root, "Quay"), join(root, "Saved"), { recursive: true, preserveTimestamps: true });
-    for (const deleted of [["0.mp4"], ["1.mp4", "2.mp4", "3.mp4", "4.mp4"]]) {
+    const all = ["red.mp4", "lake.mp4", "new.mp4"];
+    for (const deleted of [["0.mp4"], ["1.mp4", "2.mp4", "3.mp4", "4.mp4"], all]) {
+      if (deleted === all) at.film(join(at.media, "later.mp4"));
+      await panel();
       for (const name of deleted) at.bin(join(at.media, name));
       await panel();
       at.clock.laterMs += 20_000;

@@ -19,7 +19,7 @@ import {
   type ProjectManifest,
   writeManifest,
 } from "./project-manifest.ts";
-import { hasMost, isBeside, isInPlace, markOf, renamedFolder, takeRest } from "./renamed-folder.ts";
+import { isBeside, isCopy, isInPlace, markOf, renamedFolder, takeRest } from "./renamed-folder.ts";
 
 /** The queue of folder names. */
 const NAMING = "folder names";
@@ -175,11 +175,10 @@ export class ProjectIndex {
     if (isMoving) this.#leaving.set(id, { count: gone.length, since });
     else this.#leaving.delete(id);
     if (isMoving || gone.length <= manifest.media.length / 2) return isMoving;
-    // Nothing takes the rest along: it came here since, or that program doesn't know links. What the creator
-    // copied as a backup has the rest, too.
+    // Nothing takes the rest along: it came here since, or that program doesn't know links.
     const renamed = await this.#renamedFolder(project);
     const rest = manifest.media.filter((entry) => !gone.includes(entry));
-    const isLeft = renamed !== null && !(await hasMost(renamed, rest));
+    const isLeft = renamed !== null && !(await isCopy(renamed, rest));
     if (isLeft) this.#left.add(id);
     return isLeft;
   }

@@ -66,8 +66,17 @@ export async function isBeside(
   return false;
 }
 
+/**
+ * Whether a folder with most of a project's files is only a copy, such as a backup: it also has the `rest` that
+ * is still in the project, or was there before that came.
+ */
+export async function isCopy(folder: string, rest: MediaEntry[]): Promise<boolean> {
+  const { bornMs = Number.POSITIVE_INFINITY } = (await markOf(folder).catch(() => null)) ?? {};
+  return rest.some(({ addedAt }) => addedAt > bornMs) || hasMost(folder, rest);
+}
+
 /** Whether most of these files of a project's folder lie in another one, each at the same place. */
-export async function hasMost(folder: string, files: MediaEntry[]): Promise<boolean> {
+async function hasMost(folder: string, files: MediaEntry[]): Promise<boolean> {
   const found = await Promise.all(tellingFiles(files).map((entry) => isFileOf(folder, entry)));
   return found.filter(Boolean).length > found.length / 2;
 }
