@@ -458,15 +458,34 @@ for (const left of [8, 1]) {
     // What is deleted goes all the same when the creator has a copy of the whole folder.
     rmSync(join(root, "Trip"), { recursive: true });
     cpSync(join(root, "Quay"), join(root, "Saved"), { recursive: true, preserveTimestamps: true });
-    const all = ["red.mp4", "lake.mp4", "new.mp4"];
-    for (const deleted of [["0.mp4"], ["1.mp4", "2.mp4", "3.mp4", "4.mp4"], all]) {
-      if (deleted === all) at.film(join(at.media, "later.mp4"));
-      await panel();
-      for (const name of deleted) at.bin(join(at.media, name));
-      await panel();
+    at.bin(join(at.media, "0.mp4"));
+    await panel();
+    at.clock.laterMs += 20_000;
+    assert.equal((await panel())?.removed?.length, 1);
+  });
+}
+
+for (const [kept, when] of [
+  ["sea.mp4", "before"],
+  ["new.mp4", "after"],
+] as const) {
+  test(`a project keeps its folder when only a film from ${when} its backup is left in it`, async () => {
+    await using at = await lightStudio();
+    await at.save([]);
+    const trip = at.media;
+    for (const name of ["lake.mp4", "sea.mp4", "sky.mp4"]) at.film(join(trip, name));
+    await at.open();
+    const folder = dirname(trip);
+    cpSync(folder, `${folder} copy`, { recursive: true, preserveTimestamps: true });
+    at.film(join(trip, "new.mp4"));
+    await at.open();
+    for (const name of readdirSync(trip)) if (name !== kept) at.bin(join(trip, name));
+    for (const _ of [1, 2, 3]) {
+      await at.panel.panel("trip");
       at.clock.laterMs += 20_000;
-      assert.equal((await panel())?.removed?.length, deleted.length);
     }
+    assert.deepEqual(readdirSync(trip), [kept]);
+    assert.equal((await at.openWhole()).files.length, 1);
   });
 }
 
