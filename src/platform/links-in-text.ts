@@ -1,7 +1,7 @@
 const KANA_AND_KOREAN = String.raw`\u3040-\u30ff\uac00-\ud7a3`;
 const CHINESE = String.raw`\u4e00-\u9fff`;
 /** Marks and emoji that texts have, and links only as figures. */
-const MARKS = String.raw`\u3001-\u303f\uff01-\uff0f\uff1a-\uff20\uff3b-\uff40\uff5b-\uff65،؛؟«»“”…\u200b-\u200f\p{Extended_Pictographic}`;
+const MARKS = String.raw`\u3001-\u303f\uff01-\uff0f\uff1a-\uff20\uff3b-\uff40\uff5b-\uff65،؛؟«»“”…\u200b\u200e\u200f\p{Extended_Pictographic}`;
 
 /** Such letters may belong to a link, or be the sentence around it: "https://a.example/b를", unlike "/b가을.mp4". */
 function linkCharacter(letters: string, never = "") {

@@ -12,6 +12,7 @@ const texts: [text: string, url: string | null][] = [
   ["https://youtu.be/a_B-9、これ、«ver»", "https://youtu.be/a_B-9"],
   ["https://youtu.be/a_B-9😂すごい", "https://youtu.be/a_B-9"],
   ["https://a.example/영상/2026가을-여행.mp4", "https://a.example/영상/2026가을-여행.mp4"],
+  ["https://a.example/می\u200cخواهم.mp4", "https://a.example/می\u200cخواهم.mp4"],
   ["v.douyin.com/x1 and HTTPS://b.example/2.", "HTTPS://b.example/2"],
   ["watch youtu.be/dQw4!", "https://youtu.be/dQw4"],
   ["www.douyin.com", null],
