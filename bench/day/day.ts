@@ -1,18 +1,12 @@
 import "../../tests/public-web.ts"; // first: it starts this process again, with a home of its own
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import { mkdir } from "node:fs/promises";
-import { dirname, join } from "node:path";
-import { PERSON_FILE } from "../../src/models/runtime/model-files.ts";
+import { join } from "node:path";
 import { installAgent } from "../../tests/agent/installed.ts";
 import { DreaminaStandIn } from "../../tests/dreamina/stand-in.ts";
-import { writeFrameSearchGraphs } from "../../tests/frame-search-graphs.ts";
 import { hands, makeProject, toolHands } from "../../tests/hands.ts";
 import { mediaFolder } from "../../tests/made-media.ts";
-import { writePersonGraph } from "../../tests/person-graph.ts";
 import { home, publish } from "../../tests/public-web.ts";
-import { writeQualityGraphs } from "../../tests/quality-graphs.ts";
 import { siteWithModels } from "../../tests/site/model-site.ts";
-import { writeBeatGraph, writeSeparationGraph } from "../../tests/sound-graphs.ts";
 import { Studio } from "../../tests/studio.ts";
 import {
   manifestUrl,
@@ -21,6 +15,7 @@ import {
   site as uploadSite,
 } from "../../tests/upload-site.ts";
 import { grown, type Held, heldBy } from "./held-by.ts";
+import { modelsIn } from "./models-in.ts";
 
 const ROUNDS = Number(process.argv[2] ?? 8);
 const SEED = Number(process.argv[3] ?? Date.now() % 100_000);
@@ -30,23 +25,6 @@ const PAGE = `<!doctype html><div id="stage" style="width: 320px; height: 180px"
   window.__ready = true;</script>`;
 
 type Media = Awaited<ReturnType<typeof mediaFolder>>;
-
-/** Small models, which the site has for a studio that needs them. */
-async function modelsIn(media: Media) {
-  const folder = async (id: string) => {
-    await mkdir(media.path(id));
-    return media.path(id);
-  };
-  const [portrait, demucs, beatthis, siglip2] = await Promise.all(
-    ["portrait", "demucs", "beatthis", "siglip2"].map(folder),
-  );
-  await writePersonGraph(join(String(portrait), PERSON_FILE));
-  await writeSeparationGraph(join(String(demucs), "htdemucs_ft_vocals.onnx"), [200]);
-  await writeBeatGraph(join(String(beatthis), "final0.onnx"));
-  await writeFrameSearchGraphs(join(String(siglip2), "b16"));
-  const rife = dirname((await writeQualityGraphs(media.path("quality"))).framesModel);
-  return { portrait, demucs, beatthis, siglip2, rife } as Record<string, string>;
-}
 
 /** What a creator and their agents do, with a film that no one has seen before. */
 function worksIn(studio: Studio, media: Media, film: string, title: string) {
