@@ -73,7 +73,8 @@ for (const [name, channels, how, [left, right, lufs, mono]] of recorded) {
     check("a film's right", mixed[1], right);
 
     const scan = await lane.scanSound(path, ["level", "loudness"]);
-    near("the scan's loudness", scan?.loudness, lufs);
+    // A scan measures the file itself, whose one channel a film plays on both sides.
+    near("the scan's loudness", scan?.loudness, channels.length === 1 ? lufs - 3 : lufs);
     near("the scan's level", scan?.level, mono);
     const told = await levels("ffmpeg", path, 0, LENGTH_SEC, -50, 0.5);
     near("what agents read", told.integratedLufs, lufs);

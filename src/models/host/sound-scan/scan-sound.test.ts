@@ -29,18 +29,10 @@ for (const [name, filter, args] of [
   ["a film at 44.1 kHz", "volume='if(lt(t,3),1,0.1)':eval=frame", ["-ar", "44100", "-ac", "2"]],
   ["a quiet mono sound", "volume=-20dB", ["-ar", "48000", "-ac", "1"]],
 ] as const) {
-  test(`${name} is as loud as ffmpeg finds it in a film`, async () => {
+  test(`${name} is as loud as ffmpeg finds it`, async () => {
     const noise = ["-f", "lavfi", "-i", "anoisesrc=d=6:c=pink:a=0.5:seed=4"];
     const file = await media.make(`${args[3]}-channel.wav`, ...noise, "-af", filter, ...args);
-    const log = spawnSync("ffmpeg", [
-      "-i",
-      file,
-      "-af",
-      "ebur128=dualmono=true",
-      "-f",
-      "null",
-      "-",
-    ]).stderr;
+    const log = spawnSync("ffmpeg", ["-i", file, "-af", "ebur128", "-f", "null", "-"]).stderr;
     const lufs = Number(/I:\s+(-[\d.]+) LUFS\s+Threshold/.exec(`${log}`)?.[1]);
     const found = await scan(file, "loudness", "level");
     assert.ok(found && Math.abs((found.loudness ?? 0) - lufs) <= 0.1, `${found?.loudness} ${lufs}`);

@@ -19,7 +19,7 @@ export async function scanSound(
   if (!sound || sound.duration <= 0) return null;
   const { sampleRate, channels } = sound;
   const frames = Math.ceil(durationInPlace(sound) * sampleRate);
-  await using scanner = await soundScanner({ sampleRate, frames }, want);
+  await using scanner = await soundScanner({ sampleRate, channels, frames }, want);
   const breathe = breather(signal);
   const take = async (block: Float32Array[]) => {
     await scanner.push(block);

@@ -7,15 +7,15 @@ import { peakReader } from "./peak-reader.ts";
 import { SPEECH_ACTIVITY_RATE, speechActivityReader } from "./speech-activity.ts";
 
 /** What a scan expects of the sound that it gets. */
-export type SoundShape = { sampleRate: number; frames: number };
+export type SoundShape = { sampleRate: number; channels: number; frames: number };
 
 /** Takes all wanted measures of a stream of sound at once. */
 export async function soundScanner(shape: SoundShape, want: readonly string[]) {
   const owned = new AsyncDisposableStack();
-  const { sampleRate, frames } = shape;
+  const { sampleRate, channels, frames } = shape;
   const peaks = want.includes("peaks") ? peakReader(frames, sampleRate) : null;
   const level = want.includes("level") ? levelMeter(sampleRate) : null;
-  const loudness = want.includes("loudness") ? new LoudnessMeter(sampleRate, 2) : null;
+  const loudness = want.includes("loudness") ? new LoudnessMeter(sampleRate, channels) : null;
   const isLong = frames / sampleRate > SPEECH_PART_SEC;
   const listener = () => (isLong ? new LongSpeechReader() : speechActivityReader());
   const speech = want.includes("speech") ? owned.use(await listener()) : null;
@@ -25,8 +25,7 @@ export async function soundScanner(shape: SoundShape, want: readonly string[]) {
   return {
     async push(block: Float32Array[]) {
       peaks?.push(block);
-      // Films play a sound in mono on both sides, which makes it 3 LU louder.
-      loudness?.push(block.length === 1 ? [...block, ...block] : block);
+      loudness?.push(block);
       if (!level && !speech) return;
       const mono = mixer.mix(block);
       level?.push(mono);
