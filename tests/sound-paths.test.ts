@@ -44,6 +44,7 @@ const recorded: [name: string, channels: string[], how: string[], Heard][] = [
   ["upside-down.m4a", [TONE, `-${TONE}`], ["-b:a", "256k"], BOTH_SIDES],
   ["left.flac", [TONE, "0"], [], [-20, NONE, -20, -26]],
   ["middle.wav", ["0", "0", TONE, "0", "0", "0"], [], [-23, -23, -20, -23]],
+  ["microphones.wav", ["0", "0", TONE], [], [-23, -23, -20, -23]],
   ["late.mp4", [toneFrom(BEGIN_SEC - LATE_SEC)], ["-b:a", "256k"], BOTH_SIDES],
 ];
 for (const [name, channels, how, [left, right, lufs, mono]] of recorded) {

@@ -69,8 +69,10 @@ export function inStep(head: string, ...options: (string | number)[]): string {
   // Of very many channels the first two are the recorder's own mix.
   const channels = CHANNELS.exec(head)?.[1]?.charCodeAt(0) ?? 0;
   if (channels > MOST_CHANNELS) return `pan=stereo|c0=c0|c1=c1,${steady}`;
-  // Of three microphones or six, one lies in what films have for deep sounds: ffmpeg would leave it out.
-  return `${steady}:lfe_mix_level=1`;
+  if (channels <= 2) return steady;
+  // Of three microphones or six, one lies in what films have for deep sounds: ffmpeg would leave it out,
+  // and find it silent.
+  return `${steady}:lfe_mix_level=1,aformat=channel_layouts=stereo`;
 }
 
 /**
