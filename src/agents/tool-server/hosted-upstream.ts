@@ -9,7 +9,10 @@ const UPSTREAM_FAILED = -32000;
 const MAYBE_PAID =
   "It may have been made and charged all the same: tell the creator before you call it again.";
 /** What is said where no connection was made. */
-const NEVER_SENT = ["ECONNREFUSED", "ENETUNREACH", "EHOSTUNREACH", "ENOTFOUND", "EAI_AGAIN"];
+const NEVER_SENT = [
+  ...["ECONNREFUSED", "ENETUNREACH", "EHOSTUNREACH", "ENOTFOUND", "EAI_AGAIN"],
+  "UND_ERR_CONNECT_TIMEOUT",
+];
 
 /** The studio tools that the product's site answers. */
 export function createHostedUpstream(needs: {
