@@ -115,7 +115,7 @@ async function round(
   }
 
   const told = await Promise.race([asked, wait(PATIENCE_MS, "", { ref: false })]);
-  const isRefused = /^refused|unreadable|could not be read/.test(told);
+  const isRefused = /^refused|unreadable|could not be read|went away/.test(told);
   done.push(isRefused ? told : `told of film ${truths.indexOf(told) + 1}`);
   if (told === "") wrong.push("it never ended");
   else if (!isRefused && !truths.includes(told)) wrong.push(`told of no film: ${told}`);
