@@ -108,7 +108,7 @@ export class CanvasView implements Disposable {
     if (entry) await connection.call("Page.navigateToHistoryEntry", { entryId: entry.id });
   }
 
-  /** A view without a size is hidden, and its page is neither drawn nor heard. */
+  /** A view without a size is hidden, and its page isn't heard. */
   async #resize(size: ViewSize) {
     this.#size = size;
     const { debugger: page } = await this.#guest.page.ready;
@@ -131,8 +131,8 @@ export class CanvasView implements Disposable {
 
   async #choosePictures() {
     const { debugger: page } = await this.#guest.page.ready;
-    const shown = this.#isSeen ? SEEN : UNSEEN;
-    const wanted = this.#hasSize && !this.#isEnded ? shown : undefined;
+    const shown = this.#hasSize && this.#isSeen ? SEEN : UNSEEN;
+    const wanted = this.#isEnded ? undefined : shown;
     const before = this.#pictures;
     if (wanted === before) return;
     this.#pictures = wanted;

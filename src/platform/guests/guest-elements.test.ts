@@ -10,6 +10,7 @@ import { wavHeader } from "../../models/runtime/sound/wav.ts";
 import { registerSchemes } from "../addresses.ts";
 import { defaultSession } from "../browser/session.ts";
 import { allWindows, Window } from "../browser/windows.ts";
+import { deadline } from "../deadline.ts";
 import { replaceDialogs } from "../dialogs.ts";
 import { systemResolve } from "../public-address.ts";
 import { hostGuests } from "./guest-elements.ts";
@@ -149,6 +150,19 @@ test("a page is heard while it is seen, whatever it plays", async () => {
   await until(isMuted);
   await window.page.run(`${view} = false`);
   await until(async () => !(await isMuted()));
+});
+
+test("a page gives its picture also while its view is hidden", async () => {
+  const view = 'document.querySelector("web-view").hidden';
+  await window.page.run(`${view} = true`);
+  await until(() => !guest().isHeard);
+  await inGuest("document.activeElement.blur()"); // a caret that blinks would draw the page anew
+  for (const which of ["first", "second", "third"]) {
+    const picture = await deadline(guest().capture(), 20_000, `no ${which} picture`);
+    assert.ok(picture.length > 1000);
+  }
+  await window.page.run(`${view} = false`);
+  await until(() => guest().isHeard);
 });
 
 test("a page that moves isn't sent on while its view is scrolled away, but stays awake", async () => {
