@@ -127,7 +127,7 @@ async function sourceCutArgs(
   signal: AbortSignal,
 ): Promise<string[]> {
   const cut = span && (await stretchOfFilm(ffmpeg, path, span, signal));
-  const colours = await pageColours(ffprobe, path, signal);
+  const colours = await pageColours(ffprobe, path, signal, { keepsSize: true });
   const even = "crop=floor(iw/2)*2:floor(ih/2)*2"; // the encoder takes only even sides
   const look = [...(cut ? [cut.picture] : []), ...colours, even].join();
   // Who changes a film hardly knows what HDR is, and would give it back pale.

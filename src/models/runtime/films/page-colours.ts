@@ -3,7 +3,7 @@ import { sharedColours } from "./implied-matrix.ts";
 /** Follows the size of every scale filter that makes a JPEG. */
 export const JPEG_COLOURS = "out_color_matrix=bt601:out_range=pc";
 
-/** Nobody sees such films larger, and of a large one each point takes its time. */
+/** Agents and models see no film larger, and of a large one each point takes its time. */
 const LARGEST_PX = 1920;
 /** The brightest light of an HDR film, where white paper is 1. */
 const PEAK = 4.926;
@@ -42,13 +42,15 @@ export async function pageColours(
   ffprobe: string,
   path: string,
   signal?: AbortSignal,
+  { keepsSize = false } = {},
 ): Promise<string[]> {
   const { matrix, transfer = "" } = await sharedColours(ffprobe, path, signal);
   const hdr = HDR[transfer];
   if (!hdr) return matrix ? [`setparams=colorspace=${matrix}`] : [];
   const sides = `'min(iw,${LARGEST_PX})':'min(ih,${LARGEST_PX})'`;
   return [
-    `scale=${sides}:force_original_aspect_ratio=decrease,format=gbrap16le`,
+    ...(keepsSize ? [] : [`scale=${sides}:force_original_aspect_ratio=decrease`]),
+    "format=gbrap16le",
     forEach(`${hdr.light};${DIMMED}`),
     `colorchannelmixer=${hdr.mixed}`,
     AS_VALUES,
