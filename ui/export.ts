@@ -6,7 +6,7 @@ import { canEncode, drawerOf, sendEncoded, sendFrames } from "./film-picture.ts"
 import { cutDrawer } from "./load.ts";
 import { type Clip, endOf, readTimeline } from "./timeline.ts";
 
-const { nativeExport } = window.tavrenDesktop;
+const { codeStage, nativeExport } = window.tavrenDesktop;
 const FPS = 30;
 const RANGES_PER_WINDOW = 2;
 const CANCELLED = "Cancelled.";
@@ -83,6 +83,10 @@ function showCorner() {
     running = opened.exportId;
     stop = new AbortController();
     bar.hidden = false;
+    let changed = "";
+    const showsPages = clips.some(({ kind }) => kind === "codeStage");
+    // Hidden windows open a page for every range that they draw.
+    const stopWatching = showsPages && codeStage.watch(project, ({ path }) => (changed = path));
     try {
       const film = {
         ...spec,
@@ -96,11 +100,15 @@ function showCorner() {
         bar.value = drawn / frames;
       });
       const { path, size } = await nativeExport.finish(running);
-      return `${path} is there: ${(size / 1e6).toFixed(1)} MB`;
+      const told = `${path} is there: ${(size / 1e6).toFixed(1)} MB`;
+      return changed
+        ? `${told}. But “${changed}” changed meanwhile, and the film may show some of both: export it again.`
+        : told;
     } catch (error) {
       if (stop.signal.aborted) return CANCELLED;
       throw error;
     } finally {
+      if (stopWatching) stopWatching();
       await nativeExport.abort(running);
       running = "";
       bar.hidden = true;

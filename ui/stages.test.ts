@@ -92,6 +92,26 @@ test("a film that waits for a page which never gets ready stops at once", async 
   }
 });
 
+test("a creator is told when a page changed while it was drawn into a film", async () => {
+  const [{ id }] = (await studio.run("window.tavrenDesktop.projects.list()")) as [{ id: string }];
+  const entry = join(await workspaces.dirFor(id), "edit", "page.html");
+  const times = { startFrame: 0, durationFrames: 60, source: [0, 0], speed: 1 };
+  const clip = { id: "c", kind: "codeStage", label: "Sea", entry: "edit/page.html", ...times };
+  const timeline = JSON.stringify({ title: "Sea", comp: { clips: [clip] } });
+  await studio.run(
+    `window.tavrenDesktop.projects.write("${id}", "project", ${JSON.stringify(timeline)})`,
+  );
+  const exporting = hands(studio, ".export");
+  studio.choose(join(home, "sea.mp4"));
+  await exporting.type("size", "320x180");
+  await exporting.type("drawnBy", "windows");
+  await exporting.press("Export the project");
+  await studio.until("document.querySelector('.export progress').value > 0");
+  writeFileSync(entry, page("blue"));
+  await exporting.shows("output", "sea.mp4 is there");
+  await exporting.shows("output", "“edit/page.html” changed meanwhile");
+});
+
 test("a killed studio leaves nobody drawing", async () => {
   await press("Draw every frame");
   await until(() => painters().length > 0);
