@@ -30,9 +30,9 @@ export async function toProject(
   if (!entry?.contentSig) throw new Error("the file could not be registered");
   const { contentSig: sig } = entry;
   const made = localProjectMedia(file, sig);
-  // The project may have found it by itself, after a call that was interrupted.
+  // The project may have found it by itself, after a call that was interrupted, or have it from the creator.
   const known = knownAs(await listedMedia(needs, ctx.projectId), sig, made.id);
-  const asset = { ...made, id: known?.assetId ?? made.id };
+  const asset = { ...made, id: known?.assetId ?? made.id, label: known?.label ?? made.label };
   // What has been fetched isn't given up half-way.
   await editorCall(needs.editors, ctx, "register_media", { assets: [asset] }, { signal: null });
   const inProject = home && pathInside(home, path);

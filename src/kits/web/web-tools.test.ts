@@ -305,7 +305,7 @@ test("a film of a site scrolls evenly from screen to screen, and is made once", 
   assert.deepEqual(await readdir(place.media.path("library")), []);
 });
 
-test("a picture that the project found after an interrupted call stays the asset that it is", async () => {
+test("a picture that the project has already stays the asset that it is, with its name", async () => {
   await using place = await project();
   const page = "https://www.acme.example/";
   const args = { url: `${page}photo.jpg`, page };
@@ -316,6 +316,8 @@ test("a picture that the project found after an interrupted call stays the asset
   const manifest = { format: "tavren-project", version: 1, id: "p1", media: [found] };
   await writeFile(place.media.path("project.json"), JSON.stringify(manifest));
   assert.equal((await save()).assetId, "local_1");
+  const told = place.asked.at(-1)?.args.assets as { id: string; label: string }[];
+  assert.deepEqual([told[0]?.id, told[0]?.label], ["local_1", "photo"]);
 });
 
 test("pictures are kept as they are, or drawn", async () => {
