@@ -13,6 +13,8 @@ const SEEN = { format: "jpeg", quality: 80 } as const;
 const UNSEEN = { format: "jpeg", maxWidth: 1, maxHeight: 1 } as const;
 
 const BEFORE_NEXT_TRY_MS = 50;
+/** A view that keeps its size for so long isn't being dragged any more. */
+const RESIZED_MS = 100;
 
 function isWithoutDocument(error: Error): false {
   if (error.message.includes("active page")) return false;
@@ -78,8 +80,12 @@ export class CanvasView implements Disposable {
   async #take(act: ViewAct) {
     const { page } = this.#guest;
     const { debugger: connection } = await page.ready;
-    if (act.does === "size") await this.#resize(act.size);
-    else if (act.does === "seen") {
+    if (act.does === "size") {
+      await this.#resize(act.size);
+      await wait(RESIZED_MS);
+      // Another size alone often brings no picture of a page that stands still.
+      if (this.#size === act.size) await this.#choosePictures({ isAnew: true });
+    } else if (act.does === "seen") {
       this.#isSeen = act.isSeen;
       await this.#choosePictures();
     } else if (act.does === "mouse") {
@@ -129,12 +135,12 @@ export class CanvasView implements Disposable {
     return this.#size.width > 0 && this.#size.height > 0;
   }
 
-  async #choosePictures() {
+  async #choosePictures({ isAnew = false } = {}) {
     const { debugger: page } = await this.#guest.page.ready;
     const shown = this.#hasSize && this.#isSeen ? SEEN : UNSEEN;
     const wanted = this.#isEnded ? undefined : shown;
     const before = this.#pictures;
-    if (wanted === before) return;
+    if (wanted === before && !isAnew) return;
     this.#pictures = wanted;
     if (before) await page.call("Page.stopScreencast");
     if (!wanted) return;

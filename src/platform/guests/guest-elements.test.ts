@@ -139,6 +139,30 @@ test("a list, a file and a window that signs in work as in a browser", async () 
   await (await until(popup)).destroy();
 });
 
+test("a page that stands still is shown in its view's size after each change of that", async () => {
+  await inGuest("document.activeElement.blur()"); // a caret that blinks would draw the page anew
+  await inGuest(`mark = document.body.appendChild(document.createElement("div"));
+    mark.style = "position: absolute; left: 300px; top: 200px; width: 40px; height: 40px; background: red"; 1`);
+  const isRedAt = async (x: number, y: number) => Number((await colourAt(x, y))[0]) > 128;
+  for (let turn = 1; turn <= 12; turn++) {
+    const [width, height] = [420 + ((turn * 130) % 300), 300 + ((turn * 70) % 200)];
+    await window.page.run(`(({ style }) => {
+      style.width = "${width}px";
+      style.height = "${height}px";
+    })(document.querySelector("web-view"))`);
+    const isInPlace = async () =>
+      (await isRedAt(304, 204)) &&
+      (await isRedAt(335, 235)) &&
+      !(await isRedAt(295, 220)) &&
+      !(await isRedAt(345, 220));
+    await until(isInPlace);
+  }
+  await window.page.run(
+    `document.querySelector("web-view").style.cssText += "width: 600px; height: 400px"`,
+  );
+  await inGuest("mark.remove()");
+});
+
 test("a page is heard while it is seen, whatever it plays", async () => {
   const second = Buffer.concat([wavHeader(8000, 1, 8000), Buffer.alloc(16_000)]);
   const silence = `data:audio/wav;base64,${second.toString("base64")}`;
