@@ -1,4 +1,3 @@
-import { mkdir } from "node:fs/promises";
 import { run } from "../src/platform/run.ts";
 import { startLane } from "../tests/lanes.ts";
 import { mediaFolder } from "../tests/made-media.ts";
@@ -8,9 +7,7 @@ import { writeDenoiseGraphs } from "../tests/sound-graphs.ts";
 /** A voice that a model leaves as it is, against ffmpeg's own filter for noise on the same file. */
 export default async function cleanVoice(): Promise<string[]> {
   await using media = await mediaFolder();
-  const denoiseDir = media.path("dfn3");
-  await mkdir(denoiseDir);
-  await writeDenoiseGraphs(denoiseDir, 1);
+  const denoiseDir = await writeDenoiseGraphs(media.path("dfn3"), 1);
   await using lane = startLane({ denoiseDir });
   const noise = ["-f", "lavfi", "-i", "anoisesrc=r=48000:d=300:a=0.3:seed=1"];
   const path = await media.make("voice.wav", ...noise, "-ac", "2");

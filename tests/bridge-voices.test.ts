@@ -1,6 +1,6 @@
 import "./own-home.ts"; // first: the browser's profile lies there
 import assert from "node:assert/strict";
-import { mkdir, readdir } from "node:fs/promises";
+import { readdir } from "node:fs/promises";
 import { join } from "node:path";
 import { after, before, test } from "node:test";
 import type { BeatAnalysis } from "../src/core/answers/analysis.ts";
@@ -31,7 +31,6 @@ before(async () => {
   media = await mediaFolder();
   const [separationModel, stemsModel] = [media.path("voice.onnx"), media.path("stems.onnx")];
   const [beatModel, denoiseDir] = [media.path("beats.onnx"), media.path("dfn3")];
-  await mkdir(denoiseDir);
   await writeSeparationGraph(separationModel, [200]);
   await writeSeparationGraph(stemsModel, [20, 40, 60, 80, 200, 2048]);
   await writeBeatGraph(beatModel, { beat: 300, downbeat: 300 });

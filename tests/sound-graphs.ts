@@ -1,3 +1,4 @@
+import { mkdir } from "node:fs/promises";
 import { join } from "node:path";
 import { floats, type Graph, integers, type Shape, writeGraph } from "./graphs.ts";
 
@@ -39,7 +40,8 @@ export function writeSeparationGraph(path: string, limits: number[]) {
  * Stands for the three parts of the model that takes noise from speech: frames that aren't louder
  * than usual become as quiet as `pause` says.
  */
-export async function writeDenoiseGraphs(folder: string, pause = 0.1) {
+export async function writeDenoiseGraphs(folder: string, pause = 0.1): Promise<string> {
+  await mkdir(folder, { recursive: true });
   const bands: Shape = ["float32", 1, 1, "T", 32];
   const bins: Shape = ["float32", 1, 2, "T", 96];
   const gain: Shape = ["float32", 1, 1, "T", 1];
@@ -85,6 +87,7 @@ export async function writeDenoiseGraphs(folder: string, pause = 0.1) {
       nodes: [["Mul", ["emb", "taps"], ["coefs"]]],
     }),
   ]);
+  return folder;
 }
 
 /** Stands for the model that tells speech from all else: it keeps the frames that are loud. */

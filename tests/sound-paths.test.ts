@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
-import { mkdir, readFile } from "node:fs/promises";
-import { after, before, test } from "node:test";
+import { readFile } from "node:fs/promises";
+import { after, test } from "node:test";
 import { levels } from "../src/kits/sound/levels.ts";
 import { mixExport } from "../src/models/host/mix/mix-export.ts";
 import { monoInPlace } from "../src/models/runtime/sound/mono-sound.ts";
@@ -16,15 +16,8 @@ const BEGIN_SEC = 1.25;
 const LATE_SEC = 0.5;
 const NONE = Number.NEGATIVE_INFINITY;
 
-let media: Awaited<ReturnType<typeof mediaFolder>>;
-let lane: ReturnType<typeof startLane>;
-before(async () => {
-  media = await mediaFolder();
-  const denoiseDir = media.path("denoise");
-  await mkdir(denoiseDir);
-  await writeDenoiseGraphs(denoiseDir);
-  lane = startLane({ denoiseDir });
-});
+const media = await mediaFolder();
+const lane = startLane({ denoiseDir: await writeDenoiseGraphs(media.path("dfn3")) });
 after(async () => {
   await lane.shutdown();
   await media[Symbol.asyncDispose]();

@@ -1,6 +1,5 @@
 import { mkdirSync, readdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { STEMS } from "../../src/core/stems.ts";
 import { beatTools } from "../../src/kits/beats/beat-tool.ts";
 import { bodyTools } from "../../src/kits/bodies/body-tool.ts";
 import { FootageSpeech } from "../../src/kits/footage/footage-speech.ts";
@@ -13,7 +12,7 @@ import { visionTools } from "../../src/kits/vision/vision-tools.ts";
 import { Bodies } from "../../src/models/bodies/bodies.ts";
 import { faceJpeg } from "../../src/models/people/face-jpeg.ts";
 import { People } from "../../src/models/people/people.ts";
-import { Separations, STEM_SEPARATION } from "../../src/models/separations/separations.ts";
+import { separationsBy } from "../../src/models/separations/start-separations.ts";
 import { scratchFolder } from "../../src/platform/files/scratch-folder.ts";
 import { registerPaths } from "../../src/render/public-media.ts";
 import { Beats } from "../../src/storage/media/beats.ts";
@@ -39,8 +38,7 @@ import { installSpeechPrograms } from "../../tests/speech-programs.ts";
 /** A lane that has a small model for everything. Masks of things that were followed go to `mattesDir`. */
 export async function startFullLane(folder: string) {
   const at = (name: string) => join(folder, name);
-  for (const made of ["dfn3", "b16"]) mkdirSync(at(made), { recursive: true });
-  await writeDenoiseGraphs(at("dfn3"), 0);
+  mkdirSync(at("b16"), { recursive: true });
   await writePersonGraph(at("people.onnx"));
   await writeSeparationGraph(at("voice.onnx"), [46]);
   await writeSeparationGraph(at("stems.onnx"), [20, 40, 60, 80, 200, 2048]);
@@ -58,7 +56,7 @@ export async function startFullLane(folder: string) {
     separationModel: at("voice.onnx"),
     stemsModel: at("stems.onnx"),
     beatModel: at("beat.onnx"),
-    denoiseDir: at("dfn3"),
+    denoiseDir: await writeDenoiseGraphs(at("dfn3"), 0),
   });
 }
 type Lane = Awaited<ReturnType<typeof startFullLane>>;
@@ -70,22 +68,9 @@ export function mediaTools(folder: string, lane: Lane) {
   const registry = new LocalMediaRegistry(own("local-media.json"));
   const store = new MediaStore(own("keep"));
   const always = { available: () => true, log() {} };
-  const voices = new Separations({
-    available: () => true,
-    run: ({ path, outs: { voice = "", background = "" } }, progress, signal) =>
-      lane.separateVoice({ path, voiceOut: voice, backgroundOut: background }, progress, signal),
-    store,
-  });
-  const stems = new Separations({
-    kind: STEM_SEPARATION,
-    available: () => true,
-    run: ({ path, outs }, progress, signal) =>
-      lane.separateStems({ path, outs: STEMS.map((stem) => outs[stem] ?? "") }, progress, signal),
-    store,
-  });
   const { needs } = kitNeeds({
     lanes: { models: lane, frames: lane, video: lane },
-    separations: { voices, stems },
+    separations: separationsBy(lane, store),
     people: new People({
       ...always,
       scan: (path, still, progress, signal) => lane.scanFaces(path, still, progress, signal),

@@ -68,7 +68,11 @@ export const uuid = z
   .string()
   .regex(/^[0-9a-f]{8}-[0-9a-f]{4}-[1-8][0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/i);
 
-export const contentSig = z.string().regex(/^tavren2:[0-9a-f]{32}:[0-9]+$/);
+const CONTENT_SIG = "tavren2:[0-9a-f]{32}:[0-9]+";
+export const contentSig = z.string().regex(new RegExp(`^${CONTENT_SIG}$`));
+/** All that a document names, wherever it does that. */
+export const contentSigsIn = (document: unknown): string[] =>
+  JSON.stringify(document).match(new RegExp(CONTENT_SIG, "g")) ?? [];
 /** Names media of any kind: local, generated or from the library. */
 export const mediaSig = text(1, 1000);
 /** Names a media handle or a write to the media keep. */

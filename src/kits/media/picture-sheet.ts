@@ -2,11 +2,10 @@ import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { shownIn } from "../../models/runtime/films/frames.ts";
 import { JPEG_COLOURS, pageColours } from "../../models/runtime/films/page-colours.ts";
-import { probeStream } from "../../models/runtime/films/probe-stream.ts";
 import { ON_GREY, pictureSource } from "../../models/runtime/films/still-picture.ts";
 import { sideBySide } from "../../platform/files/side-by-side.ts";
-import { hasAlphaTag } from "../../storage/media/media-facts.ts";
 import { run } from "../../storage/media/run-program.ts";
+import { alphaDecoder } from "./alpha-decoder.ts";
 
 /** A sheet can only be put together of pictures that are stored alike. */
 const STORED = "format=yuvj420p";
@@ -83,18 +82,6 @@ export async function drawShots(
     await run(ffmpeg(), args, { cwd: folder, input: source.bytes, signal });
     return name;
   });
-}
-
-/**
- * Has ffmpeg see what is transparent in a film that was cut out: its usual decoder shows all that is cut
- * away. Empty for other films.
- */
-async function alphaDecoder(ffprobe: string, path: string, signal?: AbortSignal) {
-  type Stream = { codec_name?: string; tags?: Record<string, unknown> };
-  const found = await probeStream<Stream>(ffprobe, path, "v:0", signal);
-  const { codec_name: codec = "", tags = {} } = found?.stream ?? {};
-  const name = { vp8: "libvpx", vp9: "libvpx-vp9" }[codec];
-  return name && hasAlphaTag({ tags }) ? ["-c:v", name] : [];
 }
 
 /** Draws shots side by side on one sheet, a JPEG. */

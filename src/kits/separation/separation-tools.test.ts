@@ -8,7 +8,7 @@ import { mediaFolder } from "../../../tests/made-media.ts";
 import { until } from "../../../tests/processes.ts";
 import { writeSeparationGraph } from "../../../tests/sound-graphs.ts";
 import { STEMS } from "../../core/stems.ts";
-import { Separations, STEM_SEPARATION } from "../../models/separations/separations.ts";
+import { separationsBy } from "../../models/separations/start-separations.ts";
 import { scratchFolder } from "../../platform/files/scratch-folder.ts";
 import { contentSigForFile } from "../../storage/media/content-signature.ts";
 import { MediaStore } from "../../storage/media/media-keep.ts";
@@ -20,23 +20,7 @@ await writeSeparationGraph(graphs.separationModel, [46]);
 await writeSeparationGraph(graphs.stemsModel, [20, 40, 60, 80, 200, 2048]);
 const lane = startLane(graphs);
 const store = new MediaStore(media.path("keep"));
-const voices = new Separations({
-  available: () => true,
-  run: ({ path, outs }, progress, signal) =>
-    lane.separateVoice(
-      { path, voiceOut: outs.voice ?? "", backgroundOut: outs.background ?? "" },
-      progress,
-      signal,
-    ),
-  store,
-});
-const stems = new Separations({
-  kind: STEM_SEPARATION,
-  available: () => true,
-  run: ({ path, outs }, progress, signal) =>
-    lane.separateStems({ path, outs: STEMS.map((stem) => outs[stem] ?? "") }, progress, signal),
-  store,
-});
+const { voices, stems } = separationsBy(lane, store);
 after(async () => {
   await lane.shutdown();
   await media[Symbol.asyncDispose]();

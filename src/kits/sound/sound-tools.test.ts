@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { mkdir, readdir, rm, utimes } from "node:fs/promises";
+import { readdir, rm, utimes } from "node:fs/promises";
 import { basename } from "node:path";
 import { after, test } from "node:test";
 import { callTool, kitNeeds, landingIn } from "../../../tests/kit-needs.ts";
@@ -12,10 +12,7 @@ import { soundName } from "./made-sound.ts";
 import { soundTools } from "./sound-tools.ts";
 
 const media = await mediaFolder();
-const denoiseDir = media.path("dfn3");
-await mkdir(denoiseDir);
-await writeDenoiseGraphs(denoiseDir);
-const lane = startLane({ denoiseDir });
+const lane = startLane({ denoiseDir: await writeDenoiseGraphs(media.path("dfn3")) });
 after(async () => {
   await lane.shutdown();
   await media[Symbol.asyncDispose]();

@@ -5,14 +5,13 @@ import { JPEG_COLOURS, pageColours } from "../../models/runtime/films/page-colou
 import { pictureSource } from "../../models/runtime/films/still-picture.ts";
 import { run } from "../../storage/media/run-program.ts";
 import type { KitNeeds } from "../kit.ts";
+import { alphaDecoder } from "../media/alpha-decoder.ts";
 
 /** Seen through what is transparent: hardly any footage has it. */
 const MAGENTA = "0xff00ff";
 const SIZE = `scale=-2:360:${JPEG_COLOURS}`;
 /** In shares of the film. */
 const MOMENTS = [0.15, 0.5, 0.85];
-/** The usual decoder drops what says how transparent each point is. */
-export const ALPHA_DECODER = ["-c:v", "libvpx-vp9"];
 
 /** A JPEG of what was cut out, as base64: of a film three moments side by side. */
 export async function cutoutPreview(
@@ -28,6 +27,7 @@ export async function cutoutPreview(
     return run(ffmpeg(), [...quiet, ...args], { cwd: folder.path, input, signal });
   };
   const isAlpha = output === "alpha";
+  const decoder = still ? [] : await alphaDecoder(ffprobe(), out, signal);
   // A later moment's first frame lies a little behind the background's: it would show only that.
   const colours = still ? [] : await pageColours(ffprobe(), out, signal);
   const shown = ["setpts=PTS-STARTPTS", ...colours, "format=gbrap"].join();
@@ -46,7 +46,6 @@ export async function cutoutPreview(
   for (const share of still ? [0] : MOMENTS) {
     const name = `p_${names.length}.jpg`;
     const moment = still ? [] : ["-ss", (share * durationSec).toFixed(3)];
-    const decoder = isAlpha && !still ? ALPHA_DECODER : [];
     await draw([...moment, ...decoder, "-i", made, ...look, "-frames:v", "1", "-q:v", "4", name]);
     names.push(name);
   }

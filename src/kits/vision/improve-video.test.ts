@@ -140,10 +140,14 @@ test("a recorded canvas, which may be transparent but isn't, is made better", as
 test("what can't be made is refused before any work", async () => {
   await using at = await projectWithClip();
   const cutOut = join(at.generated, "dancer-cutout.webm");
+  const recorded = join(at.generated, "recorded-cutout.webm");
   const clear = ["-f", "lavfi", "-i", "color=red@0:s=64x48:d=0.2,format=yuva420p"];
-  await run("ffmpeg", [...clear, "-c:v", "libvpx-vp9", cutOut], AbortSignal.timeout(60_000));
+  const inTime = AbortSignal.timeout(60_000);
+  await run("ffmpeg", [...clear, "-c:v", "libvpx-vp9", cutOut], inTime);
+  await run("ffmpeg", [...clear, "-c:v", "libvpx", "-auto-alt-ref", "0", recorded], inTime);
   const refused: [object, RegExp][] = [
     [{ mode: "slow_motion", path: cutOut }, /^Error: transparent: .* cut that out again$/],
+    [{ mode: "slow_motion", path: recorded }, /^Error: transparent: /],
     [{ mode: "sharpen", clipId: "c1" }, /^Error: mode_needed: /],
     [{ mode: "denoise", path: at.film, swap: true }, /^Error: swap_needs_clip: /],
     [{ mode: "frame_rate", clipId: "c1", fps: 10 }, /^Error: not_faster: .* 10 frames/],

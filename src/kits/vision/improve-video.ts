@@ -84,7 +84,7 @@ export function qualityTools(needs: KitNeeds): LocalTool[] {
     if (!facts?.video || !(facts.durationSec > 0)) {
       throw new Error("unreadable: the video could not be read; check it opens on this computer");
     }
-    await refuseTransparent(needs.ffmpeg(), path, facts, signal);
+    await refuseTransparent(needs, path, signal);
     const { video, durationSec } = facts;
     const [from, to] = spanOf(args, { clip, durationSec }, LEAST_SPAN_SEC);
     const settings = qualitySettings(mode, args, video.fps);

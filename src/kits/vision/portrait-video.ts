@@ -57,7 +57,7 @@ export function portraitVideo(needs: KitNeeds): LocalTool {
       async run(report, stop) {
         await using scratch = await needs.scratch("vision", "made");
         const facts = await probeFile(needs.ffprobe(), path, stop).catch(() => null);
-        if (output === "video") await refuseTransparent(needs.ffmpeg(), path, facts, stop);
+        if (output === "video") await refuseTransparent(needs, path, stop);
         const end = output === "depth" ? "-depth.mp4" : "-portrait.mp4";
         const out = join(scratch.path, madeName(label, end, "cutout"));
         const made = await readUnchanged([source], () =>

@@ -21,6 +21,14 @@ type Needs = {
 
 /** Parts sounds into voice and background, and songs into stems, for pages and agents alike. */
 export function startSeparations({ lane, store, ...pages }: Needs) {
+  const { voices, stems } = separationsBy(lane, store);
+  onShutdown("voice separations", () => voices.cancelAll());
+  onShutdown("stem separations", () => stems.cancelAll());
+  registerSeparationIpc({ voices, stems, ...pages });
+  return { voices, stems };
+}
+
+export function separationsBy(lane: Lane, store: MediaStore) {
   const voices = new Separations({
     available: () => lane.separationAvailable,
     run({ path, outs }, progress, signal) {
@@ -40,8 +48,5 @@ export function startSeparations({ lane, store, ...pages }: Needs) {
     store,
     log: scoped("stems"),
   });
-  onShutdown("voice separations", () => voices.cancelAll());
-  onShutdown("stem separations", () => stems.cancelAll());
-  registerSeparationIpc({ voices, stems, ...pages });
   return { voices, stems };
 }

@@ -95,6 +95,13 @@ export async function nameIn(folder: string, name: string): Promise<string | nul
   return (await namesIn(folder)).find((one) => one.normalize("NFC") === name) ?? null;
 }
 
+/** Where the last of these composed names lies, or would lie, each in the folder of the one before. */
+export async function placeIn(folder: string, names: string[]): Promise<string> {
+  let place = folder;
+  for (const name of names) place = join(place, (await nameIn(place, name)) ?? name);
+  return place;
+}
+
 /**
  * A path as the disk has it, if anything lies there. Agents, pages and people write "é" and "가" as one
  * character, while a Mac may have named the file with their parts.
@@ -104,10 +111,7 @@ export async function asOnDisk(path: string): Promise<string> {
   const { root } = parse(path);
   const names = relative(root, path).normalize("NFC").split(sep);
   try {
-    if (await lstat(path).catch(nullIfGone)) return path;
-    let place = root;
-    for (const name of names) place = join(place, (await nameIn(place, name)) ?? name);
-    return place;
+    return (await lstat(path).catch(nullIfGone)) ? path : await placeIn(root, names);
   } catch {
     return path;
   }

@@ -4,6 +4,7 @@ import { scoped } from "../../core/log.ts";
 import { pageLocale } from "../../core/navigation.ts";
 import { whilePageAsks } from "../../core/page-asks.ts";
 import type { NativeExportMix, NativeExportOpen } from "../../core/payloads/exports.ts";
+import { contentSigsIn } from "../../core/payloads/fields.ts";
 import { workEnded, workStarted } from "../../core/running-work.ts";
 import { send } from "../../platform/browser/ipc.ts";
 import { nameWithEnd } from "../../platform/files/file-names.ts";
@@ -20,8 +21,6 @@ const log = scoped("export-parts");
 
 const MIX_RATE = 48_000;
 const MIX_CHANNELS = 2;
-/** As an editor's document names its media, wherever it does that. */
-const CONTENT_SIG = /tavren2:[0-9a-f]{32}:\d+/g;
 
 const FILTER_NAMES: Record<ExportFormat, string> = {
   prores: "ProRes",
@@ -101,7 +100,7 @@ export function registerExportHandlers({ exports, parts, findBySig, mixExport }:
   handle(IPC.nativeExportParts, ({ sender, ownerId }, { exportId, ...request }) => {
     const durationSec = framesIn(request.parts) / request.render.fps;
     exports.noteExportDetails(exportId, { workers: windowCount(request), durationSec });
-    exports.noteSources(exportId, JSON.stringify(request.document).match(CONTENT_SIG) ?? []);
+    exports.noteSources(exportId, contentSigsIn(request.document));
     const locale = pageLocale(sender.getURL());
     return parts.start(ownerId, exportId, { ...request, locale }, (done, total) =>
       send(sender, IPC.nativeExportPartsProgress, { exportId, done, total }),

@@ -1,4 +1,4 @@
-import { hasAlphaTag, numberIn, Report, rotationOf } from "./media-facts.ts";
+import { numberIn, Report, rotationOf } from "./media-facts.ts";
 import { run } from "./run-program.ts";
 
 export type FileFacts = {
@@ -10,7 +10,6 @@ export type FileFacts = {
   video?: { width: number; height: number; fps: number };
   audio?: { channels: number; sampleRate: number };
   hasAudio: boolean;
-  mayBeTransparent: boolean;
 };
 
 /** The few facts of a media file, or of its bytes, that agents' tools go by. Fails for what can't be read. */
@@ -38,7 +37,6 @@ export async function probeFile(
       audio: { channels: sound.channels ?? 0, sampleRate: numberIn(sound.sample_rate) ?? 0 },
     }),
     hasAudio: sound !== undefined,
-    mayBeTransparent: picture !== undefined && hasAlphaTag(picture),
   };
 }
 

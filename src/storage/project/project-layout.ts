@@ -1,6 +1,6 @@
 import { lstat, realpath, stat } from "node:fs/promises";
 import { dirname, join, relative, sep } from "node:path";
-import { folderSegment, nameIn } from "../../platform/files/file-names.ts";
+import { folderSegment, placeIn } from "../../platform/files/file-names.ts";
 import { makeFolders } from "../../platform/files/new-files.ts";
 import { nullIfGone } from "../../platform/files/read-files.ts";
 
@@ -92,9 +92,7 @@ export function inFolder(folder: string, path: string): string {
 /** Where a file of a project lies, or would lie: its folders and itself as the disk spells them. */
 export async function placeOf(folder: string, path: string): Promise<string> {
   if (path.normalize("NFD") === path) return inFolder(folder, path);
-  let place = folder;
-  for (const name of path.split("/")) place = join(place, (await nameIn(place, name)) ?? name);
-  return place;
+  return placeIn(folder, path.split("/"));
 }
 
 /** Makes a folder in a project's own, which must be there: without it, its disk is away. */

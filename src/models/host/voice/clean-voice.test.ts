@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
-import { mkdir, readFile, writeFile } from "node:fs/promises";
-import { after, before, test } from "node:test";
+import { readFile, writeFile } from "node:fs/promises";
+import { after, test } from "node:test";
 import { startLane } from "../../../../tests/lanes.ts";
 import { beginOf, levelAt, soundOf } from "../../../../tests/levels.ts";
 import { lateVoice, mediaFolder } from "../../../../tests/made-media.ts";
@@ -13,15 +13,8 @@ import { chunksOf, voicePass } from "./voice-pass.ts";
 
 const RATE = 48_000;
 
-let media: Awaited<ReturnType<typeof mediaFolder>>;
-let lane: ReturnType<typeof startLane>;
-before(async () => {
-  media = await mediaFolder();
-  const denoiseDir = media.path("dfn3");
-  await mkdir(denoiseDir);
-  await writeDenoiseGraphs(denoiseDir);
-  lane = startLane({ denoiseDir });
-});
+const media = await mediaFolder();
+const lane = startLane({ denoiseDir: await writeDenoiseGraphs(media.path("dfn3")) });
 after(async () => {
   await lane.shutdown();
   await media[Symbol.asyncDispose]();
