@@ -11,15 +11,15 @@ import { run } from "./run.ts";
 delete process.env.DISPLAY;
 delete process.env.WAYLAND_DISPLAY;
 
-await test("without a display nobody is waited for", async () => {
+test("without a display nobody is waited for", async () => {
   const question = { message: "Leave?", buttons: ["Leave", "Stay"], defaultId: 0, cancelId: 1 };
   assert.equal(await messageBox({ type: "question", ...question }), 1);
   assert.equal(await openDialog({ files: true }), undefined);
-});
 
-// A second copy of the module starts a display, so that the dialogs take it for a real one.
-const copy = "./display.ts?copy";
-await (await import(copy)).ensureDisplay();
+  // From here on there is one. A second copy of the module starts it, so that the dialogs take it for real.
+  const copy = "./display.ts?copy";
+  await (await import(copy)).ensureDisplay();
+});
 
 /** Does something in a dialog until it answers: one that is just opening takes no notice. */
 async function actIn<T>(dialog: Promise<T>, at: [x: string, y: string], ...action: string[]) {

@@ -9,6 +9,17 @@ import { createCdpWebSocketChannel } from "./websocket-channel.ts";
 import type { WireMessage } from "./wire.ts";
 import { WireCommands } from "./wire-commands.ts";
 
+const server = new WebSocketServer({ port: 0, host: "127.0.0.1", verifyClient: admit });
+await once(server, "listening");
+const { port } = server.address() as AddressInfo;
+after(() => {
+  for (const client of server.clients) client.terminate();
+  server.close();
+});
+function admit({ req }: { req: { url?: string } }, answer: (isWelcome: boolean) => void) {
+  if (req.url !== "/silent") answer(req.url !== "/refused");
+}
+
 test("messages of a pipe arrive whole, however they are cut, and garbage is dropped", async () => {
   const [writer, reader] = [new PassThrough(), new PassThrough()];
   const wire = createCdpPipeChannel(writer, reader);
@@ -35,17 +46,6 @@ test("messages of a pipe arrive whole, however they are cut, and garbage is drop
   assert.deepEqual(reasons, ["pipe_eof"]);
   assert.throws(() => wire.sendRaw({}), { message: "target_closed: CDP pipe is closed" });
 });
-
-const server = new WebSocketServer({ port: 0, host: "127.0.0.1", verifyClient: admit });
-await once(server, "listening");
-const { port } = server.address() as AddressInfo;
-after(() => {
-  for (const client of server.clients) client.terminate();
-  server.close();
-});
-function admit({ req }: { req: { url?: string } }, answer: (isWelcome: boolean) => void) {
-  if (req.url !== "/silent") answer(req.url !== "/refused");
-}
 
 const denied = { errorPrefix: "live_browser_approval_denied", handshakeTimeoutMs: 60_000 };
 const handshakes: [string, options: object, fault: string][] = [
