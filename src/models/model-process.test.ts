@@ -82,7 +82,8 @@ test("what a lane can't do is said before it is asked", async () => {
       /^Error: portrait effects are not installed in this copy/,
     ],
   ];
-  for (const [asked, fault] of refusals) await assert.rejects(asked, fault);
+  // They come in any order, and each has to be expected by then.
+  await Promise.all(refusals.map(([asked, fault]) => assert.rejects(asked, fault)));
 
   await using temp = await mkdtempDisposable(join(tmpdir(), "tavren-vision-"));
   const visionHelper = join(temp.path, "vision");
