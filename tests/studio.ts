@@ -64,6 +64,9 @@ export class Studio implements AsyncDisposable {
       };
       this.process.on("message", hear);
       this.process.once("exit", () => reject(this.#gone()));
+      const late = () =>
+        reject(new Error(`no answer: ${Object.values(question)}\n${this.#output}`));
+      setTimeout(late, PATIENCE_MS).unref();
     });
     this.process.send({ id, ...question } satisfies Request);
     const { value, error } = await answered;
