@@ -115,6 +115,25 @@ test("a document shows a page of another site, which hears what happens there", 
   await until(async () => (await inGuest("text.value")) === "aB你好");
 });
 
+test("a page shows where it was sent while it was still opened", async () => {
+  const title = await window.page.run(`new Promise((resolve) => {
+    const view = document.createElement("web-view");
+    view.setAttribute("partition", "persist:site");
+    view.setAttribute("src", "about:blank");
+    document.body.append(view);
+    setTimeout(() => view.setAttribute("src", "https://site.example/"));
+    const look = setInterval(() => {
+      const title = view.getAttribute("guest-title");
+      if (!title) return;
+      clearInterval(look);
+      view.remove();
+      resolve(title);
+    }, 20);
+  })`);
+  assert.equal(title, "Site");
+  guests.pop();
+});
+
 test("a list, a file and a window that signs in work as in a browser", async () => {
   await click(60, 95);
   await until(() => inGuest('list.matches(":open")'));

@@ -13,8 +13,11 @@ const log = logger("guests");
 export type GuestWish = { partition: string; src: string };
 type Opening = Extract<ViewAct, { does: "open" }>;
 type Shown = {
+  /** The address that was asked for last. */
+  src: string;
   /** What happened while the page was opened. */
   waiting: ViewAct[];
+  isOpen?: boolean;
   guest?: GuestPage;
   view?: CanvasView;
   isClosed?: boolean;
@@ -38,7 +41,7 @@ export function hostGuests(
 ) {
   const shown = new Map<number, Shown>();
 
-  async function open(number: number, { src, partition: name, size }: Opening, one: Shown) {
+  async function open(number: number, { partition: name, size }: Opening, one: Shown) {
     const guest = await partition(name).open(size.width ? size : { width: 1280, height: 816 });
     if (one.isClosed) return guest.page.destroy();
     one.guest = guest;
@@ -63,7 +66,8 @@ export function hostGuests(
       openDialog({ parent: windowOf(host), files: true, multi }),
     );
     for (const act of one.waiting.splice(0)) take(one, act);
-    if (src) await load(guest, src);
+    one.isOpen = true;
+    if (one.src) await load(guest, one.src);
   }
 
   async function load({ page }: GuestPage, src: string) {
@@ -72,8 +76,10 @@ export function hostGuests(
   }
 
   function take(one: Shown, act: ViewAct) {
-    if (act.does === "load" && one.guest) load(one.guest, act.src).catch(noteGone);
-    else if (one.view) one.view.take(act);
+    if (act.does === "load") {
+      one.src = act.src;
+      if (one.guest && one.isOpen) load(one.guest, act.src).catch(noteGone);
+    } else if (one.view) one.view.take(act);
     else one.waiting.push(act);
   }
 
@@ -100,7 +106,7 @@ export function hostGuests(
     const one = shown.get(number);
     if (act.does === "open") {
       if (!rules.mayShow({ partition: act.partition, src: act.src })) return;
-      const fresh: Shown = { waiting: [] };
+      const fresh: Shown = { src: act.src, waiting: [] };
       shown.set(number, fresh);
       open(number, act, fresh).catch((error) => {
         log.warn(`a page was not shown: ${error.message}`);
