@@ -4,7 +4,7 @@ import { readdir, readFile, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { after, test } from "node:test";
 import { setTimeout as wait } from "node:timers/promises";
-import { until } from "../../../tests/processes.ts";
+import { processesFor, until } from "../../../tests/processes.ts";
 import { home, publish } from "../../../tests/public-web.ts";
 import { wavHeader } from "../../models/runtime/sound/wav.ts";
 import { registerSchemes } from "../addresses.ts";
@@ -256,6 +256,21 @@ test("a page goes with its document; what it is known by stays, until the partit
   await kept.clear();
   assert.deepEqual(await readdir(join(home, "Tavren", "partitions", "kept")), []);
   assert.ok((await stat(join(home, "Tavren"))).isDirectory());
+});
+
+test("a page whose browser has ended by itself is there again once it is loaded", async () => {
+  await window.page.loadURL("https://host.example/");
+  const said = (what: string) =>
+    window.page.run(`document.querySelector("web-view").getAttribute("guest-${what}")`);
+  await until(async () => (await said("title")) === "Site");
+  const isBrowser = (command: string) =>
+    command.includes("partitions/kept/site") && !command.includes("--type=");
+  for (const [pid, command] of processesFor(home)) if (isBrowser(command)) process.kill(pid);
+  await until(async () => (await said("id")) === "");
+  await window.page.run(`document.querySelector("web-view").dispatchEvent(new Event("go-reload"))`);
+  await until(async () => Number(await said("id")) === guest().page.id);
+  await until(() => inGuest("document.title === 'Site'").catch(() => false));
+  await window.page.loadURL("about:blank");
 });
 
 test("a file that a page has begun to save comes whole, though the page is closed", async () => {

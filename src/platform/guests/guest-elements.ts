@@ -13,13 +13,13 @@ const log = logger("guests");
 export type GuestWish = { partition: string; src: string };
 type Opening = Extract<ViewAct, { does: "open" }>;
 type Shown = {
-  /** The address that was asked for last. */
-  src: string;
+  /** With the address that was asked for last, and the present size. */
+  opening: Opening;
   /** What happened while the page was opened. */
   waiting: ViewAct[];
-  isOpen?: boolean;
   guest?: GuestPage;
   view?: CanvasView;
+  isOpen?: boolean;
   isClosed?: boolean;
 };
 
@@ -40,14 +40,29 @@ export function hostGuests(
   },
 ) {
   const shown = new Map<number, Shown>();
+  /** How pages stood that went by themselves, as with their browser. Who loads them gets them again. */
+  const lost = new Map<number, Opening>();
 
-  async function open(number: number, { partition: name, size }: Opening, one: Shown) {
+  function begin(number: number, opening: Opening) {
+    const one: Shown = { opening, waiting: [] };
+    shown.set(number, one);
+    open(number, one).catch((error) => {
+      log.warn(`a page was not shown: ${error.message}`);
+      lose(number, one);
+    });
+  }
+
+  async function open(number: number, one: Shown) {
+    const { partition: name, size } = one.opening;
     const guest = await partition(name).open(size.width ? size : { width: 1280, height: 816 });
     if (one.isClosed) return guest.page.destroy();
     one.guest = guest;
     rules.opened(guest);
     const { page } = guest;
-    page.once("destroyed", () => close(number, one));
+    page.once("destroyed", () => {
+      one.opening.src = page.getURL() || one.opening.src;
+      lose(number, one);
+    });
     const label = (facts: Record<string, string>) => {
       if (shown.get(number) !== one) return;
       const said = JSON.stringify(facts);
@@ -67,7 +82,7 @@ export function hostGuests(
     );
     for (const act of one.waiting.splice(0)) take(one, act);
     one.isOpen = true;
-    if (one.src) await load(guest, one.src);
+    if (one.opening.src) await load(guest, one.opening.src);
   }
 
   async function load({ page }: GuestPage, src: string) {
@@ -77,10 +92,28 @@ export function hostGuests(
 
   function take(one: Shown, act: ViewAct) {
     if (act.does === "load") {
-      one.src = act.src;
+      one.opening.src = act.src;
       if (one.guest && one.isOpen) load(one.guest, act.src).catch(noteGone);
-    } else if (one.view) one.view.take(act);
+      return;
+    }
+    if (act.does === "size") one.opening.size = act.size;
+    if (one.view) one.view.take(act);
     else one.waiting.push(act);
+  }
+
+  function lose(number: number, one: Shown) {
+    if (one.isClosed) return;
+    host.runBeside(`guestViews.label(${number}, { "guest-id": "" })`).catch(noteGone);
+    close(number, one);
+    lost.set(number, one.opening);
+  }
+
+  function regain(number: number, opening: Opening, act: ViewAct) {
+    if (act.does === "size") opening.size = act.size;
+    if (act.does === "load") opening.src = act.src;
+    if (!["load", "go", "close"].includes(act.does)) return;
+    lost.delete(number);
+    if (act.does !== "close") begin(number, opening);
   }
 
   function close(number: number, one: Shown) {
@@ -92,6 +125,7 @@ export function hostGuests(
 
   const closeAll = () => {
     for (const [number, one] of shown) close(number, one);
+    lost.clear();
   };
   host.on("did-navigate", closeAll);
   host.once("destroyed", closeAll);
@@ -104,15 +138,12 @@ export function hostGuests(
     if (!("view" in word) || !frame.isMain) return;
     const { view: number, act } = word;
     const one = shown.get(number);
+    const before = lost.get(number);
     if (act.does === "open") {
       if (!rules.mayShow({ partition: act.partition, src: act.src })) return;
-      const fresh: Shown = { src: act.src, waiting: [] };
-      shown.set(number, fresh);
-      open(number, act, fresh).catch((error) => {
-        log.warn(`a page was not shown: ${error.message}`);
-        close(number, fresh);
-      });
+      begin(number, act);
     } else if (one && act.does === "close") close(number, one);
     else if (one) take(one, act);
+    else if (before) regain(number, before, act);
   });
 }
