@@ -1,0 +1,32 @@
+/**
+ * Runs test files side by side, each in a process of its own. `node --test` does it by the alphabet: then
+ * those with a whole studio come together at the end, want more cores than there are, and have hardly used
+ * them until then.
+ */
+import { availableParallelism } from "node:os";
+import { run } from "node:test";
+import { spec } from "node:test/reporters";
+
+const files = process.argv.slice(2);
+const studios = files.filter((file) => file.startsWith("ui/"));
+const others = files.filter((file) => !file.startsWith("ui/"));
+const between = Math.floor(others.length / (studios.length + 1));
+const spread = studios.flatMap((file) => [file, ...others.splice(0, between)]);
+
+const stop = new AbortController();
+process.once("SIGINT", () => stop.abort());
+run({
+  files: [...spread, ...others],
+  // A studio keeps two cores busy, most others less than one.
+  concurrency: availableParallelism(),
+  // A test that hangs ends with its name, and its file with it, whatever it has left open. So a file has to
+  // name all its tests before the first one ends. On a busy machine some take minutes.
+  timeout: 300_000,
+  execArgv: ["--test-force-exit"],
+  signal: stop.signal,
+})
+  .on("test:summary", ({ success }) => {
+    if (!success) process.exitCode = 1;
+  })
+  .compose(new spec())
+  .pipe(process.stdout);
