@@ -1,4 +1,5 @@
 import assert from "node:assert/strict";
+import { execFileSync } from "node:child_process";
 import { existsSync, mkdirSync, readdirSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
@@ -76,4 +77,17 @@ test("a creator who leaves while a save still waits is asked first", async () =>
   await until(() => studio.log.includes("nobody can answer: Work is still in progress"));
   writeFileSync(goOn, "");
   await shows("output", "Saved.");
+});
+
+test("reads that never end, as on a disk that doesn't answer, hold up nothing else", async () => {
+  const pipe = join(home, "pipe");
+  execFileSync("mkfifo", [pipe]);
+  const stuck = `import { open } from "node:fs";
+    process.on("SIGWINCH", () => { for (let i = 0; i < 5; i++) open(${JSON.stringify(pipe)}, () => {}); });`;
+  const first = `--import=data:text/javascript,${encodeURIComponent(stuck)}`;
+  await using studio = new Studio(home, { NODE_OPTIONS: first });
+  await makeProject(studio, "Cove");
+  studio.process.kill("SIGWINCH");
+  await makeProject(studio, "Bay");
+  assert.ok(existsSync(join(projects, "Bay")));
 });

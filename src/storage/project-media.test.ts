@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import { execFileSync } from "node:child_process";
+import { once } from "node:events";
 import {
   cpSync,
   existsSync,
@@ -138,6 +139,25 @@ test("films that lie in a new project's folder are listed although it has no lis
     (await at.open()).map(({ label }) => label),
     ["lake.mp4"],
   );
+});
+
+test("a project opens while one of its new films is fetched from a cloud, and lists that when it is there", async (t) => {
+  const at = studio();
+  await at.save([]);
+  makeFilm(join(at.folder, "media/lake.mp4"), "blue");
+  at.shell("truncate -s 1M cloud.mp4; touch -d '1 minute ago' cloud.mp4"); // takes no room on the disk
+  const fetched = Promise.withResolvers<void>();
+  const { register } = at.registry;
+  t.mock.method(at.registry, "register", async (path: string) => {
+    if (path.endsWith("cloud.mp4")) await fetched.promise;
+    return register.call(at.registry, path);
+  });
+  const labels = async () => (await at.open()).map(({ label }) => label);
+  assert.deepEqual(await labels(), ["lake.mp4"]);
+  const heard = once(at.projects, "known");
+  fetched.resolve();
+  await heard;
+  assert.deepEqual(await labels(), ["cloud.mp4", "lake.mp4"]);
 });
 
 test("a film that grows while a page hears of it is listed once", async () => {

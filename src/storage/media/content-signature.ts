@@ -17,9 +17,10 @@ export async function contentSigForFile(path: string): Promise<string> {
 
 export async function contentSigOf(file: FileHandle): Promise<string> {
   const { size } = await file.stat();
-  const slices = await Promise.all(
-    slicesOf(size).map(([start, length]) => readSlice(file, start, length)),
-  );
+  const read = ([start, length]: [number, number]) => readSlice(file, start, length);
+  const [first = [0, 0], ...rest] = slicesOf(size);
+  // Alone: a file that is fetched only now may let its readers wait for minutes.
+  const slices = [await read(first), ...(await Promise.all(rest.map(read)))];
   const digest = createHash("sha256").update(`${size}\n`);
   for (const slice of slices) digest.update(slice);
   return `${CONTENT_SIG_PREFIX}${digest.digest("hex").slice(0, 32)}:${size}`;

@@ -17,6 +17,8 @@ type Look = Known & {
   path: string;
   /** The content that the file had: with the same again, nobody asks what it holds. */
   formerSig: string | undefined;
+  /** A program of the computer fetches the file when somebody reads it: that may take as long as a download. */
+  isOnline: boolean;
   /** No more will be known by this look. */
   isSpent?: boolean;
 };
@@ -64,7 +66,7 @@ export class MediaLooks {
   async at(path: string, formerSig?: string): Promise<Known> {
     const found = await stat(path).catch(() => null);
     if (!found) return { file: null };
-    const { dev, ino, size, mtimeMs } = found;
+    const { dev, ino, size, mtimeMs, blocks } = found;
     const mark = [dev, ino, size, mtimeMs].join();
     const known = this.#looks.get(mark);
     if (known) {
@@ -74,7 +76,7 @@ export class MediaLooks {
       if (known.file) await this.#needs.register(path).catch(() => null);
       return known;
     }
-    const look: Look = { path, formerSig };
+    const look: Look = { path, formerSig, isOnline: blocks === 0 && size > 0 };
     this.#looks.set(mark, look);
     this.#fresh.push(look);
     return look;
@@ -82,13 +84,21 @@ export class MediaLooks {
 
   /**
    * Begins to look at the files that were asked for and are new. Answers when to ask again; null when
-   * there are none.
+   * there are none that are worth waiting for.
    */
   begin(): Promise<unknown> | null {
-    const fresh = this.#fresh;
+    const { online = [], here = [] } = Object.groupBy(this.#fresh, ({ isOnline }) =>
+      isOnline ? "online" : "here",
+    );
     this.#fresh = [];
-    if (fresh.length === 0) return null;
+    if (online.length > 0) this.#lookAt(online);
+    if (here.length === 0) return null;
+    const { signed, known } = this.#lookAt(here);
+    if (here.length <= FILES_AT_ONCE) return known;
+    return signed.then(() => withinPatience(known, { signal: AbortSignal.timeout(PATIENCE_MS) }));
+  }
 
+  #lookAt(fresh: Look[]) {
     const { register, probe } = this.#needs;
     const each = (looks: Look[], job: (look: Look) => Promise<void>) =>
       sideBySide(looks, FILES_AT_ONCE, async (look) => {
@@ -108,8 +118,7 @@ export class MediaLooks {
     });
     this.#running.add(known);
     known.finally(() => this.#running.delete(known));
-    if (fresh.length <= FILES_AT_ONCE) return known;
-    return signed.then(() => withinPatience(known, { signal: AbortSignal.timeout(PATIENCE_MS) }));
+    return { signed, known };
   }
 
   /** Ends when no file is open any more. */
