@@ -90,6 +90,7 @@ test("agents use the account with their tools and in their shell, each on its pr
   await shows(".agent:last-child", '"inProject":"generated/made.png"');
   await shows(".agent:last-child", '"width":180,"height":320');
   assert.equal(service.credits, 92);
+  await studio.until("document.querySelector('.agents [value=send]').checkVisibility()"); // or it asks first
   studio.process.kill("SIGTERM");
   await studio.ended;
   assert.deepEqual(agentsRunning(), []);

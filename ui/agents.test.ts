@@ -76,6 +76,7 @@ test("a creator makes a film with an agent, over a reload, a crash and a new sta
   await click("[value=send]");
   await shows(".creator", "earlier question");
   await shows(".agent:last-child", "Again");
+  await studio.until("document.querySelector('.agents [value=send]').checkVisibility()"); // or it asks first
   studio.process.kill("SIGTERM"); // as a computer does that shuts down
   assert.deepEqual(await studio.ended, [0, null]);
   assert.deepEqual(agentsRunning(), []);
