@@ -66,9 +66,16 @@ export type Browser = {
   close(): Promise<void>;
 };
 
-/** What pages and sites are told of the user's languages. By itself the browser only tells its own. */
-const languages = ({ language, region }: ReturnType<typeof userLanguage>) =>
-  [...new Set([`${language}-${region}`, language, "en-US", "en"])].join();
+/** Has a browser speak the user's language, in its own words as at empty fields of forms, and to pages. */
+export function inUsersLanguage() {
+  const { language, region } = userLanguage();
+  // What pages and sites are told. By itself the browser only tells its own languages.
+  const told = new Set([`${language}-${region}`, language, "en-US", "en"]);
+  return {
+    env: { LANGUAGE: `${language}_${region}` },
+    switches: [`--accept-lang=${[...told].join()}`],
+  };
+}
 
 /**
  * Starts a browser in a profile that is ready; its process is there when this returns. It outlives its
@@ -84,16 +91,14 @@ export async function startBrowser(needs: {
   greet?(root: DebuggerConnection, connection: Browser["connection"]): Promise<unknown>;
 }): Promise<Browser> {
   const program = findBrowser();
-  const spoken = userLanguage();
-  // For the browser's own words, as at empty fields of forms.
-  const LANGUAGE = `${spoken.language}_${spoken.region}`;
-  const env = { ...browserEnv(needs.profile), LANGUAGE };
+  const speech = inUsersLanguage();
+  const env = { ...browserEnv(needs.profile), ...speech.env };
   const common = [`--user-data-dir=${needs.profile}`, ...NO_WARNINGS, ...AS_ROOT];
   const args = [
     ...common,
     ...SWITCHES,
     ...(needs.switches ?? []),
-    `--accept-lang=${languages(spoken)}`,
+    ...speech.switches,
     `--class=${application.name}`, // by which a desktop finds the application's icon
     "--remote-debugging-pipe",
     // With a window from the start, it would end with its last one.

@@ -2,7 +2,7 @@ import { spawn } from "node:child_process";
 import { mkdir, mkdtemp, rm } from "node:fs/promises";
 import { join } from "node:path";
 import type { Duplex } from "node:stream";
-import { AS_ROOT } from "../browser/browser.ts";
+import { AS_ROOT, inUsersLanguage } from "../browser/browser.ts";
 import { type DebuggerConnection, DebuggerPipe } from "../browser/debugger-pipe.ts";
 import { folder } from "../identity.ts";
 import { endingWithUs, findProgram } from "../programs.ts";
@@ -54,11 +54,19 @@ export async function startPaintProgram(switches: string[]): Promise<PaintProgra
     throw error;
   });
   const profile = await mkdtemp(join(await emptied, "p"));
-  const args = [`--user-data-dir=${profile}`, ...SWITCHES, ...AS_ROOT, ...switches];
+  // A film has the figures, dates and forms of letters that the editor shows.
+  const speech = inUsersLanguage();
+  const args = [
+    `--user-data-dir=${profile}`,
+    ...SWITCHES,
+    ...AS_ROOT,
+    ...speech.switches,
+    ...switches,
+  ];
   const child = spawn(...endingWithUs(program, args), {
     // Its helpers are in its group, and go with it.
     detached: process.platform !== "win32",
-    env: { ...process.env, TMPDIR: profile },
+    env: { ...process.env, ...speech.env, TMPDIR: profile },
     stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
   });
   const ended = new Promise<void>((resolve) => {

@@ -1,11 +1,15 @@
-import "../../../tests/own-home.ts";
 import assert from "node:assert/strict";
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
 import { after, before, test } from "node:test";
 import { setTimeout as wait } from "node:timers/promises";
 import sharp from "sharp";
 import { BLINKING_GIF } from "../../../tests/blinking-gif.ts";
+import { home } from "../../../tests/own-home.ts";
+import { processesFor } from "../../../tests/processes.ts";
 import { registerSchemes } from "../addresses.ts";
 import { closeNamedSessions, namedSession } from "../browser/named-session.ts";
+import { setChosenLanguage } from "../identity.ts";
 import { PaintedPage } from "./painted-page.ts";
 import type { CapturedImage } from "./picture.ts";
 
@@ -105,5 +109,16 @@ test("it keeps its size when told, stays where it is, and no question stops it",
   await assert.rejects(page.run("Promise.reject('no')"), { message: "no" });
   await assert.rejects(page.run("nothing()"), { message: "nothing is not defined" });
   assert.deepEqual(pixel(await page.capture(), 0, 0), [255, 0, 0, 255]);
+  await page.close();
+});
+
+test("a page writes figures, dates and letters as the editor does, whatever the system speaks", async () => {
+  setChosenLanguage(() => "es");
+  const page = await openPage("");
+  setChosenLanguage(() => undefined);
+  assert.equal(await page.run("navigator.languages.join()"), "es-ES,es,en-US,en");
+  // Without the package with its languages nothing in the page would tell.
+  const [pid] = processesFor(join(home, "Tavren", "painters")).keys();
+  assert.match(readFileSync(`/proc/${pid}/environ`, "utf8"), /\0LANGUAGE=es_ES\0/);
   await page.close();
 });
