@@ -23,9 +23,12 @@ test("a creator has pictures made by whom they pick, with an agent and without",
     await type("prompt", prompt);
     await click("[value=make]");
   };
+  await studio.until("document.querySelector('.makers [value=seedream]')");
+  // Now that all agents are known, nothing but the page's own start makes it look who there is.
+  await studio.run("document.body.isLeft = true; void setTimeout(() => location.reload())");
+  await studio.until("!document.body.isLeft && document.querySelector('.makers [value=seedream]')");
   await makeProject(studio, "Harbour");
   const { "GET /api/models": models } = site.routes;
-  await studio.until("document.querySelector('.makers [value=seedream]')");
   await studio.run("document.querySelector('.makers option').isOld = true");
   site.routes["GET /api/models"] = async (...asked) => {
     await wait(1000);

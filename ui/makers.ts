@@ -138,10 +138,10 @@ if (agents) {
     ];
   }
 
-  const accountModels = async (kind: DreaminaKind) => {
+  async function accountModels(kind: DreaminaKind) {
     const { status } = await dreamina.state();
     return status === "connected" ? dreamina.models(kind).catch(() => []) : [];
-  };
+  }
 }
 
 /** None while the site can't be reached. */
