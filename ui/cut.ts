@@ -8,7 +8,7 @@ import { CANVAS, type Clip, endOf, readTimeline } from "./timeline.ts";
 const { nativeExport } = window.tavrenDesktop;
 
 type Question = { action?: "start" | "status" | "cancel"; sink_url?: string };
-type Render = { status: string; error?: string; stop: AbortController };
+type Render = { status: string; error?: string; stop: AbortController; ended?: Promise<void> };
 
 const PICTURE = { width: 640, height: 360 };
 const renders = new Map<string, Render>();
@@ -20,10 +20,11 @@ async function render(projectId: string, { action, sink_url = "" }: Question) {
   const current = renders.get(projectId);
   if (action === "cancel") current?.stop.abort();
   if (action === "start") {
-    if (current?.status === "running") return { status: "busy" };
+    if (current?.status === "running" && !current.stop.signal.aborted) return { status: "busy" };
     const begun: Render = { status: "running", stop: new AbortController() };
     renders.set(projectId, begun);
-    void deliver(projectId, sink_url, begun);
+    // One that was stopped may still be on its way out.
+    begun.ended = Promise.resolve(current?.ended).then(() => deliver(projectId, sink_url, begun));
     return { status: "running" };
   }
   return current ? { status: current.status, error: current.error } : { status: "idle" };
@@ -32,6 +33,7 @@ async function render(projectId: string, { action, sink_url = "" }: Question) {
 async function deliver(projectId: string, address: string, render: Render) {
   const { signal } = render.stop;
   try {
+    signal.throwIfAborted();
     const film = await filmOf(projectId, await clipsOf(projectId), signal);
     try {
       const answer = await fetch(address, { method: "PUT", body: film.file, signal });

@@ -82,14 +82,19 @@ test("a film that waits for a page which never gets ready stops at once", async 
   await until(() => painters().length === 0);
   await exporting.shows("output", "Cancelled.");
 
-  const render = (action: string) =>
-    studio.run(`window.cut.render("${id}", { action: "${action}" }).then((is) => is.status)`);
-  for (let watched = 0; watched < 2; watched++) {
-    assert.equal(await render("start"), "running");
-    await until(() => painters().length > 0);
-    await render("cancel");
-    await until(() => painters().length === 0);
-  }
+  const render = (...actions: string[]) =>
+    studio.run(`(async () => {
+      let answer;
+      for (const action of ${JSON.stringify(actions)}) answer = await window.cut.render("${id}", { action });
+      return answer.status;
+    })()`);
+  assert.equal(await render("start"), "running");
+  await until(() => painters().length > 0);
+  const first = painters();
+  assert.equal(await render("cancel", "start"), "running"); // while the first one still stops
+  await until(() => painters().some((painter) => !first.includes(painter)));
+  await render("cancel");
+  await until(() => painters().length === 0);
 });
 
 test("a creator is told when a page changed while it was drawn into a film", async () => {
