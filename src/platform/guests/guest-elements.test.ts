@@ -298,6 +298,9 @@ test("a file that a page has begun to save comes whole, though the page is close
   await page.destroy();
   await wait(4000); // without a page or a file its browser would have gone
   rest.resolve();
-  const read = () => readFile(join(saved, "film.mp4")).catch(() => undefined);
+  const read = async () => {
+    const file = await readFile(join(saved, "film.mp4")).catch(() => null);
+    return file?.length ? file : null; // the browser makes an empty one just before it moves the film there
+  };
   assert.deepEqual(await until(read), film);
 });
