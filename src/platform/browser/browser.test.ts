@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { spawn } from "node:child_process";
 import { existsSync } from "node:fs";
-import { mkdir, readFile, symlink, writeFile } from "node:fs/promises";
+import { mkdir, readFile, readlink, rm, symlink, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { test } from "node:test";
 import { home } from "../../../tests/own-home.ts";
@@ -40,6 +40,20 @@ test("further windows leave no measurements on the disk", async (t) => {
   t.after(() => browser.close());
   await browser.openWindow("data:text/html,");
   assert.ok(!existsSync(left));
+});
+
+test("further windows open when the system has cleaned away the browser's temporary files", async (t) => {
+  const profile = join(home, "cleaned");
+  await ensureDisplay();
+  await prepareProfile(profile);
+  const browser = await startBrowser({ profile });
+  t.after(() => browser.close());
+  await rm(dirname(await readlink(join(profile, "SingletonSocket"))), { recursive: true });
+  void browser.openWindow("data:text/html,<title>Further</title>");
+  await until(async () => {
+    const { targetInfos } = await browser.root.call("Target.getTargets");
+    return targetInfos.some(({ title }) => title === "Further");
+  });
 });
 
 test("sites are asked for the user's language, which the browser itself may not speak", async (t) => {

@@ -1,8 +1,8 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { existsSync } from "node:fs";
-import { rm } from "node:fs/promises";
-import { isAbsolute, join } from "node:path";
+import { lstat, readlink, rm } from "node:fs/promises";
+import { dirname, isAbsolute, join } from "node:path";
 import type { Duplex } from "node:stream";
 import { setTimeout as wait } from "node:timers/promises";
 import { application, userLanguage } from "../identity.ts";
@@ -128,6 +128,10 @@ export async function startBrowser(needs: {
     );
   });
   async function openWindow(address: string) {
+    if (!(await isFoundByOthers(needs.profile))) {
+      await root.call("Target.createTarget", { url: address, newWindow: true });
+      return;
+    }
     // A second start hands its window over to the running browser and ends. Should that browser
     // be gone by then, it would become one that nobody knows of.
     const args = [...common, `--app=${address}`];
@@ -163,6 +167,20 @@ export async function startBrowser(needs: {
       await ended;
     },
   };
+}
+
+/**
+ * Whether a second start finds the browser of a profile. Where the system has cleaned its temporary folder
+ * meanwhile, it doesn't, and would be another browser in the same profile.
+ */
+async function isFoundByOthers(profile: string): Promise<boolean> {
+  const socket = await readlink(join(profile, "SingletonSocket")).catch(() => null);
+  if (!socket) return true; // not how this system's browsers find each other
+  const needed = [socket, join(dirname(socket), "SingletonCookie")];
+  return Promise.all(needed.map((path) => lstat(path))).then(
+    () => true,
+    () => false,
+  );
 }
 
 /** What a browser mostly lacks that ends at once. */
