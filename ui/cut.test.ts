@@ -102,11 +102,11 @@ test("a creator puts media on the timeline, plays it and exports it", async () =
 test("a film that another program makes anew under its name is the one that is exported", async () => {
   await using media = await mediaFolder();
   const made = (colour: string, ...sound: string[]) => [
-    ...["-f", "lavfi", "-i", `color=${colour}:s=64x36:d=20,noise=alls=20:allf=t`], // so that it has many bytes
+    ...["-f", "lavfi", "-i", `color=${colour}:s=128x72:d=7,noise=alls=20:allf=t`], // so that it has many bytes
     ...sound,
     ...["-c:v", "libx264", "-pix_fmt", "yuv420p", "-movflags", "+faststart"],
   ];
-  const film = await media.make("take.mp4", ...made("red", "-f", "lavfi", "-i", "sine=d=20"));
+  const film = await media.make("take.mp4", ...made("red", "-f", "lavfi", "-i", "sine=d=7"));
   const better = await media.make("better.mp4", ...made("blue"));
   await using studio = new Studio(home);
   const { click, shows } = hands(studio, "main");

@@ -38,8 +38,9 @@ test("a program is asked for its version until it tells, and again when it chang
   assert.deepEqual(await ask(), refused);
   assert.deepEqual(await ask(), refused);
   await replace("echo; echo 1.2.3");
-  assert.deepEqual(await ask(), { ok: true, version: "1.2.3" });
-  assert.deepEqual(await ask(), { ok: true, version: "1.2.3" });
+  const known = { ok: true, version: "1.2.3" };
+  assert.deepEqual(await Promise.all([ask(), ask()]), [known, known]);
+  assert.deepEqual(await ask(), known);
   await replace("echo 1.2.10");
   assert.deepEqual(await ask(), { ok: true, version: "1.2.10" });
   assert.equal(await readFile(asked, "utf8"), "x\n".repeat(4));

@@ -142,7 +142,7 @@ export async function askCli(
   return { code, stdout };
 }
 
-const knownVersions = new Map<string, { signature: string; probe: VersionProbe }>();
+const knownVersions = new Map<string, { signature: string; probe: Promise<VersionProbe> }>();
 
 export function clearVersionProbeCache() {
   knownVersions.clear();
@@ -160,11 +160,22 @@ export async function probeVersion(
   const known = knownVersions.get(key);
   if (signature && known?.signature === signature) return known.probe;
 
+  const probe = askVersion(program, args, env, timeoutMs);
+  if (signature) knownVersions.set(key, { signature, probe });
+  const { ok } = await probe;
+  if (!ok && knownVersions.get(key)?.probe === probe) knownVersions.delete(key);
+  return probe;
+}
+
+async function askVersion(
+  program: string,
+  args: string[],
+  env: Env,
+  timeoutMs: number,
+): Promise<VersionProbe> {
   const { stdout, stderr, fault } = await ask(program, args, env, timeoutMs);
   if (fault) return { ok: false, error: firstLine(stderr) || firstLine(stdout) || fault };
-  const probe: VersionProbe = { ok: true, version: firstLine(stdout) || "unknown" };
-  if (signature) knownVersions.set(key, { signature, probe });
-  return probe;
+  return { ok: true, version: firstLine(stdout) || "unknown" };
 }
 
 async function signatureOf(program: string): Promise<string | null> {

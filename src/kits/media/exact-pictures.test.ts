@@ -38,7 +38,16 @@ async function agentsSee(path: string): Promise<Picture[]> {
   return Promise.all(names.map(async (name) => pictureOf(await readFile(`${folder}/${name}`))));
 }
 
-async function cutOut(path: string) {
+const cutOuts = new Map<string, ReturnType<typeof cutOutFile>>();
+
+/** Two ways show what was cut out: a film is only worked on once. */
+function cutOut(path: string) {
+  const made = cutOuts.get(path) ?? makeCutOut(path);
+  cutOuts.set(path, made);
+  return made;
+}
+
+async function makeCutOut(path: string) {
   const people = async (_: unknown, width: number, height: number) =>
     new Uint8Array(width * height).fill(255);
   const nothing = async () => null;
