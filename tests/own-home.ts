@@ -2,7 +2,15 @@
  * Gives a test its own user folder, also for videos and the trash, and a screen that nobody sees.
  * To be imported before anything that reads where the application keeps its things.
  */
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmdirSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { processesFor } from "./processes.ts";
@@ -14,6 +22,9 @@ export const home = mkdtempSync(join(tmpdir(), "tavren-home-"));
 const folders = `XDG_VIDEOS_DIR="${home}/Videos"\nXDG_DOWNLOAD_DIR="${home}/Downloads"\n`;
 writeFileSync(join(home, "user-dirs.dirs"), folders);
 process.env.XDG_CONFIG_HOME = home;
+// As a studio starts, it tidies up among the temporary files: only its own may lie there.
+const temp = mkdtempSync(join(tmpdir(), "t-"));
+process.env.TMPDIR = temp;
 process.env.XDG_CACHE_HOME = join(home, "cache");
 process.env.XDG_DATA_HOME = join(home, "data");
 process.env.TAVREN_EXTERNAL = "log";
@@ -25,6 +36,11 @@ process.on("exit", (code) => {
   while ((code === 0 ? isInUse() : endWhatIsLeft()) && Date.now() < end)
     Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 50);
   rmSync(home, { recursive: true, force: true, maxRetries: 10 });
+  try {
+    rmdirSync(temp);
+  } catch {
+    // ./test tells what is left in it
+  }
 });
 
 /** A test that fails leaves open what it has opened. Says whether there was anything. */
