@@ -137,3 +137,27 @@ test("Alt opens the bar above the page's dialog, and its entries work where the 
   await shows("keys.includes('k')");
   assert.equal(await window.page.run("document.documentElement.lastElementChild.tagName"), "BODY");
 });
+
+test("short cuts of the desktop, of which the page only gets Alt and what is let go, open no bar", async () => {
+  const { debugger: connection } = await window.page.ready;
+  const pictureOfWindow = [
+    ["rawKeyDown", "Alt", 1],
+    ["keyUp", "PrintScreen", 1],
+    ["keyUp", "Alt", 0],
+  ] as const;
+  const nextDesktop = [
+    ["rawKeyDown", "Control", 2],
+    ["rawKeyDown", "Alt", 3],
+    ["keyUp", "Alt", 2],
+    ["keyUp", "Control", 0],
+  ] as const;
+  for (const keys of [pictureOfWindow, nextDesktop]) {
+    for (const [type, key, modifiers] of keys) {
+      await connection.call("Input.dispatchKeyEvent", { type, key, modifiers });
+    }
+    assert.equal(
+      await window.page.run("document.documentElement.lastElementChild.tagName"),
+      "BODY",
+    );
+  }
+});

@@ -42,8 +42,10 @@ export function listenForMenu(afterPage: Listen) {
   // Behind the open bar the page gets no keys, so that its own short cuts rest.
   for (const kind of ["keydown", "keyup", "keypress"] as const) {
     const steer = (event: KeyboardEvent) => {
-      // Here no page can keep a key from being seen.
-      if (kind === "keydown") isAltAlone = event.key === "Alt" && !bar;
+      // Here no page can keep a key from being seen. Of the desktop's short cuts only the rest comes.
+      const isAlt = event.key === "Alt" && !event.ctrlKey && !event.shiftKey;
+      if (kind === "keydown") isAltAlone = isAlt && !bar;
+      else if (!isAlt) isAltAlone = false;
       if (!bar) return;
       event.preventDefault();
       event.stopImmediatePropagation();
