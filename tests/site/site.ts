@@ -128,7 +128,8 @@ export const asStudio = (url: string, init: RequestInit = {}): Promise<Response>
 };
 
 export async function startSite(port = 0): Promise<Site> {
-  const server = createServer().listen(port, "127.0.0.1");
+  // A studio that is held up for some seconds would ask on a connection that was just closed.
+  const server = createServer({ keepAliveTimeout: 0 }).listen(port, "127.0.0.1");
   await once(server, "listening");
   return new Site(server);
 }
