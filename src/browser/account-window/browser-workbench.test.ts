@@ -2,11 +2,19 @@ import assert from "node:assert/strict";
 import { after, test } from "node:test";
 import { until } from "../../../tests/processes.ts";
 import { publish } from "../../../tests/public-web.ts";
+import { LOCALES } from "../../core/locales.ts";
+import { shellText } from "../../core/shell-messages.ts";
 import { defaultSession } from "../../platform/browser/session.ts";
-import { allWindows } from "../../platform/browser/windows.ts";
+import { allWindows, Window } from "../../platform/browser/windows.ts";
 import { closePartitions } from "../../platform/guests/partition.ts";
 import { BrowserWorkbench } from "./browser-workbench.ts";
-import { bannerKeyToShellKey, parseWorkbenchBarActionUrl } from "./top-bar.ts";
+import { MINIMUM } from "./guest-window.ts";
+import {
+  bannerKeyToShellKey,
+  buildWorkbenchBarDataUrl,
+  localizedPlatformName,
+  parseWorkbenchBarActionUrl,
+} from "./top-bar.ts";
 
 publish("creator.example", (_request, response) => {
   response.setHeader("content-type", "text/html");
@@ -102,6 +110,26 @@ test("pages that need the creator at once are shown one after the other", async 
   assert.equal(first.isVisible(), true);
   workbench.resolveHandoff("cancel");
   assert.deepEqual(workbench.handoffState(), { active: false });
+});
+
+test("all that the bar asks for can be read in the narrowest window, in every language", async () => {
+  const window = new Window(MINIMUM);
+  for (const locale of LOCALES) {
+    const bar = {
+      title: "",
+      platformLabel: localizedPlatformName("weixin_channels", locale),
+      accountLabel: "María-José Fernández",
+      bannerText: shellText(locale, "workbench.reviewBanner"),
+      doneLabel: shellText(locale, "workbench.done"),
+      cancelLabel: shellText(locale, "workbench.cancel"),
+      showDoneButton: true,
+    };
+    await window.page.loadURL(buildWorkbenchBarDataUrl(bar));
+    const isWhole = `(({ scrollWidth, clientWidth, scrollHeight, clientHeight }) =>
+      scrollWidth <= clientWidth && scrollHeight <= clientHeight)(document.querySelector("span"))`;
+    assert.equal(await window.page.run(isWhole), true, locale);
+  }
+  await window.destroy();
 });
 
 test("only the bar's own links are answers, and a reason has its words", () => {

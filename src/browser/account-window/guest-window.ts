@@ -7,7 +7,7 @@ import type { ViewSize } from "../../platform/page-side/words.ts";
 import { WORKBENCH_BAR_HEIGHT } from "./top-bar.ts";
 
 const SIZE = { width: 1280, height: 860 };
-const MINIMUM = { width: 900, height: 620 };
+export const MINIMUM = { width: 900, height: 620 };
 
 /** A window that is a bar, with the page of an outside site below it. */
 export class GuestWindow {

@@ -37,7 +37,7 @@ const STYLE = `
     font: 13px/1.4 system-ui, sans-serif; }
   b { flex: none; max-width: 40%; padding: 3px 10px; border-radius: 6px; background: #34343b;
     font-weight: 600; white-space: nowrap; overflow: hidden; text-overflow: ellipsis; }
-  span { flex: 1; min-width: 0; white-space: nowrap; overflow: hidden; text-overflow: ellipsis; }
+  span { flex: 1; max-height: 36px; overflow: hidden; overflow-wrap: anywhere; }
   a { flex: none; padding: 5px 14px; border-radius: 6px; color: #eee; text-decoration: none;
     border: 1px solid #55555e; }
   a.primary { background: #3d6be0; border-color: #3d6be0; color: #fff; }
