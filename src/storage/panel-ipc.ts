@@ -33,7 +33,7 @@ export function answerPanel(storage: Storage, watch: ProjectWatch) {
 
   handle(IPC.projectsPanel, async (_call, { id }) => {
     const view = await panel.panel(id);
-    await watch.follow(id); // a folder that was deleted is there again
+    watch.followSoon(id); // a folder that was deleted is there again
     return view;
   });
   handle(IPC.projectsRenameFile, (_call, { id, path, name }) => panel.renameFile(id, path, name));

@@ -222,6 +222,27 @@ test("a project whose disk is away keeps everything until it is back", async () 
   assert.deepEqual(at.files(), ["red.mp4"]);
 });
 
+test("work is saved while the network with the projects' disk has failed", async (t) => {
+  const at = studio();
+  const red = await at.film("red");
+  await at.save([red]);
+  const { lstat, stat, realpath, readdir } = fs;
+  const silent = (path: string) => String(path).startsWith(at.root);
+  const failed = () => Promise.reject(Object.assign(new Error("no answer"), { code: "EIO" }));
+  const mocks = Object.entries({ lstat, stat, realpath, readdir }).map(([name, call]) =>
+    t.mock.method(fs, name as "stat", (path: string, ...rest: []) =>
+      silent(path) ? failed() : (call as typeof stat)(path, ...rest),
+    ),
+  );
+  syncBuiltinESMExports();
+  await at.save([red], { take: 2 });
+  assert.equal((await at.projects.list()).length, 1);
+  for (const { mock } of mocks) mock.restore();
+  syncBuiltinESMExports();
+  assert.deepEqual(await at.open(), [red]);
+  assert.deepEqual(JSON.parse(readFileSync(join(at.state, "timeline.json"), "utf8")).comp.take, 2);
+});
+
 test("a damaged timeline takes nothing along that is newer than its last kept version", async () => {
   const at = studio();
   const red = await at.film("red");

@@ -36,7 +36,7 @@ function answerProjects(
   handle(IPC.projectsList, () => projects.list());
   handle(IPC.projectsRead, async (_call, { id, part }) => {
     const text = await projects.read(id, part);
-    if (part === "project") await watch.follow(id); // a folder that was deleted is there again
+    if (part === "project") watch.followSoon(id); // a folder that was deleted is there again
     return text;
   });
   const writes = new Set<Promise<void>>();
@@ -45,7 +45,7 @@ function answerProjects(
     const written = projects.write(id, part, json);
     writes.add(written);
     await written.finally(() => writes.delete(written));
-    if (part === "project") await watch.follow(id); // a new title may have moved the folder
+    if (part === "project") watch.followSoon(id); // a new title may have moved the folder
   });
   handle(IPC.projectsRemove, async (_call, { id }) => {
     await projects.remove(id);

@@ -114,6 +114,11 @@ export class ProjectWatch {
     });
   }
 
+  /** Nobody waits for that: a disk may take its time to answer. */
+  followSoon(id: string) {
+    this.follow(id).catch(() => {}); // the next look finds it
+  }
+
   /** Tells a project's owners that there is news of its folder. */
   tell(id: string) {
     const owners = this.#watched.get(id)?.owners;

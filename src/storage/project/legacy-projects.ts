@@ -2,8 +2,10 @@ import { lstat, mkdir, readdir, readFile, rm, stat } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { isRecord } from "../../core/payloads/fields.ts";
 import { namesIn, nullIfGone, parse, readText } from "../../platform/files/read-files.ts";
+import { sideBySide } from "../../platform/files/side-by-side.ts";
 import { writeFileWhole } from "../../platform/files/write-file.ts";
 import { HISTORY_DIR, keepCheckpoint } from "./checkpoints.ts";
+import { STAT_BATCH } from "./project-layout.ts";
 import {
   keepOldManifest,
   MANIFEST_FILE,
@@ -73,13 +75,14 @@ export async function migrateLegacy(needs: Needs) {
 async function legacyProjects({ root, dataRoot }: Needs): Promise<LegacyProject[]> {
   const found: LegacyProject[] = [];
   const late: string[] = [];
-  for (const entry of (await readdir(root, { withFileTypes: true }).catch(nullIfGone)) ?? []) {
-    if (!entry.isDirectory() || entry.name.startsWith(".")) continue;
-    const folder = join(root, entry.name);
+  const items = (await readdir(root, { withFileTypes: true }).catch(nullIfGone)) ?? [];
+  const folders = items.filter((item) => item.isDirectory() && !item.name.startsWith("."));
+  await sideBySide(folders, STAT_BATCH, async ({ name }) => {
+    const folder = join(root, name);
     const manifest = await manifestAt(folder).catch(() => null);
     if (manifest) found.push({ folder, manifest });
     else if (await lstat(join(folder, TIMELINE_FILE)).catch(() => null)) late.push(folder);
-  }
+  });
   return late.length ? [...found, ...(await withoutTimeline(late, dataRoot))] : found;
 }
 

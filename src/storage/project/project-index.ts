@@ -7,6 +7,7 @@ import { folderSegment, freeFolder } from "../../platform/files/file-names.ts";
 import { makeFolders } from "../../platform/files/new-files.ts";
 import { namesIn, nullIfGone } from "../../platform/files/read-files.ts";
 import { queueByKey } from "../../platform/queue.ts";
+import { withinPatience } from "../../platform/within-patience.ts";
 import { FormerNames } from "./former-names.ts";
 import { migrateLegacy } from "./legacy-projects.ts";
 import { MEDIA_DIR } from "./project-layout.ts";
@@ -27,6 +28,8 @@ const NAMING = "folder names";
 const RECENT_MS = 1000;
 /** For so long a folder that is moved file by file may lose no more of them. */
 export const MOVING_MS = 10_000;
+/** After so long a disk counts as away that doesn't answer. One that was asleep is awake by then. */
+const DISK_ANSWERS_MS = 10_000;
 /** What a state folder is called while its project is removed. No project has such an id. */
 const LEAVING = ".removed";
 
@@ -53,6 +56,9 @@ export class ProjectIndex {
   #scanning: Promise<string[]> | null = null;
   #scannedAt = Number.NEGATIVE_INFINITY;
   #isCleared = false;
+  /** A look whether the disk is away, and whether it has been waited for in vain. */
+  #disk: Promise<boolean> | undefined;
+  #isSilent = false;
   /** How many files each project's folder lacked when that was last another number. */
   #leaving = new Map<string, { count: number; since: number }>();
   /** The projects whose folder another computer has renamed, and that still have something in the former one. */
@@ -128,7 +134,10 @@ export class ProjectIndex {
       const manifest = { ...project.manifest, folder: basename(folder), movedFrom };
       await this.save({ ...project, folder, manifest });
       try {
-        const isFree = !isWrittenInto(project.folder) && (await isThere(project.folder));
+        const isFree =
+          !isWrittenInto(project.folder) &&
+          !(await this.#isAway()) &&
+          (await isThere(project.folder));
         if (isFree) await this.formerNames.move(project.id, project.folder, folder);
       } catch (error) {
         if (!isInUse(error)) {
@@ -145,13 +154,14 @@ export class ProjectIndex {
    * book. Null while its volume is away: then nothing tells which files there are.
    */
   async visit(project: Project): Promise<string | null> {
+    if (await this.#isAway()) return null;
     const found = await realpath(project.folder).catch(nullIfGone);
     if (found && (await isThere(join(found, MEDIA_DIR)))) {
       await this.#markFolder(project, found);
       return found;
     }
     const isLink = !found && (await isThere(project.folder));
-    if (isLink || !(await stat(this.#needs.root).catch(nullIfGone))) return null;
+    if (isLink) return null;
     if (project.manifest.media.length) {
       await keepOldManifest(project.stateFolder, this.#needs.now());
       project.manifest.media = [];
@@ -159,6 +169,24 @@ export class ProjectIndex {
     }
     await makeFolders(join(project.folder, MEDIA_DIR));
     return realpath(project.folder);
+  }
+
+  /** Whether the disk with the projects' folders is gone or doesn't answer, as when the network fails. */
+  async #isAway(): Promise<boolean> {
+    if (this.#isSilent) return true;
+    this.#disk ??= stat(this.#needs.root)
+      .then(
+        () => false,
+        () => true,
+      )
+      .finally(() => {
+        this.#disk = undefined;
+        this.#isSilent = false;
+      });
+    const signal = AbortSignal.timeout(DISK_ANSWERS_MS);
+    const isAway = await withinPatience(this.#disk, { signal });
+    this.#isSilent = isAway === undefined && this.#disk !== undefined;
+    return isAway ?? true;
   }
 
   /**
@@ -238,7 +266,7 @@ export class ProjectIndex {
   /** A killed process, a folder in use or a volume that is away may have cut a move short. */
   async #finishMove(project: Project): Promise<Project> {
     const { movedFrom, ...manifest } = project.manifest;
-    if (movedFrom === undefined || !(await isThere(this.#needs.root))) return project;
+    if (movedFrom === undefined || (await this.#isAway())) return project;
     const former = join(this.#needs.root, movedFrom);
     // Without "media", what has the new name is not the project's folder.
     const isMoved =
@@ -306,7 +334,8 @@ export class ProjectIndex {
 
   async #open(id: string): Promise<Project | null> {
     const project = await this.#projectAt(id);
-    return project && this.#followFolder(await this.#finishMove(project));
+    if (!project || (await this.#isAway())) return project;
+    return this.#followFolder(await this.#finishMove(project));
   }
 
   /** Somebody may have given the folder another name, here or on a computer that shares it. */
@@ -333,15 +362,19 @@ export class ProjectIndex {
     return { id, folder: join(this.#needs.root, manifest.folder), stateFolder, manifest };
   }
 
-  async #rescan(): Promise<string[]> {
+  async #tidyRoot() {
     if (!this.#isCleared) {
       await this.formerNames.clear();
       await this.#clearLeaving();
     }
-    this.#isCleared = true;
     await migrateLegacy(this.#needs).catch((error: Error) =>
       this.#needs.log(`legacy projects were not moved into app data: ${error.message}`),
     );
+  }
+
+  async #rescan(): Promise<string[]> {
+    if (!(await this.#isAway())) await this.#tidyRoot();
+    this.#isCleared = true; // also while the disk is away: later somebody works by such names
     const projects = new Map<string, Project>();
     const unreadable: string[] = [];
     for (const id of await namesIn(this.#needs.dataRoot)) {
