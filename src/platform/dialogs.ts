@@ -1,12 +1,12 @@
-import { execFile, spawn } from "node:child_process";
+import { spawn } from "node:child_process";
 import { existsSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { text } from "node:stream/consumers";
-import { promisify } from "node:util";
 import { isVirtual } from "./display.ts";
 import { application, folder, userLanguage } from "./identity.ts";
 import { logger } from "./log.ts";
 import { endingWithUs, findProgram } from "./programs.ts";
+import { utf8Env } from "./utf8-env.ts";
 
 const log = logger("dialogs");
 
@@ -183,7 +183,7 @@ async function zenity(parent: Parent | undefined, args: string[], signal?: Abort
   const id = await parent?.displayId().catch(() => undefined);
   const before = id ? ["--modal", `--attach=${id}`] : [];
   const child = spawn(...endingWithUs("zenity", [...args, ...before]), {
-    env: await shownEnv(),
+    env: shownEnv(),
     signal,
     stdio: ["ignore", "pipe", "ignore"],
   });
@@ -195,16 +195,8 @@ async function zenity(parent: Parent | undefined, args: string[], signal?: Abort
   return { code, printed: printed.replace(/\n$/, "") };
 }
 
-/**
- * What lets zenity speak the user's language. It refuses every text that the system's character set
- * lacks: in a plain "C" locale, and in one that isn't installed, all but English.
- */
-async function shownEnv(): Promise<NodeJS.ProcessEnv> {
+/** What lets zenity speak the user's language. */
+function shownEnv(): NodeJS.ProcessEnv {
   const { language, region } = userLanguage();
-  const env = { ...process.env, LANGUAGE: `${language}_${region}` };
-  const knowsAll = await promisify(execFile)("locale", ["charmap"]).then(
-    ({ stdout, stderr }) => stdout.trim() === "UTF-8" && stderr === "",
-    () => false,
-  );
-  return knowsAll ? env : { ...env, LC_ALL: "C.UTF-8" };
+  return { ...process.env, LANGUAGE: `${language}_${region}`, ...utf8Env() };
 }

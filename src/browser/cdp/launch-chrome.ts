@@ -6,6 +6,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import { removeSocketFolder, socketFolderOf } from "../../platform/browser/browser-profile.ts";
 import { deadline } from "../../platform/deadline.ts";
 import { endingWithUs } from "../../platform/programs.ts";
+import { utf8Env } from "../../platform/utf8-env.ts";
 import { gracefullyTerminateChrome } from "../programs/chrome-process.ts";
 import { requireSystemChrome } from "../programs/find-chrome.ts";
 import { buildChromeLaunchArgs } from "../programs/launch-args.ts";
@@ -128,6 +129,7 @@ function start(
   { windowMode, stdio }: { windowMode: WindowMode; stdio: StdioOptions },
 ): ChildProcess {
   const child = spawn(...endingWithUs(program, args), {
+    env: { ...process.env, ...utf8Env() },
     stdio,
     windowsHide: windowMode !== "headed",
   });

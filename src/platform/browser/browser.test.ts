@@ -77,6 +77,40 @@ test("sites are asked for the user's language, which the browser itself may not 
   assert.match(await readFile(`/proc/${pid}/environ`, "utf8"), /\0LANGUAGE=es_MX\0/);
 });
 
+for (const LANG of ["C", "xx_XX.UTF-8"]) {
+  test(`files of any name can be given where the system's locale is ${LANG}`, async (t) => {
+    const before = process.env.LANG;
+    process.env.LANG = LANG;
+    t.after(() => {
+      process.env.LANG = before;
+    });
+    const film = join(home, "映画 ñandú.mp4");
+    await writeFile(film, "film");
+    const profile = join(home, LANG);
+    await ensureDisplay();
+    await prepareProfile(profile);
+    const browser = await startBrowser({
+      profile,
+      firstWindow: "data:text/html,<input type=file>",
+    });
+    t.after(() => browser.close());
+    const { targetId } = await until(async () => {
+      const { targetInfos } = await browser.root.call("Target.getTargets");
+      return targetInfos.find(({ url }) => url.startsWith("data:"));
+    });
+    const attached = await browser.root.call("Target.attachToTarget", { targetId, flatten: true });
+    const page = browser.connection(attached.sessionId);
+    const evaluate = (expression: string) => page.call("Runtime.evaluate", { expression });
+    const field = await until(async () => {
+      const { result } = await evaluate("document.querySelector('input')");
+      return result.objectId;
+    });
+    await page.call("DOM.setFileInputFiles", { objectId: field, files: [film] });
+    const { result } = await evaluate("document.querySelector('input').files[0]?.name");
+    assert.equal(result.value, "映画 ñandú.mp4");
+  });
+}
+
 test("the browser has nothing to say to its user, even of a damaged profile", async (t) => {
   const profile = join(home, "damaged");
   await ensureDisplay();

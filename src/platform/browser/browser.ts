@@ -7,6 +7,7 @@ import type { Duplex } from "node:stream";
 import { setTimeout as wait } from "node:timers/promises";
 import { application, userLanguage } from "../identity.ts";
 import { endingWithUs, findProgram } from "../programs.ts";
+import { utf8Env } from "../utf8-env.ts";
 import { browserEnv } from "./browser-profile.ts";
 import { BrowserGone, type DebuggerConnection, DebuggerPipe } from "./debugger-pipe.ts";
 
@@ -72,7 +73,7 @@ export function inUsersLanguage() {
   // What pages and sites are told. By itself the browser only tells its own languages.
   const told = new Set([`${language}-${region}`, language, "en-US", "en"]);
   return {
-    env: { LANGUAGE: `${language}_${region}` },
+    env: { LANGUAGE: `${language}_${region}`, ...utf8Env() },
     switches: [`--accept-lang=${[...told].join()}`],
   };
 }
