@@ -1,7 +1,7 @@
 /**
- * Runs test files side by side, each in a process of its own. `node --test` does it by the alphabet: then
- * those with a whole studio come together at the end, want more cores than there are, and have hardly used
- * them until then.
+ * Runs test files side by side, each in a process of its own. `node --test` would take them by the alphabet:
+ * those with a whole studio come last then, all at once, and want more cores than there are, while before
+ * them half the cores rest.
  */
 import { availableParallelism } from "node:os";
 import { run } from "node:test";

@@ -183,9 +183,10 @@ test("no command is too long to be judged within the time that the guard has", a
     "2> ",
   ];
   for (const part of parts) {
-    const start = performance.now();
+    const before = process.threadCpuUsage(); // a clock would count other programs' time too
     at.refusal("Bash", { command: `npx ${part.repeat(300_000 / part.length)}` });
-    assert.ok(performance.now() - start < 2000, `"${part}" again and again`);
+    const { user, system } = process.threadCpuUsage(before);
+    assert.ok(user + system < 2_000_000, `"${part}" again and again`);
   }
 });
 

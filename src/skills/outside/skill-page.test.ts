@@ -115,9 +115,10 @@ test("a page made to take long doesn't", () => {
     "<pre>",
   ]) {
     const html = piece.repeat(bytes / piece.length);
-    const started = performance.now();
+    const before = process.threadCpuUsage(); // a clock would count other programs' time too
     const page = extractFromHtml("https://a.example/", html);
     looksLikeEmptySpaShell(html, page.text.slice(0, 10));
-    assert.ok(performance.now() - started < 5000, piece);
+    const { user, system } = process.threadCpuUsage(before);
+    assert.ok(user + system < 5_000_000, piece);
   }
 });
