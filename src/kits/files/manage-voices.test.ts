@@ -6,8 +6,8 @@ import { mediaFolder } from "../../../tests/made-media.ts";
 import { asStudio, startSite } from "../../../tests/site/site.ts";
 import { forwardTo } from "../../agents/tool-server/forward-tool.ts";
 import { createHostedUpstream } from "../../agents/tool-server/hosted-upstream.ts";
+import { probeFile } from "../../models/runtime/films/probe-file.ts";
 import { scratchFolder } from "../../platform/files/scratch-folder.ts";
-import { probeFile } from "../../storage/media/probe-file.ts";
 import { manageVoices } from "./manage-voices.ts";
 
 const media = await mediaFolder();

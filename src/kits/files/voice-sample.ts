@@ -1,9 +1,9 @@
 import { basename, join } from "node:path";
 import { asText } from "../../agents/runtimes/loosely.ts";
 import type { ToolContext } from "../../agents/tool-server/tool-contract.ts";
+import { probeWithLength } from "../../models/runtime/films/media-length.ts";
 import { thousandths } from "../../models/runtime/rounded.ts";
 import { monoInPlace } from "../../models/runtime/sound/mono-sound.ts";
-import { probeWith } from "../../storage/media/media-facts.ts";
 import { readUnchanged } from "../../storage/media/read-unchanged.ts";
 import { run } from "../../storage/media/run-program.ts";
 import type { KitNeeds } from "../kit.ts";
@@ -57,7 +57,7 @@ export async function voiceSample(
   folder: string,
   signal: AbortSignal,
 ): Promise<VoiceSample> {
-  const facts = await probeWith(ffprobe)(path);
+  const facts = await probeWithLength(ffprobe)(path);
   if (!facts?.audio) throw new Error("no_sound: this file has no sound to clone a voice from");
   const [from, to] = stretchIn(range, facts.durationSec ?? 0);
   const seconds = to - from;

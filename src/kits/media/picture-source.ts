@@ -1,7 +1,7 @@
 import type { ToolContext } from "../../agents/tool-server/tool-contract.ts";
+import { probeFile } from "../../models/runtime/films/probe-file.ts";
 import { shownSize } from "../../models/runtime/films/still-picture.ts";
 import { thousandths } from "../../models/runtime/rounded.ts";
-import { probeFile } from "../../storage/media/probe-file.ts";
 import { str } from "../../studio/tool-schemas/builders.ts";
 import { oneSource, type Source } from "./media-sources.ts";
 import { type Signed, type SigningNeeds, signedSources } from "./signed-sources.ts";

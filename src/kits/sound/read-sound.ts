@@ -1,10 +1,10 @@
 import { asRecord } from "../../agents/runtimes/loosely.ts";
 import { receiptContent } from "../../agents/tool-server/receipts.ts";
 import type { LocalTool } from "../../agents/tool-server/tool-contract.ts";
+import { probeFile } from "../../models/runtime/films/probe-file.ts";
 import { roundedTo } from "../../models/runtime/rounded.ts";
 import { SharedRuns } from "../../models/shared-runs.ts";
 import { RecentlyUsed } from "../../platform/recently-used.ts";
-import { probeFile } from "../../storage/media/probe-file.ts";
 import { readUnchanged } from "../../storage/media/read-unchanged.ts";
 import { say } from "../../studio/tool-schemas/builders.ts";
 import type { KitNeeds } from "../kit.ts";

@@ -6,8 +6,8 @@ import { callTool, kitNeeds, landingIn } from "../../../tests/kit-needs.ts";
 import { startLane } from "../../../tests/lanes.ts";
 import { lateVoice, mediaFolder } from "../../../tests/made-media.ts";
 import { writeDenoiseGraphs } from "../../../tests/sound-graphs.ts";
+import { probeFile } from "../../models/runtime/films/probe-file.ts";
 import { scratchFolder } from "../../platform/files/scratch-folder.ts";
-import { probeFile } from "../../storage/media/probe-file.ts";
 import { soundName } from "./made-sound.ts";
 import { soundTools } from "./sound-tools.ts";
 
@@ -93,8 +93,8 @@ test("sounds are measured in their film's time, with what has none beside them",
 
   const live = ["-f", "lavfi", "-i", "sine=d=4", "-live", "1"]; // as browsers record: without a length
   const recorded = await media.make("live.webm", ...live);
-  const told = await call("read_sound", { paths: [recorded], to: 3, speech: false });
-  assert.deepEqual([told.durationSec, told.range.to], [0, 3]);
+  const told = await call("read_sound", { paths: [recorded], speech: false });
+  assert.deepEqual([told.durationSec, told.range.to], [4.01, 4.01]);
   assert.ok(told.integratedLufs < 0, JSON.stringify(told));
 });
 

@@ -1,8 +1,8 @@
 import { asRecord } from "../../agents/runtimes/loosely.ts";
 import type { LocalTool } from "../../agents/tool-server/tool-contract.ts";
+import { probeFile } from "../../models/runtime/films/probe-file.ts";
 import { roundedTo } from "../../models/runtime/rounded.ts";
 import { MAX_SPEED, MIN_SPEED } from "../../models/runtime/stretch/stretch-file.ts";
-import { probeFile } from "../../storage/media/probe-file.ts";
 import { say } from "../../studio/tool-schemas/builders.ts";
 import type { KitNeeds } from "../kit.ts";
 import { cancelSchema, waitSecSchema } from "../media/job-arguments.ts";

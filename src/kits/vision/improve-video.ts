@@ -8,8 +8,8 @@ import {
   qualityName,
   qualitySettings,
 } from "../../models/quality/quality-settings.ts";
+import { probeFile } from "../../models/runtime/films/probe-file.ts";
 import { MAX_UPSCALE_SIZE } from "../../models/runtime/quality/limits.ts";
-import { probeFile } from "../../storage/media/probe-file.ts";
 import type { KitNeeds } from "../kit.ts";
 import { versionOf } from "../media/file-version.ts";
 import { isStillThere, type LandedFile, landFiles } from "../media/landed-files.ts";

@@ -3,12 +3,12 @@ import { asRecord } from "../../agents/runtimes/loosely.ts";
 import { receiptContent } from "../../agents/tool-server/receipts.ts";
 import type { LocalTool, ToolContext } from "../../agents/tool-server/tool-contract.ts";
 import { madeName } from "../../models/quality/made-name.ts";
+import { probeFile } from "../../models/runtime/films/probe-file.ts";
 import {
   describePortrait,
   normalizePortrait,
   portraitWantsFace,
 } from "../../models/runtime/portrait/look.ts";
-import { probeFile } from "../../storage/media/probe-file.ts";
 import { readUnchanged } from "../../storage/media/read-unchanged.ts";
 import { enumOf, num, obj, say } from "../../studio/tool-schemas/builders.ts";
 import type { KitNeeds } from "../kit.ts";

@@ -15,7 +15,7 @@ import { mediaFolder } from "../../../tests/made-media.ts";
 import { writeObjectGraphs } from "../../../tests/object-graphs.ts";
 import { writePersonGraph } from "../../../tests/person-graph.ts";
 import { writePortraitGraphs } from "../../../tests/portrait-graphs.ts";
-import { probeFile } from "../../storage/media/probe-file.ts";
+import { probeFile } from "../../models/runtime/films/probe-file.ts";
 import { sampleTimes } from "./detect-faces.ts";
 import { colorTimes } from "./measure-color.ts";
 import { visionTools } from "./vision-tools.ts";

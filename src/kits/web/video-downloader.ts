@@ -2,11 +2,11 @@ import { mkdir, mkdtemp, readdir, rename, rm, stat, statfs } from "node:fs/promi
 import { basename, extname, join } from "node:path";
 import { webFetch } from "../../browser/browsing-session.ts";
 import { faultMessage } from "../../core/log.ts";
+import { probeFile } from "../../models/runtime/films/probe-file.ts";
 import { sliceUtf16Safe } from "../../platform/files/file-names.ts";
 import type { Logger } from "../../platform/log.ts";
 import { checkPublicUrl } from "../../platform/public-address.ts";
 import { run } from "../../platform/run.ts";
-import { probeFile } from "../../storage/media/probe-file.ts";
 import { ifStopped } from "./download-stopped.ts";
 import { downloadStreamToFile, type StreamNeeds } from "./download-stream.ts";
 import { hostOf, stampedName } from "./file-names.ts";

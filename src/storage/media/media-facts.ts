@@ -9,6 +9,8 @@ const run = promisify(execFile);
 const PROBE_LIMIT_MS = 30_000;
 const MAX_OUTPUT_BYTES = 8 * 1024 * 1024;
 const MOST_KNOWN = 1000;
+/** Of these, ffprobe guesses the length by their first sounds, unless a header tells it. */
+const WITHOUT_LENGTH = /^(aac|ac3|eac3|dts|mp3)$/;
 const ALPHA_FORMAT = /^(yuva|rgba|argb|abgr|bgra|gbrap|ya)/;
 
 export type MediaFacts = {
@@ -51,7 +53,7 @@ const Stream = z.object({
 });
 /** What ffprobe says of a file. */
 export const Report = z.object({
-  format: z.object({ duration: text, format_name: text }).catch({}),
+  format: z.object({ duration: text, format_name: text, start_time: text }).catch({}),
   streams: z.array(Stream).catch([]),
 });
 type Stream = z.infer<typeof Stream>;
@@ -86,7 +88,7 @@ export function probeWith(ffprobe: () => string): MediaProbe {
 /** Reads ffprobe's report. */
 export function factsOf(report: unknown, sizeBytes: number): MediaFacts {
   const { format, streams } = Report.parse(report);
-  const durationSec = numberIn(format.duration);
+  const durationSec = lengthIn(format);
   const video = streams.find((stream) => stream.codec_type === "video");
   const audio = streams.find((stream) => stream.codec_type === "audio");
   return {
@@ -97,6 +99,15 @@ export function factsOf(report: unknown, sizeBytes: number): MediaFacts {
     ...(audio && { audio: audioFacts(audio) }),
   };
 }
+
+/** How long a file lasts, in seconds; null where nobody knows without reading it. */
+export function lengthIn(format: z.infer<typeof Report>["format"]): number | null {
+  return isLengthGuessed(format) ? null : numberIn(format.duration);
+}
+
+/** With a header it is also known where the sound begins. */
+export const isLengthGuessed = (told: { format_name?: string; start_time?: string }): boolean =>
+  WITHOUT_LENGTH.test(told.format_name ?? "") && !(Number(told.start_time) > 0);
 
 function videoFacts(stream: Stream): MediaFacts["video"] {
   const format = stream.pix_fmt ?? "";

@@ -1,3 +1,4 @@
+import { isLengthGuessed } from "../../../storage/media/media-facts.ts";
 import { decodedFrames } from "../films/decoded-frames.ts";
 import { headOf, inPageTime, zeroOf } from "../films/film-entry.ts";
 import { checkEnd } from "../films/frames.ts";
@@ -22,8 +23,6 @@ export type SoundFacts = {
 export type TakeSound = (block: Float32Array[]) => unknown;
 
 const PIECE_SEC = 4;
-/** Their length is only guessed from their size, unless a header says where the sound begins. */
-const GUESSED = /^(aac|ac3|eac3|dts|mp3)$/;
 
 type Stream = { sample_rate?: string; channels?: number; duration?: string; start_time?: string };
 
@@ -115,9 +114,10 @@ async function probedFacts(
   const sampleRate = Number(stream.sample_rate);
   if (!sampleRate || !stream.channels) return null;
   const start = positive(Number(stream.start_time) - (await zeroOf(path, format)));
-  const isGuessed = GUESSED.test(format.format_name ?? "") && !(Number(stream.start_time) > 0);
   // Some files state only how long the whole film is.
-  const duration = isGuessed ? 0 : Number(stream.duration ?? Number(format.duration) - start);
+  const duration = isLengthGuessed(format)
+    ? 0
+    : Number(stream.duration ?? Number(format.duration) - start);
   return {
     sampleRate,
     channels: Math.min(2, stream.channels),

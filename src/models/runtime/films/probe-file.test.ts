@@ -3,8 +3,9 @@ import { mkdtempDisposable, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import test from "node:test";
+import { run } from "../../../storage/media/run-program.ts";
+import { probeWithLength } from "./media-length.ts";
 import { probeFile } from "./probe-file.ts";
-import { run } from "./run-program.ts";
 
 const made = (args: string) => run("ffmpeg", ["-v", "error", "-y", ...args.split(" ")]);
 
@@ -33,6 +34,25 @@ test("a file's facts are those of what is shown and heard", async () => {
     /^Error: reading the file failed \(1\): /,
   );
 });
+
+const recorded: [name: string, how: string][] = [
+  ["by-browser.webm", "-c:a libopus -f webm -live 1"],
+  ["quiet-at-first.aac", "-c:a aac -b:a 96k"],
+  ["quiet-at-first.mp3", "-c:a libmp3lame -q:a 2 -write_xing 0"],
+];
+for (const [name, how] of recorded) {
+  test(`${name} doesn't tell how long it is`, async () => {
+    await using home = await mkdtempDisposable(join(tmpdir(), "probe-"));
+    const path = join(home.path, name);
+    await made(
+      `-f lavfi -i anoisesrc=d=40:r=48000,volume=if(lt(t\\,30)\\,0\\,1):eval=frame ${how} ${path}`,
+    );
+    const { durationSec } = await probeFile("ffprobe", path);
+    assert.ok(Math.abs(durationSec - 40) < 0.2, String(durationSec));
+    const facts = await probeWithLength(() => "ffprobe")(path);
+    assert.equal(facts?.durationSec?.toFixed(2), durationSec.toFixed(2));
+  });
+}
 
 test("a program that is missing, killed or stopped is told as such", async () => {
   await assert.rejects(run("no-such-program", []), /^Error: no-such-program did not start: /);

@@ -1,5 +1,7 @@
-import { numberIn, Report, rotationOf } from "./media-facts.ts";
-import { run } from "./run-program.ts";
+import { lengthIn, numberIn, Report, rotationOf } from "../../../storage/media/media-facts.ts";
+import { kindFor } from "../../../storage/media/media-kinds.ts";
+import { run } from "../../../storage/media/run-program.ts";
+import { withDuration } from "./packet-duration.ts";
 
 export type FileFacts = {
   /** What the file's kind is called, such as "mov,mp4,m4a,3gp,3g2,mj2". */
@@ -29,9 +31,12 @@ export async function probeFile(
   const isTurned = picture !== undefined && Math.abs(rotationOf(picture)) % 180 === 90;
   const sides = [picture?.width ?? 0, picture?.height ?? 0];
   const [width = 0, height = 0] = isTurned ? sides.reverse() : sides;
+  const told = { duration: lengthIn(format) ?? 0 };
+  const isLasting = typeof file === "string" && kindFor(file) !== "image";
+  const { duration } = isLasting ? await withDuration(told, ffprobe, file, signal) : told;
   return {
     container: format.format_name ?? "",
-    durationSec: numberIn(format.duration) ?? 0,
+    durationSec: duration,
     ...(width && height && { video: { width, height, fps: rateOf(picture?.avg_frame_rate) } }),
     ...(sound && {
       audio: { channels: sound.channels ?? 0, sampleRate: numberIn(sound.sample_rate) ?? 0 },
