@@ -171,7 +171,7 @@ test("colours are measured in numbers and in pictures", async () => {
   );
 });
 
-test("a recording that doesn't say how long it is can be looked into as far as is asked", async () => {
+test("a recording that doesn't say how long it is can be looked into", async () => {
   const source = ["-f", "lavfi", "-i", "color=red:s=64x36:r=5:d=2", "-c:v", "libvpx"];
   const path = await media.make("recorded.webm", ...source, "-live", "1");
   const timesIn = async (args: object) =>
@@ -180,7 +180,7 @@ test("a recording that doesn't say how long it is can be looked into as far as i
     );
   assert.deepEqual(await timesIn({ from: 0.5, to: 1.5, count: 2 }), [0.75, 1.25]);
   assert.deepEqual(await timesIn({ times: [1] }), [1]);
-  await assert.rejects(timesIn({}), /^Error: empty_stretch: /);
+  assert.deepEqual(await timesIn({ count: 2 }), [0.5, 1.5]);
 });
 
 test("a film's depth becomes a film of the project", async () => {
