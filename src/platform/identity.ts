@@ -23,8 +23,12 @@ export const application = {
 export function systemLocale(): string {
   if (process.platform !== "linux") return Intl.DateTimeFormat().resolvedOptions().locale;
   // `Intl` takes a variable that is there but empty for a language of its own.
-  const { LC_ALL, LC_MESSAGES, LANG } = process.env;
-  const [named = ""] = (LC_ALL || LC_MESSAGES || LANG || "").split(/[.@]/);
+  const { LANGUAGE = "", LC_ALL, LC_MESSAGES, LANG } = process.env;
+  const [locale = ""] = (LC_ALL || LC_MESSAGES || LANG || "").split(/[.@]/);
+  // Desktops name a language apart where their dates and figures are those of another one.
+  const [apart = ""] = LANGUAGE.split(/[.@:]/);
+  const isPlain = /^(C|POSIX)?$/.test(locale);
+  const named = isPlain || locale.startsWith(apart) ? locale : apart;
   try {
     const [tag] = Intl.getCanonicalLocales(named.replaceAll("_", "-"));
     return tag && tag !== "posix" ? tag : "en-US";
