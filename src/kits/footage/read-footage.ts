@@ -16,7 +16,7 @@ import type { KitNeeds } from "../kit.ts";
 import type { Source } from "../media/media-sources.ts";
 import { cellFilter, drawSheet, drawShots, sheetGrid, sheetTimes } from "../media/picture-sheet.ts";
 import { numberOr, refOf } from "../media/picture-source.ts";
-import { levels, MAX_LISTED } from "../sound/levels.ts";
+import { levels, MAX_LISTED, unheardTracks } from "../sound/levels.ts";
 import { type Range, stretchOf } from "../sound/stretch-of.ts";
 import type { FootageSpeech } from "./footage-speech.ts";
 import { parseShotChanges, SHOT_FILTER } from "./shot-changes.ts";
@@ -64,6 +64,7 @@ export async function readFootage(
     ...facts.video,
     ...(isStill && (await shownSize(needs.ffprobe(), path))),
     hasAudio: facts.hasAudio,
+    ...unheardTracks(facts),
     range: { from: hundredths(range.from), to: hundredths(range.to) },
   };
   const { video } = facts;

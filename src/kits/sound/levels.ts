@@ -1,3 +1,4 @@
+import type { FileFacts } from "../../models/runtime/films/probe-file.ts";
 import { soundInPlace } from "../../models/runtime/sound/sound-range.ts";
 import { run } from "../../storage/media/run-program.ts";
 import { type CutSound, parseCutSound, thinCurve } from "./cut-sound.ts";
@@ -44,4 +45,11 @@ export async function levels(
     ...(quiet.length > MAX_LISTED && { quietTotal: quiet.length }),
     loudnessEverySecond: thinCurve(read.shortTerm, CURVE_POINTS),
   };
+}
+
+/** What an agent has to know of a file with more sounds than films play. */
+export function unheardTracks({ soundTracks }: Pick<FileFacts, "soundTracks">) {
+  if (soundTracks < 2) return {};
+  const soundNote = `Only the first of its ${soundTracks} sound tracks is heard, here and in the film. Where the others have voices that are missing, mix all into one with ffmpeg, import that file and use it instead.`;
+  return { soundTracks, soundNote };
 }

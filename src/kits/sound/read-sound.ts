@@ -11,7 +11,7 @@ import type { KitNeeds } from "../kit.ts";
 import { versionOf } from "../media/file-version.ts";
 import { isMiss, listedSources, type Source } from "../media/media-sources.ts";
 import { refOf } from "../media/picture-source.ts";
-import { levels } from "./levels.ts";
+import { levels, unheardTracks } from "./levels.ts";
 import { type PackedFrames, packFrames, speechFacts } from "./speech-facts.ts";
 import { stretchOf } from "./stretch-of.ts";
 
@@ -39,7 +39,8 @@ export function readSound(needs: KitNeeds): LocalTool {
     const about = { ...refOf(source), label };
     const silent = (fix: string) => ({ ...about, error: "no_sound", fix });
     if (kind === "image") return silent("Pass an audio or video file.");
-    const { audio, durationSec } = await probeFile(needs.ffprobe(), path, signal);
+    const facts = await probeFile(needs.ffprobe(), path, signal);
+    const { audio, durationSec } = facts;
     if (!audio) return silent("This file has no sound.");
     const { from, to } = stretchOf(args, durationSec, durationSec || Number.POSITIVE_INFINITY);
     const found = await levels(needs.ffmpeg(), path, from, to, QUIET_DB, LEAST_SILENCE_SEC, signal);
@@ -49,6 +50,7 @@ export function readSound(needs: KitNeeds): LocalTool {
       durationSec: hundredths(durationSec),
       range: { from: hundredths(from), to: hundredths(to) },
       ...audio,
+      ...unheardTracks(facts),
       ...loudness,
       loudnessEverySecond,
       silences: quiet,

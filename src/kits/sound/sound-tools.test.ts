@@ -98,6 +98,16 @@ test("sounds are measured in their film's time, with what has none beside them",
   assert.ok(told.integratedLufs < 0, JSON.stringify(told));
 });
 
+test("an agent is told of microphones that nobody hears", async () => {
+  const picture = ["-f", "lavfi", "-i", "color=s=32x32:d=1"];
+  const microphones = ["sine=200:d=1", "sine=300:d=1"].flatMap((one) => ["-f", "lavfi", "-i", one]);
+  const all = [0, 1, 2].flatMap((input) => ["-map", String(input)]);
+  const film = await media.make("interview.mov", ...picture, ...microphones, ...all);
+  const told = await call("read_sound", { paths: [film], speech: false });
+  assert.equal(told.soundTracks, 2);
+  assert.match(told.soundNote, /^Only the first of its 2 sound tracks is heard/);
+});
+
 test("a sound's name fits every disk", () => {
   assert.equal(soundName("A/B:*take?.wav", "clean"), "B take-clean.wav");
   assert.equal(soundName("???", "clean"), "sound-clean.wav");

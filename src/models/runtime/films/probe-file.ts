@@ -12,6 +12,8 @@ export type FileFacts = {
   video?: { width: number; height: number; fps: number };
   audio?: { channels: number; sampleRate: number };
   hasAudio: boolean;
+  /** How many sounds it has side by side, such as one for each microphone. */
+  soundTracks: number;
 };
 
 /** The few facts of a media file, or of its bytes, that agents' tools go by. Fails for what can't be read. */
@@ -27,7 +29,8 @@ export async function probeFile(
   const picture = streams.find(
     ({ codec_type, disposition }) => codec_type === "video" && !disposition.attached_pic,
   );
-  const sound = streams.find(({ codec_type }) => codec_type === "audio");
+  const sounds = streams.filter(({ codec_type }) => codec_type === "audio");
+  const [sound] = sounds;
   const isTurned = picture !== undefined && Math.abs(rotationOf(picture)) % 180 === 90;
   const sides = [picture?.width ?? 0, picture?.height ?? 0];
   const [width = 0, height = 0] = isTurned ? sides.reverse() : sides;
@@ -42,6 +45,8 @@ export async function probeFile(
       audio: { channels: sound.channels ?? 0, sampleRate: numberIn(sound.sample_rate) ?? 0 },
     }),
     hasAudio: sound !== undefined,
+    // Phones add one for their own players, in a form that others don't know.
+    soundTracks: sounds.filter(({ codec_name = "unknown" }) => codec_name !== "unknown").length,
   };
 }
 
