@@ -243,6 +243,26 @@ test("work is saved while the network with the projects' disk has failed", async
   assert.deepEqual(JSON.parse(readFileSync(join(at.state, "timeline.json"), "utf8")).comp.take, 2);
 });
 
+test("work is saved while a disk with linked films doesn't answer", async (t) => {
+  const at = studio();
+  const red = await at.film("red");
+  await at.save([red]);
+  const { stat } = fs;
+  const waits = (path: string) => /red\.mp4$/.test(String(path));
+  const answers = Promise.withResolvers<void>();
+  const { mock } = t.mock.method(fs, "stat", async (path: string, ...rest: []) => {
+    if (waits(path)) await answers.promise;
+    return stat(path, ...rest);
+  });
+  syncBuiltinESMExports();
+  await at.save([red], { take: 2 });
+  assert.deepEqual(await at.open(), [red]);
+  answers.resolve();
+  mock.restore();
+  syncBuiltinESMExports();
+  assert.deepEqual([await at.open(), at.files()], [[red], ["red.mp4"]]);
+});
+
 test("a damaged timeline takes nothing along that is newer than its last kept version", async () => {
   const at = studio();
   const red = await at.film("red");

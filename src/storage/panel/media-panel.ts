@@ -5,6 +5,7 @@ import type { PanelFile, PanelView } from "../../core/answers/panel.ts";
 import { sideBySide } from "../../platform/files/side-by-side.ts";
 import { DOCUMENT_EXTENSION } from "../documents/document-path.ts";
 import { kindFor } from "../media/media-kinds.ts";
+import { reachFile } from "../media/reach-file.ts";
 import {
   kindAt,
   LUTS_DIR,
@@ -66,7 +67,7 @@ async function lookAtFile(
   entry: MediaEntry | undefined,
   seen: Stats | null | undefined,
 ): Promise<PanelFile | null> {
-  const reached = seen ?? (await stat(full).catch(() => null));
+  const reached = seen ?? (await (isLink ? reachFile : stat)(full).catch(() => null));
   const file = reached ?? (await lstat(full).catch(() => null));
   if (!file) return null;
   const kind = kindOf(path);

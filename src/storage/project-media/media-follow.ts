@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { nullIfGone } from "../../platform/files/read-files.ts";
 import { sideBySide } from "../../platform/files/side-by-side.ts";
 import { isContentSig } from "../media/content-signature.ts";
+import { reachFile } from "../media/reach-file.ts";
 import { partTwins } from "../project/name-twins.ts";
 import {
   APP_SETTLED_MS,
@@ -215,7 +216,7 @@ async function lookAtPlaces(folder: string, entries: MediaEntry[]) {
 }
 
 async function lookAtPlace(place: string, isLink: boolean): Promise<Seen> {
-  return { place, isLink, file: await stat(place).catch(nullIfGone) };
+  return { place, isLink, file: await (isLink ? reachFile : stat)(place).catch(nullIfGone) };
 }
 
 /** What a folder of the project holds, by paths as the book has them. Null when it can't be told. */
