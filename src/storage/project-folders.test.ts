@@ -9,8 +9,10 @@ import {
   readFile,
   rename,
   rm,
+  stat,
   statfs,
   symlink,
+  truncate,
   utimes,
   writeFile,
 } from "node:fs/promises";
@@ -120,6 +122,20 @@ test("many new films hold up nobody, and come when it is known what they are", a
   probed.resolve(null);
   await known;
   assert.equal((await projects.groups("a"))?.added?.length, 9);
+});
+
+test("new films are listed at once also on a disk that doesn't tell how much room files take", async () => {
+  await using at = await studio();
+  const projects = at.restart({
+    register: async (path) => ({ contentSig: basename(path), mime: "video/mp4", size: 4 }),
+  });
+  await projects.write("a", "project", film("Trip"));
+  const path = join(String(await projects.folderOf("a")), "media", "lake.mp4");
+  await writeFile(path, "");
+  await truncate(path, 4);
+  await utimes(path, 1, 1);
+  assert.equal((await stat(path)).blocks, 0);
+  assert.equal((await projects.groups("a"))?.added?.length, 1);
 });
 
 test("transcripts and captions come and go with the timeline that names them", async () => {

@@ -17,7 +17,10 @@ type Look = Known & {
   path: string;
   /** The content that the file had: with the same again, nobody asks what it holds. */
   formerSig: string | undefined;
-  /** A program of the computer fetches the file when somebody reads it: that may take as long as a download. */
+  /**
+   * It takes no room on the disk. Then a program may fetch it when somebody reads it, as long as a download
+   * takes, but some disks never tell how much room files take.
+   */
   isOnline: boolean;
   /** No more will be known by this look. */
   isSpent?: boolean;
@@ -82,20 +85,20 @@ export class MediaLooks {
     return look;
   }
 
-  /**
-   * Begins to look at the files that were asked for and are new. Answers when to ask again; null when
-   * there are none that are worth waiting for.
-   */
+  /** Begins to look at the files that were asked for and are new. Answers when to ask again; null for none. */
   begin(): Promise<unknown> | null {
-    const { online = [], here = [] } = Object.groupBy(this.#fresh, ({ isOnline }) =>
-      isOnline ? "online" : "here",
-    );
+    const fresh = this.#fresh;
     this.#fresh = [];
-    if (online.length > 0) this.#lookAt(online);
-    if (here.length === 0) return null;
-    const { signed, known } = this.#lookAt(here);
-    if (here.length <= FILES_AT_ONCE) return known;
-    return signed.then(() => withinPatience(known, { signal: AbortSignal.timeout(PATIENCE_MS) }));
+    if (fresh.length === 0) return null;
+    const soon = (work: Promise<unknown>) =>
+      withinPatience(work, { signal: AbortSignal.timeout(PATIENCE_MS) });
+    const rest = (known: Promise<unknown>) => (fresh.length > FILES_AT_ONCE ? soon(known) : known);
+    const online = this.#lookAt(fresh.filter(({ isOnline }) => isOnline));
+    const here = this.#lookAt(fresh.filter(({ isOnline }) => !isOnline));
+    return Promise.all([
+      soon(online.signed).then((isRead) => isRead && rest(online.known)),
+      here.signed.then(() => rest(here.known)),
+    ]);
   }
 
   #lookAt(fresh: Look[]) {
