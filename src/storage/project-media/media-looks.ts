@@ -1,7 +1,7 @@
-import { stat } from "node:fs/promises";
 import { sideBySide } from "../../platform/files/side-by-side.ts";
 import { withinPatience } from "../../platform/within-patience.ts";
 import type { MediaFacts, MediaProbe } from "../media/media-facts.ts";
+import { reachFile } from "../media/reach-file.ts";
 
 const FILES_AT_ONCE = 4;
 /** How long a project that is opened waits for what its new files hold, when they are many. */
@@ -67,7 +67,7 @@ export class MediaLooks {
 
   /** What is known of a file as it is now. */
   async at(path: string, formerSig?: string): Promise<Known> {
-    const found = await stat(path).catch(() => null);
+    const found = await reachFile(path).catch(() => null);
     if (!found) return { file: null };
     const { dev, ino, size, mtimeMs, blocks } = found;
     const mark = [dev, ino, size, mtimeMs].join();

@@ -5,6 +5,7 @@ import { byName } from "../../platform/files/file-names.ts";
 import { nullIfGone } from "../../platform/files/read-files.ts";
 import { sideBySide } from "../../platform/files/side-by-side.ts";
 import { kindFor } from "../media/media-kinds.ts";
+import { reachFile } from "../media/reach-file.ts";
 import {
   APP_SETTLED_MS,
   GENERATED_DIR,
@@ -128,6 +129,7 @@ export async function discover(folder: string, book: MediaBook, now: number): Pr
 }
 
 async function leadsToMedia({ full, target }: WalkItem): Promise<boolean> {
+  if (!(await reachFile(full).catch(() => null))) return false;
   return kindFor(await realpath(full).catch(() => String(target))) !== null;
 }
 
