@@ -2,7 +2,7 @@ import { stat } from "node:fs/promises";
 import { RecentlyUsed } from "../../../platform/recently-used.ts";
 import { SharedRuns } from "../../shared-runs.ts";
 
-const MAX_KEPT = 64;
+const MAX_KEPT = 1000;
 
 /** Keeps what was found out about files until they change. */
 export class KnownOfFiles<Fact> {
