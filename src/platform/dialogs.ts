@@ -183,7 +183,7 @@ async function zenity(parent: Parent | undefined, args: string[], signal?: Abort
   const id = await parent?.displayId().catch(() => undefined);
   const before = id ? ["--modal", `--attach=${id}`] : [];
   const child = spawn(...endingWithUs("zenity", [...args, ...before]), {
-    env: shownEnv(),
+    env: await shownEnv(),
     signal,
     stdio: ["ignore", "pipe", "ignore"],
   });
@@ -196,7 +196,7 @@ async function zenity(parent: Parent | undefined, args: string[], signal?: Abort
 }
 
 /** What lets zenity speak the user's language. */
-function shownEnv(): NodeJS.ProcessEnv {
+async function shownEnv(): Promise<NodeJS.ProcessEnv> {
   const { language, region } = userLanguage();
-  return { ...process.env, LANGUAGE: `${language}_${region}`, ...utf8Env() };
+  return { ...process.env, LANGUAGE: `${language}_${region}`, ...(await utf8Env()) };
 }

@@ -1,22 +1,31 @@
-import { spawnSync } from "node:child_process";
+import { execFile } from "node:child_process";
+import { promisify } from "node:util";
+import { userLanguage } from "./identity.ts";
 
 /** By the settings that decide. */
-const known = new Map<string, boolean>();
+const known = new Map<string, Promise<boolean>>();
 
 /**
  * What programs need in their environment to know every letter, in texts and in the names of files. By
  * themselves they only know those of the system's character set: in a plain "C" locale, and in one that
  * isn't installed, those of English.
  */
-export function utf8Env(): { LC_ALL?: string } {
+export async function utf8Env(): Promise<NodeJS.ProcessEnv> {
   if (process.platform !== "linux") return {};
   const { LC_ALL, LC_CTYPE, LANG } = process.env;
   const key = [LC_ALL, LC_CTYPE, LANG].join();
-  let knowsAll = known.get(key);
-  if (knowsAll === undefined) {
-    const { stdout, stderr } = spawnSync("locale", ["charmap"], { encoding: "utf8" });
-    knowsAll = stdout?.trim() === "UTF-8" && stderr === "";
-    known.set(key, knowsAll);
-  }
-  return knowsAll ? {} : { LC_ALL: "C.UTF-8" };
+  const knowsAll = known.get(key) ?? knowsEveryLetter();
+  known.set(key, knowsAll);
+  if (await knowsAll) return {};
+  // This hides the user's language, by which words are chosen, and the forms of Chinese letters.
+  const { language, region } = userLanguage();
+  const spoken = `${language}_${region}`;
+  return { LC_ALL: "C.UTF-8", LANGUAGE: spoken, FC_LANG: process.env.FC_LANG ?? spoken };
+}
+
+function knowsEveryLetter(): Promise<boolean> {
+  return promisify(execFile)("locale", ["charmap"]).then(
+    ({ stdout, stderr }) => stdout.trim() === "UTF-8" && stderr === "",
+    () => false,
+  );
 }

@@ -1,4 +1,4 @@
-import { type ChildProcess, type StdioOptions, spawn } from "node:child_process";
+import { type ChildProcess, type SpawnOptions, spawn } from "node:child_process";
 import { mkdir, readFile, rm } from "node:fs/promises";
 import { join } from "node:path";
 import type { Readable, Writable } from "node:stream";
@@ -57,6 +57,7 @@ async function launchWithPipe(program: string, launch: ChromeLaunch): Promise<Cd
   const child = start(program, args, {
     windowMode: launch.windowMode,
     stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
+    env: await utf8Env(),
   });
   let wire: CdpWire | undefined;
   try {
@@ -93,7 +94,7 @@ async function launchWithPort(
   const forgetPort = () => rm(join(userDataDir, PORT_FILE), { force: true }).catch(() => {});
   await forgetPort(); // an earlier browser's
   const args = buildChromeLaunchArgs({ ...launch, mode: "cdp-port" });
-  const child = start(program, args, { windowMode, stdio: "ignore" });
+  const child = start(program, args, { windowMode, stdio: "ignore", env: await utf8Env() });
   const ended = new AbortController();
   child.once("error", (error) => ended.abort(error));
   child.once("exit", (code) => {
@@ -126,10 +127,10 @@ async function launchWithPort(
 function start(
   program: string,
   args: string[],
-  { windowMode, stdio }: { windowMode: WindowMode; stdio: StdioOptions },
+  { windowMode, stdio, env }: { windowMode: WindowMode } & Pick<SpawnOptions, "stdio" | "env">,
 ): ChildProcess {
   const child = spawn(...endingWithUs(program, args), {
-    env: { ...process.env, ...utf8Env() },
+    env: { ...process.env, ...env },
     stdio,
     windowsHide: windowMode !== "headed",
   });

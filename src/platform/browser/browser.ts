@@ -68,31 +68,33 @@ export type Browser = {
 };
 
 /** Has a browser speak the user's language, in its own words as at empty fields of forms, and to pages. */
-export function inUsersLanguage() {
+export async function inUsersLanguage() {
   const { language, region } = userLanguage();
   // What pages and sites are told. By itself the browser only tells its own languages.
   const told = new Set([`${language}-${region}`, language, "en-US", "en"]);
   return {
-    env: { LANGUAGE: `${language}_${region}`, ...utf8Env() },
+    env: { LANGUAGE: `${language}_${region}`, ...(await utf8Env()) },
     switches: [`--accept-lang=${[...told].join()}`],
   };
 }
 
 /**
- * Starts a browser in a profile that is ready; its process is there when this returns. It outlives its
- * windows, and ends by itself soon after this process does.
+ * Starts a browser in a profile that is ready. It outlives its windows, and ends by itself soon after this
+ * process does.
  */
 export async function startBrowser(needs: {
   /** The folder in which it keeps cookies, page storage and caches. */
   profile: string;
   switches?: string[];
+  /** With this, the browser's process is there when this returns. */
+  speech?: Awaited<ReturnType<typeof inUsersLanguage>>;
   /** The address of a window that opens with it, which is sooner than `openWindow` can be called. */
   firstWindow?: string | undefined;
   /** What it is told before anything else, while it still starts. */
   greet?(root: DebuggerConnection, connection: Browser["connection"]): Promise<unknown>;
 }): Promise<Browser> {
   const program = findBrowser();
-  const speech = inUsersLanguage();
+  const speech = needs.speech ?? (await inUsersLanguage());
   const env = { ...browserEnv(needs.profile), ...speech.env };
   const common = [`--user-data-dir=${needs.profile}`, ...NO_WARNINGS, ...AS_ROOT];
   const args = [

@@ -10,7 +10,7 @@ import { howItEnded, processEnds } from "../process-ends.ts";
 import { openProxy, type Proxy } from "../proxy/proxy.ts";
 import type { Guard } from "../proxy/proxy-guard.ts";
 import { SchemeServer } from "../schemes.ts";
-import { type Browser, startBrowser } from "./browser.ts";
+import { type Browser, inUsersLanguage, startBrowser } from "./browser.ts";
 import { prepareProfile } from "./browser-profile.ts";
 import { BrowserGone, type DebuggerConnection, noteGone } from "./debugger-pipe.ts";
 import { ruleDownloads, watchDownloads } from "./downloads.ts";
@@ -209,8 +209,9 @@ export class Session extends EventEmitter<Events> {
 
   async #launch(withWindow: boolean): Promise<{ proxy: Proxy; starting: Promise<Browser> }> {
     this.#network ??= this.#openNetwork();
-    const [proxy, display] = await Promise.all([
+    const [proxy, speech, display] = await Promise.all([
       this.#network,
+      inUsersLanguage(),
       ensureDisplay(),
       prepareProfile(this.profile),
     ]);
@@ -220,6 +221,7 @@ export class Session extends EventEmitter<Events> {
     const starting = startBrowser({
       profile: this.profile,
       switches: [...proxy.switches, ...(application.isPackaged ? [] : NO_KEYCHAIN)],
+      speech,
       firstWindow: first?.address,
       greet: (root, connectionOf) => this.#greet(root, connectionOf),
     });

@@ -55,7 +55,7 @@ export async function startPaintProgram(switches: string[]): Promise<PaintProgra
   });
   const profile = await mkdtemp(join(await emptied, "p"));
   // A film has the figures, dates and forms of letters that the editor shows.
-  const speech = inUsersLanguage();
+  const speech = await inUsersLanguage();
   const args = [
     `--user-data-dir=${profile}`,
     ...SWITCHES,
