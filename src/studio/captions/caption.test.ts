@@ -146,11 +146,12 @@ const misheard: [what: string, times: Record<number, number>][] = [
   ["a time long past", { 4: 0 }],
   ["a time long to come", { 0: 3600, 4: 60, 5: 61 }],
   ["one time", { 3: 2, 4: 2, 5: 2, 6: 2, 7: 2, 8: 2, 9: 2 }],
+  ["no time at its beginning", { 0: Number.NaN }],
 ];
 for (const [what, times] of misheard) {
   test(`each part of a caption has its turn, also where words were given ${what}`, () => {
     const said = Array.from({ length: 10 }, (_, i) => {
-      const start = times[i] ?? i;
+      const start = 100 + (times[i] ?? i);
       return { text: "pneumonoultramicroscopic", start, end: start + 1 };
     });
     const { timelineBody } = renderCaption({ words: said }, "c");

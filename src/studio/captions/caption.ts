@@ -76,8 +76,9 @@ export function renderCaption(slots: Slots, id: string): RenderedGraphic {
  * are the recogniser's: a line has its own.
  */
 function captionWordsOf(value: unknown): readonly CaptionWord[] {
-  let lastEnd = 0;
-  const words = wordsOf(value).map((word: Partial<CaptionWord> | null): CaptionWord => {
+  const given: (Partial<CaptionWord> | null)[] = wordsOf(value);
+  let lastEnd = given.map((word) => finite(word?.start)).find((start) => start !== undefined) ?? 0;
+  const words = given.map((word): CaptionWord => {
     const start = finite(word?.start) ?? lastEnd;
     lastEnd = finite(word?.end) ?? start;
     return { ...word, text: str(word?.text).trim(), start, end: lastEnd };
