@@ -17,14 +17,25 @@ type Kept = {
   sources: { [path: string]: string };
 };
 
-/** Bundles what runs in the browser into one script, which takes `given` as its constants. */
-export async function bundle(file: string, given: Record<string, unknown> = {}): Promise<string> {
+/** What the scripts are made for. */
+const FORMS = {
+  page: { format: "iife", target: "es2024" },
+  node: { platform: "node", format: "esm", target: "node18" },
+} as const;
+type Form = keyof typeof FORMS;
+
+/** Bundles a module with all that it imports into one script, which takes `given` as its constants. */
+export async function bundle(
+  file: string,
+  given: Record<string, unknown> = {},
+  form: Form = "page",
+): Promise<string> {
   const constants = Object.entries(given).map(
     ([name, value]) => `const ${name} = ${JSON.stringify(value)};\n`,
   );
   // The bundler is a large program, which would hold up the first window of every start.
   const place = join(keptIn(), `${digest(fromApplication(file))}.json`);
-  return constants.join("") + ((await readKept(place)) ?? (await build(file, place)));
+  return constants.join("") + ((await readKept(place)) ?? (await build(file, place, form)));
 }
 
 const fromApplication = (file: string) => relative(folder("application"), file);
@@ -42,7 +53,7 @@ async function readKept(place: string): Promise<string | undefined> {
   }
 }
 
-async function build(file: string, place: string): Promise<string> {
+async function build(file: string, place: string, form: Form): Promise<string> {
   const { build } = await import("esbuild");
   const begunAt = Date.now();
   const { outputFiles, metafile } = await build({
@@ -51,8 +62,7 @@ async function build(file: string, place: string): Promise<string> {
     bundle: true,
     write: false,
     metafile: true,
-    format: "iife",
-    target: "es2024",
+    ...FORMS[form],
     charset: "utf8",
     logLevel: "silent",
   });

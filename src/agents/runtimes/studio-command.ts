@@ -1,5 +1,6 @@
 import { mkdir } from "node:fs/promises";
 import { dirname, join, win32 } from "node:path";
+import { bundle } from "../../platform/bundle.ts";
 import { writeFresh } from "./write-fresh.ts";
 
 /** A command that the studio gives to agents. */
@@ -38,20 +39,9 @@ export async function installScript(
   script: string,
   constants: Record<string, unknown> = {},
 ) {
-  const { build } = await import("esbuild");
-  const values = Object.entries(constants).map(([name, value]) => [name, JSON.stringify(value)]);
-  const { outputFiles } = await build({
-    entryPoints: [source],
-    define: Object.fromEntries(values),
-    bundle: true,
-    write: false,
-    platform: "node",
-    format: "esm",
-    target: "node18",
-    logLevel: "silent",
-  });
+  const text = await bundle(source, constants, "node");
   await mkdir(dirname(script), { recursive: true });
-  await writeFresh(script, outputFiles[0]?.text ?? "");
+  await writeFresh(script, text);
 }
 
 const shQuote = (text: string) => `'${text.replaceAll("'", "'\\''")}'`;
