@@ -66,24 +66,29 @@ const SCROLL_THROUGH = `(async () => {
 })()`;
 
 /**
- * Gives where the page then stands, once it has been painted there. Line breaks, kinds of blanks and places
- * where a word may be parted don't count: nobody sees them.
+ * Gives where the page then stands, once it has been painted there. Blanks, line breaks and kinds of quotation
+ * marks don't count, nor how many elements a phrase is spread over: agents copy what they read.
  */
 const SCROLL_TO = String.raw`async (top, find) => {
   const seen = (text) =>
-    text.normalize("NFKC").replace(/[\u00ad\u200b]/g, "").replace(/\s+/g, " ").toLowerCase();
+    text.normalize("NFKC").replace(/[\s\u00ad\u200b]/g, "").replace(/[‘’]/g, "'").replace(/[“”]/g, '"')
+      .toLowerCase();
   const phrase = seen(find);
   const page = ${SCROLLER};
   if (phrase) {
     const texts = document.createTreeWalker(document.body ?? document, NodeFilter.SHOW_TEXT);
+    const places = [];
+    let all = "";
     while (texts.nextNode()) {
       const { data, parentElement } = texts.currentNode;
-      if (!seen(data).includes(phrase)) continue;
       const box = parentElement.getBoundingClientRect();
       if (!box.width || !box.height) continue;
-      top = Math.max(0, box.top + page.scrollTop - innerHeight * 0.15);
-      break;
+      places.push({ from: all.length, top: box.top });
+      all += seen(data);
     }
+    const at = all.indexOf(phrase);
+    const place = places.findLast(({ from }) => from <= at);
+    if (place) top = Math.max(0, place.top + page.scrollTop - innerHeight * 0.15);
   }
   page.scrollTo({ top, behavior: "instant" });
   await new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve)));
