@@ -10,10 +10,10 @@ import { isLocale, shellLocale } from "./locales.ts";
  */
 export function startInStoredLanguage() {
   const chosen = storedLanguage();
-  if (!chosen || chosen === shellLocale(systemLocale())) return;
-  setChosenLanguage(() => chosen);
+  if (chosen && chosen !== shellLocale(systemLocale())) setChosenLanguage(() => chosen);
   const { language, region } = userLanguage();
-  process.env.FC_LANG ??= `${language}_${region}`;
+  // Who speaks English and writes Chinese has told the system of it by another variable.
+  if (language !== "en") process.env.FC_LANG ??= `${language}_${region}`;
 }
 
 function storedLanguage() {

@@ -10,17 +10,16 @@ const known = new Map<string, Promise<boolean>>();
  * themselves they only know those of the system's character set: in a plain "C" locale, and in one that
  * isn't installed, those of English.
  */
-export async function utf8Env(): Promise<NodeJS.ProcessEnv> {
+export async function utf8Env(): Promise<{ LC_ALL?: string; LANGUAGE?: string }> {
   if (process.platform !== "linux") return {};
   const { LC_ALL, LC_CTYPE, LANG } = process.env;
   const key = [LC_ALL, LC_CTYPE, LANG].join();
   const knowsAll = known.get(key) ?? knowsEveryLetter();
   known.set(key, knowsAll);
   if (await knowsAll) return {};
-  // This hides the user's language, by which words are chosen, and the forms of Chinese letters.
   const { language, region } = userLanguage();
-  const spoken = `${language}_${region}`;
-  return { LC_ALL: "C.UTF-8", LANGUAGE: spoken, FC_LANG: process.env.FC_LANG ?? spoken };
+  // The first alone would hide the user's language.
+  return { LC_ALL: "C.UTF-8", LANGUAGE: `${language}_${region}` };
 }
 
 function knowsEveryLetter(): Promise<boolean> {
