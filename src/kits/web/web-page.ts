@@ -66,27 +66,38 @@ const SCROLL_THROUGH = `(async () => {
 })()`;
 
 /**
- * Gives where the page then stands, once it has been painted there. Blanks, line breaks and kinds of quotation
- * marks don't count, nor how many elements a phrase is spread over: agents copy what they read.
+ * Gives where the page then stands, once it has been painted there. Agents copy what they read: it doesn't
+ * count in how many elements a phrase lies, what kinds of blanks and quotation marks it has, nor where a word
+ * may be parted. Between Chinese, Japanese and Korean letters blanks don't count at all.
  */
 const SCROLL_TO = String.raw`async (top, find) => {
-  const seen = (text) =>
-    text.normalize("NFKC").replace(/[\s\u00ad\u200b]/g, "").replace(/[‘’]/g, "'").replace(/[“”]/g, '"')
-      .toLowerCase();
-  const phrase = seen(find);
+  const plain = (text) =>
+    text.normalize("NFKC").replace(/[\u00ad\u200b]/g, "").replace(/[‘’]/g, "'").replace(/[“”]/g, '"')
+      .replace(/\s+/g, " ").toLowerCase();
+  const phrase = plain(find)
+    .replace(/[^\p{L}\p{M}\p{N} ]/gu, "\\$&")
+    .replace(/ ?([\p{scx=Han}\p{scx=Hira}\p{scx=Kana}\p{scx=Hang}]) ?/gu, " *$1 *")
+    .replace(/^ \*/, "")
+    .replace(/ (?!\*)/g, " +");
   const page = ${SCROLLER};
   if (phrase) {
-    const texts = document.createTreeWalker(document.body ?? document, NodeFilter.SHOW_TEXT);
+    const { SHOW_ELEMENT, SHOW_TEXT } = NodeFilter;
+    const nodes = document.createTreeWalker(document.body ?? document, SHOW_ELEMENT | SHOW_TEXT);
     const places = [];
     let all = "";
-    while (texts.nextNode()) {
-      const { data, parentElement } = texts.currentNode;
+    while (nodes.nextNode()) {
+      const { data, parentElement, tagName } = nodes.currentNode;
+      if (tagName) {
+        const { display } = getComputedStyle(nodes.currentNode);
+        if (tagName === "BR" || !/^(inline|contents)/.test(display)) all += " ";
+        continue;
+      }
       const box = parentElement.getBoundingClientRect();
-      if (!box.width || !box.height) continue;
+      if (!data || !box.width || !box.height) continue;
       places.push({ from: all.length, top: box.top });
-      all += seen(data);
+      all += plain(data);
     }
-    const at = all.indexOf(phrase);
+    const at = all.search(new RegExp(phrase));
     const place = places.findLast(({ from }) => from <= at);
     if (place) top = Math.max(0, place.top + page.scrollTop - innerHeight * 0.15);
   }
