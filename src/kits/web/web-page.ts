@@ -66,40 +66,25 @@ const SCROLL_THROUGH = `(async () => {
 })()`;
 
 /**
- * Gives where the page then stands, once it has been painted there. Agents copy what they read: it doesn't
- * count in how many elements a phrase lies, what kinds of blanks and quotation marks it has, nor where a word
- * may be parted. Between Chinese, Japanese and Korean letters blanks don't count at all.
+ * Gives where the page then stands, once it has been painted there. Line breaks, kinds of blanks and of
+ * quotation marks, and places where a word may be parted don't count: agents write what they have read.
  */
 const SCROLL_TO = String.raw`async (top, find) => {
-  const plain = (text) =>
-    text.normalize("NFKC").replace(/[\u00ad\u200b]/g, "").replace(/[‘’]/g, "'").replace(/[“”]/g, '"')
-      .replace(/\s+/g, " ").toLowerCase();
-  const phrase = plain(find)
-    .replace(/[^\p{L}\p{M}\p{N} ]/gu, "\\$&")
-    .replace(/ ?([\p{scx=Han}\p{scx=Hira}\p{scx=Kana}\p{scx=Hang}]) ?/gu, " *$1 *")
-    .replace(/^ \*/, "")
-    .replace(/ (?!\*)/g, " +");
+  const seen = (text) =>
+    text.normalize("NFKC").replace(/[\u00ad\u200b]/g, "").replace(/\s+/g, " ").replace(/[‘’]/g, "'")
+      .replace(/[“”]/g, '"').toLowerCase();
+  const phrase = seen(find);
   const page = ${SCROLLER};
   if (phrase) {
-    const { SHOW_ELEMENT, SHOW_TEXT } = NodeFilter;
-    const nodes = document.createTreeWalker(document.body ?? document, SHOW_ELEMENT | SHOW_TEXT);
-    const places = [];
-    let all = "";
-    while (nodes.nextNode()) {
-      const { data, parentElement, tagName } = nodes.currentNode;
-      if (tagName) {
-        const { display } = getComputedStyle(nodes.currentNode);
-        if (tagName === "BR" || !/^(inline|contents)/.test(display)) all += " ";
-        continue;
-      }
+    const texts = document.createTreeWalker(document.body ?? document, NodeFilter.SHOW_TEXT);
+    while (texts.nextNode()) {
+      const { data, parentElement } = texts.currentNode;
+      if (!seen(data).includes(phrase)) continue;
       const box = parentElement.getBoundingClientRect();
-      if (!data || !box.width || !box.height) continue;
-      places.push({ from: all.length, top: box.top });
-      all += plain(data);
+      if (!box.width || !box.height) continue;
+      top = Math.max(0, box.top + page.scrollTop - innerHeight * 0.15);
+      break;
     }
-    const at = all.search(new RegExp(phrase));
-    const place = places.findLast(({ from }) => from <= at);
-    if (place) top = Math.max(0, place.top + page.scrollTop - innerHeight * 0.15);
   }
   page.scrollTo({ top, behavior: "instant" });
   await new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve)));
