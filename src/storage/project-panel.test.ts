@@ -354,6 +354,9 @@ test("what is said is found in every language, however it is typed", async () =>
     ["か", []],
     ["한국".normalize("NFD"), [5]],
     ["하", []],
+    ["한국사람", [5]],
+    ["AIが 話す", [4]],
+    ["i stanbul", []],
     ["天气", [6]],
     ["don't", [7]],
   ];

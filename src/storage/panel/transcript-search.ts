@@ -36,12 +36,14 @@ export async function searchTranscripts(
 /**
  * Letter case, accents, kinds of apostrophes and the widths of letters make no difference: recognisers and
  * keyboards have them or not. Only capitals are alike in all languages: Turkish has two small ones for
- * "I", German "ß" for "SS".
+ * "I", German "ß" for "SS". Few write Korean blanks as the rules want them, and some recognisers part Chinese and
+ * Japanese words.
  */
 function asSearched(text: string): string {
   const plain = text
     .normalize("NFKD")
     .replace(/[\u0300-\u036f]/g, "")
     .replace(/[‘’ʼ]/g, "'");
-  return plain.toUpperCase().normalize("NFC");
+  const whole = plain.toUpperCase().normalize("NFC");
+  return whole.replace(/\s*([\p{scx=Han}\p{scx=Hira}\p{scx=Kana}\p{scx=Hang}])\s*/gu, "$1");
 }
