@@ -161,3 +161,19 @@ test("short cuts of the desktop, of which the page only gets Alt and what is let
     );
   }
 });
+
+test("Alt opens no bar while something is dragged, nor as it is dropped", async () => {
+  const { debugger: connection } = await window.page.ready;
+  const key = (type: "rawKeyDown" | "keyUp") =>
+    connection.call("Input.dispatchKeyEvent", { type, key: "Alt", modifiers: 1 });
+  const mouse = (type: "mousePressed" | "mouseMoved" | "mouseReleased", x: number) =>
+    connection.call("Input.dispatchMouseEvent", { type, x, y: 90, button: "left", buttons: 1 });
+  await mouse("mousePressed", 50);
+  for (const ends of ["mouseMoved", "mouseReleased"] as const) {
+    await key("rawKeyDown");
+    await mouse(ends, 90);
+    await key("keyUp");
+    const last = "document.documentElement.lastElementChild.tagName";
+    assert.equal(await window.page.run(last), "BODY", ends);
+  }
+});

@@ -54,10 +54,11 @@ export function listenForMenu(afterPage: Listen) {
     window.addEventListener(kind, steer, true);
   }
 
-  for (const kind of ["pointerdown", "wheel", "blur"]) {
-    const other = ({ target }: Event) => {
+  for (const kind of ["pointerdown", "pointermove", "pointerup", "wheel", "blur"]) {
+    const other = (event: Event) => {
+      if (event instanceof PointerEvent && kind === "pointermove" && !event.buttons) return;
       isAltAlone = false;
-      if (kind === "blur" && target === window) bar?.close();
+      if (kind === "blur" && event.target === window) bar?.close();
     };
     window.addEventListener(kind, other, { capture: true, passive: true });
   }
