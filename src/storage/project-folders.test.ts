@@ -245,6 +245,16 @@ test("a project that can't get its folder keeps no name", async (t) => {
   assert.deepEqual((await readdir(disk.path)).sort(), ["New", "Old", "Other"]);
 });
 
+test("whoever makes a project while the disk for it is away is told to connect that", async () => {
+  await using at = await studio();
+  const disk = `${at.root} disk`;
+  await symlink(disk, at.root);
+  await assert.rejects(at.projects.write("a", "project", film("Film")), /disk is away: connect it/);
+  await mkdir(disk);
+  await at.projects.write("a", "project", film("Film"));
+  assert.deepEqual(await readdir(disk), ["Film"]);
+});
+
 test("a move of the folder that was cut short is made good", async () => {
   await using at = await studio();
   await at.projects.write("a", "project", film("Old"));

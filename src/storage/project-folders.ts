@@ -21,7 +21,7 @@ import {
   readCheckpoint,
 } from "./project/checkpoints.ts";
 import { isId, isThere, MOVING_MS, ProjectIndex } from "./project/project-index.ts";
-import { isWithin } from "./project/project-layout.ts";
+import { diskIsAway, isWithin } from "./project/project-layout.ts";
 import type { Project } from "./project/project-manifest.ts";
 import {
   fullAt,
@@ -436,7 +436,7 @@ export class ProjectFolders extends EventEmitter<Events> {
       if (!project) return null;
       const work = async (deps: MediaDeps) => ({ result: await job(deps, project) });
       const done = await this.#work(project, work, { mayPutOff });
-      if (!done) throw new Error("the project's disk is away: connect it, then try again");
+      if (!done) diskIsAway();
       return done.result;
     });
   }

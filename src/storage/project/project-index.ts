@@ -1,5 +1,5 @@
 import { lstat, realpath, rename, rm, rmdir, stat } from "node:fs/promises";
-import { basename, join } from "node:path";
+import { basename, dirname, join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import { projectId } from "../../core/payloads/fields.ts";
 import { isWrittenInto } from "../../platform/files/being-written.ts";
@@ -10,7 +10,7 @@ import { queueByKey } from "../../platform/queue.ts";
 import { withinPatience } from "../../platform/within-patience.ts";
 import { FormerNames } from "./former-names.ts";
 import { migrateLegacy } from "./legacy-projects.ts";
-import { MEDIA_DIR } from "./project-layout.ts";
+import { diskIsAway, MEDIA_DIR } from "./project-layout.ts";
 import {
   keepOldManifest,
   MANIFEST_FILE,
@@ -109,7 +109,7 @@ export class ProjectIndex {
         media: [],
         removed: [],
       };
-      await makeFolders(this.#needs.root); // first: a project without it seems to be on a disk that is away
+      await this.#makeRoot(); // first: a project without it seems to be on a disk that is away
       await keepOldManifest(stateFolder, this.#needs.now());
       const project = { id, folder, stateFolder, manifest };
       await this.save(project);
@@ -122,6 +122,16 @@ export class ProjectIndex {
         throw error;
       }
       return project;
+    });
+  }
+
+  /** Where a disk would be connected, nothing can be made, or there isn't even a place. */
+  async #makeRoot() {
+    const { root } = this.#needs;
+    await makeFolders(root).catch(async (error) => {
+      const isRefused = error.code === "EACCES" && !(await isThere(dirname(root)));
+      if (isRefused || error.code === "ENOENT") diskIsAway(error);
+      throw error;
     });
   }
 

@@ -95,9 +95,13 @@ export async function placeOf(folder: string, path: string): Promise<string> {
   return placeIn(folder, path.split("/"));
 }
 
+export function diskIsAway(cause?: unknown): never {
+  throw new Error("the projects' disk is away: connect it, then try again", { cause });
+}
+
 /** Makes a folder in a project's own, which must be there: without it, its disk is away. */
 export async function makeFolder(folder: string, path: string): Promise<string> {
-  await stat(folder);
+  if (!(await stat(folder).catch(nullIfGone))) diskIsAway();
   const place = await placeOf(folder, path);
   await makeFolders(place);
   return place;
