@@ -16,6 +16,8 @@ const ALPHA_FORMAT = /^(yuva|rgba|argb|abgr|bgra|gbrap|ya)/;
 export type MediaFacts = {
   sizeBytes: number;
   durationSec: number | null;
+  /** It may be wrong: the file doesn't tell it. */
+  isLengthGuessed?: true;
   container: string | null;
   video?: {
     codec: string;
@@ -88,21 +90,17 @@ export function probeWith(ffprobe: () => string): MediaProbe {
 /** Reads ffprobe's report. */
 export function factsOf(report: unknown, sizeBytes: number): MediaFacts {
   const { format, streams } = Report.parse(report);
-  const durationSec = lengthIn(format);
+  const durationSec = numberIn(format.duration);
   const video = streams.find((stream) => stream.codec_type === "video");
   const audio = streams.find((stream) => stream.codec_type === "audio");
   return {
     sizeBytes,
     durationSec: durationSec !== null && durationSec >= 0 ? thousandths(durationSec) : null,
+    ...(isLengthGuessed(format) && { isLengthGuessed: true }),
     container: format.format_name ?? null,
     ...(video && { video: videoFacts(video) }),
     ...(audio && { audio: audioFacts(audio) }),
   };
-}
-
-/** How long a file lasts, in seconds; null where nobody knows without reading it. */
-export function lengthIn(format: z.infer<typeof Report>["format"]): number | null {
-  return isLengthGuessed(format) ? null : numberIn(format.duration);
 }
 
 /** With a header it is also known where the sound begins. */

@@ -9,10 +9,13 @@ const PATIENCE_MS = 10_000;
 export function probeWithLength(ffprobe: () => string): MediaProbe {
   const probe = probeWith(ffprobe);
   return async (file) => {
-    const told = await probe(file);
-    if (!told?.container || told.durationSec || kindFor(file) === "image") return told;
+    const found = await probe(file);
+    if (!found) return null;
+    const { isLengthGuessed, ...told } = found;
+    const isKnown = told.durationSec && !isLengthGuessed;
+    if (!told.container || isKnown || kindFor(file) === "image") return told;
     const patience = AbortSignal.timeout(PATIENCE_MS);
     const seconds = await packetDuration(ffprobe(), file, patience).catch(() => 0);
-    return { ...told, durationSec: thousandths(seconds) || null };
+    return { ...told, durationSec: thousandths(seconds) || told.durationSec };
   };
 }

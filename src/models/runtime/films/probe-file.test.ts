@@ -54,6 +54,18 @@ for (const [name, how] of recorded) {
   });
 }
 
+test("a recording whose end can't be read in time is as long as it seems", async () => {
+  await using home = await mkdtempDisposable(join(tmpdir(), "probe-"));
+  const path = join(home.path, "evening.mp3");
+  await made(`-f lavfi -i sine=d=4 -c:a libmp3lame -b:a 64k -write_xing 0 ${path}`);
+  const slow = join(home.path, "ffprobe");
+  const script = '#!/bin/sh\ncase "$*" in *packet*) exit 1;; esac\nexec ffprobe "$@"\n';
+  await writeFile(slow, script, { mode: 0o755 });
+  const facts = await probeWithLength(() => slow)(path);
+  const { durationSec } = await probeFile(slow, path);
+  assert.deepEqual([facts?.durationSec?.toFixed(1), durationSec.toFixed(1)], ["4.0", "4.0"]);
+});
+
 test("a program that is missing, killed or stopped is told as such", async () => {
   await assert.rejects(run("no-such-program", []), /^Error: no-such-program did not start: /);
   await assert.rejects(run("sh", ["-c", "kill -9 $$"]), /^Error: reading the file failed \(null\)/);

@@ -1,4 +1,9 @@
-import { lengthIn, numberIn, Report, rotationOf } from "../../../storage/media/media-facts.ts";
+import {
+  isLengthGuessed,
+  numberIn,
+  Report,
+  rotationOf,
+} from "../../../storage/media/media-facts.ts";
 import { kindFor } from "../../../storage/media/media-kinds.ts";
 import { run } from "../../../storage/media/run-program.ts";
 import { withDuration } from "./packet-duration.ts";
@@ -34,12 +39,13 @@ export async function probeFile(
   const isTurned = picture !== undefined && Math.abs(rotationOf(picture)) % 180 === 90;
   const sides = [picture?.width ?? 0, picture?.height ?? 0];
   const [width = 0, height = 0] = isTurned ? sides.reverse() : sides;
-  const told = { duration: lengthIn(format) ?? 0 };
+  const said = numberIn(format.duration) ?? 0;
+  const told = { duration: isLengthGuessed(format) ? 0 : said };
   const isLasting = typeof file === "string" && kindFor(file) !== "image";
   const { duration } = isLasting ? await withDuration(told, ffprobe, file, signal) : told;
   return {
     container: format.format_name ?? "",
-    durationSec: duration,
+    durationSec: duration || said,
     ...(width && height && { video: { width, height, fps: rateOf(picture?.avg_frame_rate) } }),
     ...(sound && {
       audio: { channels: sound.channels ?? 0, sampleRate: numberIn(sound.sample_rate) ?? 0 },
