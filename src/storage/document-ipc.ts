@@ -9,6 +9,7 @@ import { trash } from "../platform/system.ts";
 import { documentImageFile } from "./documents/document-pictures.ts";
 import { ProjectDocuments } from "./documents/project-documents.ts";
 import { ProjectWatch } from "./documents/project-watch.ts";
+import { disks } from "./media/reach-file.ts";
 import type { Storage } from "./storage.ts";
 
 const log = scoped("projects");
@@ -68,6 +69,7 @@ export function answerDocuments(
   const watch = watchFor(documents, (id) => projects.folderOf(id));
   projects.on("known", (id) => watch.tell(id));
   projects.on("replaced", () => watch.tellAllSoon());
+  disks.on("answered", () => watch.tellAllSoon());
   return watch;
 }
 

@@ -251,7 +251,9 @@ export class ProjectFolders extends EventEmitter<Events> {
     if (!isId(id)) return null;
     return this.#serial(id, async () => {
       const project = await this.#index.locate(id);
-      return project && job(project.folder, project.stateFolder);
+      if (!project) return null;
+      await this.#index.reachDisk();
+      return job(project.folder, project.stateFolder);
     });
   }
 
@@ -387,6 +389,7 @@ export class ProjectFolders extends EventEmitter<Events> {
         return findDrops(seen, deps, { waiting });
       };
       const added = await this.#work(project, job, { mayPutOff });
+      await this.#index.reachDisk();
       const groups = await view({ folder: project.folder, book: project.manifest });
       return added?.length ? { ...groups, added } : groups;
     });

@@ -21,7 +21,9 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { type Asset, makeFilm, studio } from "../../tests/creator.ts";
 import { until } from "../../tests/processes.ts";
 import { smallDisk } from "../../tests/small-disk.ts";
+import { disks } from "./media/reach-file.ts";
 import { transcriptAt } from "./project-media/asset-notes.ts";
+import { createPanel } from "./project-panel.ts";
 
 const names = (assets: Asset[]) => assets.map(({ assetId, label }) => `${assetId}: ${label}`);
 
@@ -243,10 +245,14 @@ test("work is saved while the network with the projects' disk has failed", async
   assert.deepEqual(JSON.parse(readFileSync(join(at.state, "timeline.json"), "utf8")).comp.take, 2);
 });
 
-test("work is saved while a disk with linked films doesn't answer", async (t) => {
+test("work is saved while a disk with linked films doesn't answer, and those of others are there", async (t) => {
   const at = studio();
-  const red = await at.film("red");
-  await at.save([red]);
+  const films = [await at.film("red"), await at.film("blue")];
+  const other = join(at.own, "Other disk");
+  mkdirSync(other);
+  await rename(join(at.own, "blue.mp4"), join(other, "blue.mp4"));
+  await at.registry.register(join(other, "blue.mp4"));
+  await at.save(films);
   const { stat } = fs;
   const waits = (path: string) => /red\.mp4$/.test(String(path));
   const answers = Promise.withResolvers<void>();
@@ -255,12 +261,46 @@ test("work is saved while a disk with linked films doesn't answer", async (t) =>
     return stat(path, ...rest);
   });
   syncBuiltinESMExports();
-  await at.save([red], { take: 2 });
-  assert.deepEqual(await at.open(), [red]);
+  const offline = async () => {
+    const { files = [] } = (await createPanel(at.projects).panel("trip")) ?? {};
+    return files.filter((file) => file.offline).map(({ name }) => name);
+  };
+  await at.save(films, { take: 2 });
+  assert.deepEqual(await at.open(), films);
+  assert.deepEqual(await offline(), ["red.mp4"]);
+  const answered = once(disks, "answered");
   answers.resolve();
+  await answered;
+  assert.deepEqual(await offline(), []);
   mock.restore();
   syncBuiltinESMExports();
-  assert.deepEqual([await at.open(), at.files()], [[red], ["red.mp4"]]);
+  assert.deepEqual([await at.open(), at.files()], [films, ["blue.mp4", "red.mp4"]]);
+});
+
+test("while the projects' disk doesn't answer, what needs it fails and holds up no save", async (t) => {
+  const at = studio();
+  await at.save([]);
+  const { stat, lstat, readdir } = fs;
+  const answers = Promise.withResolvers<void>();
+  const mocks = Object.entries({ stat, lstat, readdir }).map(([name, call]) =>
+    t.mock.method(fs, name as "stat", async (path: string, ...rest: []) => {
+      if (String(path).startsWith(at.root)) await answers.promise;
+      return (call as typeof stat)(path, ...rest);
+    }),
+  );
+  syncBuiltinESMExports();
+  const make = () => at.projects.write("new", "project", '{"title":"New","comp":{}}');
+  const documents = () => at.projects.inPlace("trip", (folder) => fs.readdir(folder));
+  for (const job of [make, documents, () => at.projects.groups("trip")]) {
+    await assert.rejects(job(), /connect it, then try again/);
+  }
+  await at.save([], { take: 2 });
+  answers.resolve();
+  await once(disks, "answered");
+  await make();
+  for (const { mock } of mocks) mock.restore();
+  syncBuiltinESMExports();
+  assert.deepEqual(readdirSync(join(at.root, "Tavren")), ["New", "Trip"]);
 });
 
 test("a damaged timeline takes nothing along that is newer than its last kept version", async () => {

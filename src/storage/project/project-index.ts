@@ -1,4 +1,4 @@
-import { lstat, realpath, rename, rm, rmdir, stat } from "node:fs/promises";
+import { lstat, realpath, rename, rm, rmdir } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import { projectId } from "../../core/payloads/fields.ts";
@@ -7,7 +7,7 @@ import { folderSegment, freeFolder } from "../../platform/files/file-names.ts";
 import { makeFolders } from "../../platform/files/new-files.ts";
 import { namesIn, nullIfGone } from "../../platform/files/read-files.ts";
 import { queueByKey } from "../../platform/queue.ts";
-import { withinPatience } from "../../platform/within-patience.ts";
+import { reach } from "../media/reach-file.ts";
 import { FormerNames } from "./former-names.ts";
 import { migrateLegacy } from "./legacy-projects.ts";
 import { diskIsAway, MEDIA_DIR } from "./project-layout.ts";
@@ -28,8 +28,6 @@ const NAMING = "folder names";
 const RECENT_MS = 1000;
 /** For so long a folder that is moved file by file may lose no more of them. */
 export const MOVING_MS = 10_000;
-/** After so long a disk counts as away that doesn't answer. One that was asleep is awake by then. */
-const DISK_ANSWERS_MS = 10_000;
 /** What a state folder is called while its project is removed. No project has such an id. */
 const LEAVING = ".removed";
 
@@ -56,9 +54,6 @@ export class ProjectIndex {
   #scanning: Promise<string[]> | null = null;
   #scannedAt = Number.NEGATIVE_INFINITY;
   #isCleared = false;
-  /** A look whether the disk is away, and whether it has been waited for in vain. */
-  #disk: Promise<boolean> | undefined;
-  #isSilent = false;
   /** How many files each project's folder lacked when that was last another number. */
   #leaving = new Map<string, { count: number; since: number }>();
   /** The projects whose folder another computer has renamed, and that still have something in the former one. */
@@ -181,22 +176,19 @@ export class ProjectIndex {
     return realpath(project.folder);
   }
 
+  /** Fails while the disk with the projects' folders doesn't answer: a job there would hold up all others. */
+  async reachDisk() {
+    const { root } = this.#needs;
+    await reach(root, root).catch(nullIfGone);
+  }
+
   /** Whether the disk with the projects' folders is gone or doesn't answer, as when the network fails. */
   async #isAway(): Promise<boolean> {
-    if (this.#isSilent) return true;
-    this.#disk ??= stat(this.#needs.root)
-      .then(
-        () => false,
-        () => true,
-      )
-      .finally(() => {
-        this.#disk = undefined;
-        this.#isSilent = false;
-      });
-    const signal = AbortSignal.timeout(DISK_ANSWERS_MS);
-    const isAway = await withinPatience(this.#disk, { signal });
-    this.#isSilent = isAway === undefined && this.#disk !== undefined;
-    return isAway ?? true;
+    const { root } = this.#needs;
+    return reach(root, root).then(
+      () => false,
+      () => true,
+    );
   }
 
   /**
@@ -332,7 +324,8 @@ export class ProjectIndex {
     return false;
   }
 
-  #freeFolder(id: string, title: unknown, own?: string): Promise<string> {
+  async #freeFolder(id: string, title: unknown, own?: string): Promise<string> {
+    await this.reachDisk();
     const name = folderSegment(typeof title === "string" ? title : "", "project");
     const others = [...this.#projects.values()].filter((project) => project.id !== id);
     const isTaken = (path: string) =>
