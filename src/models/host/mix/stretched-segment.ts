@@ -1,5 +1,5 @@
 import { split } from "../../runtime/sound/sound-channels.ts";
-import { crossfade, type StretchEngine } from "../../runtime/stretch/stretch.ts";
+import { crossfade, framesToMeet, type StretchEngine } from "../../runtime/stretch/stretch.ts";
 import { MIX_CH, MIX_RATE } from "./pcm-source.ts";
 import { LEAD_SEC, type PcmStream, UNIT_GAIN } from "./pcm-stream.ts";
 
@@ -8,6 +8,8 @@ const STRETCH_OVERLAP_SEC = 0.5;
 /** How many tiles are stretched ahead. */
 const STRETCH_PREFETCH = 4;
 const MIN_TILE_SEC = 2;
+/** A turn of the deepest tones that are heard well. */
+const MOST_SHIFT_SEC = 0.02;
 
 /** A part of the segment; `outStart` and `outEnd` say which frames it plays. */
 type Tile = {
@@ -104,9 +106,12 @@ export class StretchedSegReader {
     this.#playing = null;
     if (!tile) return;
     const { outStart, isLast } = tile;
-    const channels = await tile.stretched;
+    const stretched = await tile.stretched;
+    const outTail = this.#outTail ?? [];
+    const shift = outTail.length && framesToMeet(outTail, stretched, MOST_SHIFT_SEC * MIX_RATE);
+    const channels = stretched.map((plane) => plane.subarray(shift));
     const length = channels[0]?.length ?? 0;
-    for (const [channel, tail] of (this.#outTail ?? []).entries()) {
+    for (const [channel, tail] of outTail.entries()) {
       crossfade(tail, channels[channel] as Float32Array, tail.length);
     }
     const outEnd = Math.min(this.#totalOutFrames, outStart + length, tile.outEnd);

@@ -12,6 +12,7 @@ export type StretchEngine = (input: StretchInput) => Promise<Float32Array[]>;
 const STRETCH_EPS = 0.001;
 export const STRETCH_TILE_SEC = 90;
 export const STRETCH_TILE_OVERLAP_SEC = 0.5;
+const COMPARED_EVERY = 5;
 
 export function needsStretch(rate: number): boolean {
   return Number.isFinite(rate) && rate > 0 && Math.abs(rate - 1) > STRETCH_EPS;
@@ -68,6 +69,33 @@ export function crossfade(old: Float32Array, piece: Float32Array, frames: number
     const share = (at + 1) / (faded + 1);
     piece[at] = (old[at] as number) * (1 - share) + (piece[at] as number) * share;
   }
+}
+
+/**
+ * How many frames a piece has to leave out for its waves to run like those of the old sound, out of which
+ * it comes: two that run against each other are a hole.
+ */
+export function framesToMeet(old: Float32Array[], piece: Float32Array[], most: number): number {
+  const length = Math.min(old[0]?.length ?? 0, (piece[0]?.length ?? 0) - most);
+  let best = 0;
+  let bestLikeness = 0;
+  for (let shift = 0; shift < most; shift++) {
+    let product = 0;
+    let power = 0;
+    for (const [channel, plane] of old.entries()) {
+      const other = piece[channel] as Float32Array;
+      for (let at = Math.floor(length / 4); at < (length * 3) / 4; at += COMPARED_EVERY) {
+        const sample = other[at + shift] as number;
+        product += (plane[at] as number) * sample;
+        power += sample * sample;
+      }
+    }
+    const likeness = product / Math.sqrt(power || 1);
+    if (likeness <= bestLikeness) continue;
+    best = shift;
+    bestLikeness = likeness;
+  }
+  return best;
 }
 
 /** Plays faster or slower as a tape does: the pitch moves with the speed. */
