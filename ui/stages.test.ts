@@ -117,6 +117,24 @@ test("a creator is told when a page changed while it was drawn into a film", asy
   await exporting.shows("output", "“edit/page.html” changed meanwhile");
 });
 
+test("letters in films have the forms of a language that is chosen while the studio runs", async () => {
+  const drawn = (lang: string) =>
+    studio.run(`(async () => {
+      const { overlayCapture } = window.tavrenDesktop;
+      const html = \`<!doctype html><html><head><style>p { font: 80px sans-serif }</style></head><body>
+        <div id="root"><div data-composition-id="letter"><p lang="${lang}">直</p></div></div>
+        <script>window.__hfPreview = { seekTimelines() {} }</script></body></html>\`;
+      const film = await overlayCapture.open({ width: 200, height: 200, html });
+      const rgba = await overlayCapture.frame(film, 0);
+      await overlayCapture.close(film);
+      return rgba.join("");
+    })()`);
+  for (const language of ["ja", "zh"]) {
+    await studio.run(`window.tavrenDesktop.setLanguage("${language}")`);
+    assert.equal((await drawn("")) === (await drawn(language)), true, language);
+  }
+});
+
 test("a killed studio leaves nobody drawing", async () => {
   await press("Draw every frame");
   await until(() => painters().length > 0);

@@ -5,15 +5,22 @@ import { isLocale, shellLocale } from "./locales.ts";
 
 /**
  * Has the browser start in the language that the creator has chosen, before the settings can be read as
- * usual: what checks them takes long to load. Fonts go by the variable: the same Chinese letter looks
- * otherwise in Japan, in the editor and in films alike.
+ * usual: what checks them takes long to load.
  */
 export function startInStoredLanguage() {
   const chosen = storedLanguage();
   if (chosen && chosen !== shellLocale(systemLocale())) setChosenLanguage(() => chosen);
+  if (!process.env.FC_LANG) writeUsersLetters();
+}
+
+/**
+ * Fonts go by the variable: the same Chinese letter looks otherwise in Japan, in the editor and in films alike.
+ * Programs that start from now on have it.
+ */
+export function writeUsersLetters() {
   const { language, region } = userLanguage();
   // Who speaks English and writes Chinese has told the system of it by another variable.
-  if (language !== "en") process.env.FC_LANG ??= `${language}_${region}`;
+  if (language !== "en") process.env.FC_LANG = `${language}_${region}`;
 }
 
 function storedLanguage() {

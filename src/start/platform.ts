@@ -1,6 +1,7 @@
 import { resolveLoginPath } from "../agents/runtimes/search-path.ts";
 import { guardPageContents, hardenSession } from "../core/page-guards.ts";
-import { chosenLanguage } from "../core/settings.ts";
+import { appLanguage, chosenLanguage } from "../core/settings.ts";
+import { writeUsersLetters } from "../core/stored-language.ts";
 import { app } from "../platform/app.ts";
 import { pages } from "../platform/browser/pages.ts";
 import { defaultSession } from "../platform/browser/session.ts";
@@ -13,6 +14,7 @@ import { watchProcesses } from "../shell/process-watch.ts";
 /** Takes what this copy was opened with, guards all pages to come, and waits for the browser. */
 export async function startPlatform() {
   setChosenLanguage(chosenLanguage);
+  appLanguage().onChange(writeUsersLetters);
   void resolveLoginPath();
   installArrivals();
   pages.on("created", (page) => {
