@@ -89,6 +89,26 @@ test("what was generated stays the same asset under another name, and in a media
   );
 });
 
+test("a clip keeps what an agent made when another computer's file of that name comes", async () => {
+  const at = studio();
+  await at.save([]);
+  const made = join(at.folder, "generated");
+  mkdirSync(made);
+  makeFilm(join(made, "take.mp4"), "red");
+  at.shell("touch -d '1 hour ago' ../generated/take.mp4");
+  const [take] = await at.open();
+  await at.save([take], { clips: [{ assetId: take?.assetId }] });
+
+  makeFilm(join(at.own, "take.mp4"), "blue");
+  at.shell(`
+    touch -d '1 hour ago' '${at.own}/take.mp4'
+    cd ../generated; mv take.mp4 'take (conflict).mp4'; mv '${at.own}/take.mp4' .`);
+  const [other, ...others] = await at.open();
+  assert.equal(other?.label, "take.mp4");
+  assert.deepEqual(names(others), [`${take?.assetId}: take (conflict).mp4`]);
+  assert.equal(at.manifest().replaced, undefined);
+});
+
 test("files that come, go and change are assets that come, go and change", async () => {
   const at = studio();
   const red = await at.film("red");

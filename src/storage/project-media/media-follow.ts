@@ -58,7 +58,7 @@ export async function follow({ folder, book, now, isMoving }: MediaDeps, thoroug
   const replaced: MediaEntry[] = [];
   const vanished: MediaEntry[] = [];
   const mayHaveMoved = (entry: MediaEntry) =>
-    missing.has(entry) || (inMedia(entry) && isOther(seen.get(entry), entry));
+    missing.has(entry) || (entry.kind !== "render" && isOther(seen.get(entry), entry));
   const strays = new Set(thorough || missing.size > 0 ? book.media.filter(mayHaveMoved) : []);
   if (strays.size === 0) return { lookedAt, seen, removed, replaced, vanished, lost: [] };
 
