@@ -13,6 +13,8 @@ const STRETCH_EPS = 0.001;
 export const STRETCH_TILE_SEC = 90;
 export const STRETCH_TILE_OVERLAP_SEC = 0.5;
 const COMPARED_EVERY = 5;
+/** What is left out brings the sound before its time: only a clearly better place is worth more of that. */
+const CLEARLY = 1.1;
 
 export function needsStretch(rate: number): boolean {
   return Number.isFinite(rate) && rate > 0 && Math.abs(rate - 1) > STRETCH_EPS;
@@ -91,7 +93,7 @@ export function framesToMeet(old: Float32Array[], piece: Float32Array[], most: n
       }
     }
     const likeness = product / Math.sqrt(power || 1);
-    if (likeness <= bestLikeness) continue;
+    if (likeness <= bestLikeness * CLEARLY) continue;
     best = shift;
     bestLikeness = likeness;
   }
