@@ -119,11 +119,13 @@ test("a project is watched for as long as a page wants it, wherever its folder m
     [true, true, true],
   );
   watch.remove(FILM, PAGE);
+  at.change("media/clip.mov"); // in the former folder, which moves at once
   place.folder = "/films/Voyage";
   await watch.follow(FILM);
   place.folder = null;
   await watch.follow(FILM);
   assert.deepEqual([...open.keys()], ["/films/Voyage"]);
+  assert.deepEqual(at.after(250), [[PAGE, OTHER_PAGE]]);
   at.change("media/clip.mov");
   assert.deepEqual(at.after(250), [[PAGE, OTHER_PAGE]]);
 

@@ -110,7 +110,10 @@ export class ProjectWatch {
       const folder = this.#watched.has(id) ? await this.#needs.folderOf(id) : null;
       const ino = folder ? await inodeOf(folder) : undefined;
       const watched = this.#watched.get(id);
-      if (folder && watched) this.#watch(id, { folder, ino }, watched.owners);
+      if (!folder || !watched) return;
+      this.#watch(id, { folder, ino }, watched.owners);
+      const next = this.#watched.get(id);
+      if (next && next !== watched) this.#changed(id, next); // the former watch tells nothing more
     });
   }
 
