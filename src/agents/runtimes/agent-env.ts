@@ -34,7 +34,7 @@ export async function pathFor(paths: AgentPaths): Promise<string> {
   return agentPath(await resolveLoginPath(), paths.toolsBin, paths.fallbackBin, paths.frontBin);
 }
 
-const STUDIOS_ALONE = /^(TAVREN_.*|NODE_OPTIONS|NODE_COMPILE_CACHE)$/;
+const STUDIOS_ALONE = /^(TAVREN_.*|NODE_OPTIONS|NODE_COMPILE_CACHE|UV_THREADPOOL_SIZE)$/;
 
 /** The studio's own environment, less what is the studio's alone. */
 export function baseEnv(searchPath: string): Record<string, string> {

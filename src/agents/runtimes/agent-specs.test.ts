@@ -105,7 +105,8 @@ test("versions are compared as numbers, and a release is newer than what led to 
 });
 
 test("an agent sees nothing of what the studio was started with", () => {
-  const studios = { TAVREN_ANYTHING: "1", NODE_OPTIONS: "--no-warnings", NODE_COMPILE_CACHE: "/x" };
+  const node = { NODE_OPTIONS: "--no-warnings", NODE_COMPILE_CACHE: "/x", UV_THREADPOOL_SIZE: "9" };
+  const studios = { TAVREN_ANYTHING: "1", ...node };
   Object.assign(process.env, studios, { OWN: "1" });
   const { PATH, OWN, DISABLE_TELEMETRY, ...env } = baseEnv("/bin");
   assert.deepEqual([PATH, OWN, DISABLE_TELEMETRY], ["/bin", "1", "1"]);

@@ -36,7 +36,8 @@ type Json = Record<string, unknown>;
 /** An environment without what is the studio's alone, for the program's state in a folder. */
 export function dreaminaEnv(env: Env, stateDir: string): Env {
   const isForeign = ([name, value]: [string, string | undefined]) =>
-    value !== undefined && !/^(TAVREN_.*|DREAMINA_.*|NODE_OPTIONS|NODE_COMPILE_CACHE)$/s.test(name);
+    value !== undefined &&
+    !/^(TAVREN_.*|DREAMINA_.*|NODE_OPTIONS|NODE_COMPILE_CACHE|UV_THREADPOOL_SIZE)$/s.test(name);
   const kept = Object.fromEntries(Object.entries(env).filter(isForeign));
   return { ...kept, DREAMINA_CANVAS_STATE_DIR: stateDir };
 }
