@@ -6,31 +6,49 @@ import { withinPatience } from "../../platform/within-patience.ts";
 
 /** In this time a disk that was asleep mostly answers. */
 const DISK_ANSWERS_MS = 5000;
+/** The same while one doesn't: films may lie in many folders there, and a save waits for each. */
+const OTHERS_ANSWER_MS = 500;
+/** Each look that waits for a disk holds up a thread, of which all reads and saves need one. */
+const MOST_WAITING = 8;
 
-/** The folders that were waited for in vain, until they answer. */
-const silent = new Set<string>();
+/** The looks at folders that are under way. */
+const looks = new Map<string, Promise<Stats>>();
+/** The looks that were waited for in vain and still aren't answered, each with its folder. */
+const silent = new Map<Promise<Stats>, string>();
 
 /** Hears when a disk answers that nobody waited for any more. */
 export const disks = new EventEmitter<{ answered: [] }>();
 
 /**
- * What lies at a path. Where a disk doesn't answer, as in a network that has failed, each look may take
- * minutes: then all looks in that folder fail until one is answered, and nothing is known of what is there.
+ * Fails when a folder's disk doesn't answer, as in a network that has failed. Each look there may take minutes:
+ * then further ones fail at once until it does, and nothing is known of what is there.
  */
-export async function reach(path: string, folder: string): Promise<Stats> {
-  if (!silent.has(folder)) {
-    const look = stat(path);
-    const found = await withinPatience(look, { signal: AbortSignal.timeout(DISK_ANSWERS_MS) });
-    if (found) return found;
-    silent.add(folder);
-    const end = () => silent.delete(folder);
-    look.then(() => end() && disks.emit("answered"), end);
-  }
-  throw new Error("a disk doesn't answer: connect it, then try again");
+export async function reach(folder: string) {
+  if (silent.values().some((one) => one === folder)) isSilent();
+  const look = looks.get(folder) ?? stat(folder).finally(() => looks.delete(folder));
+  looks.set(folder, look);
+  await answerOf(look, folder);
 }
 
-/** The same for what may be a link, perhaps to another disk. */
+/** What lies at a path, which may be a link to another disk. */
 export async function reachFile(path: string): Promise<Stats> {
   const target = await readlink(path).catch(() => path);
-  return reach(path, dirname(resolve(dirname(path), target)));
+  const folder = dirname(resolve(dirname(path), target));
+  if (silent.size >= MOST_WAITING) isSilent();
+  await reach(folder);
+  return answerOf(stat(path), folder); // what is known of a folder may be from before
+}
+
+async function answerOf(look: Promise<Stats>, folder: string): Promise<Stats> {
+  const patienceMs = silent.size > 0 ? OTHERS_ANSWER_MS : DISK_ANSWERS_MS;
+  const found = await withinPatience(look, { signal: AbortSignal.timeout(patienceMs) });
+  if (found) return found;
+  silent.set(look, folder);
+  const end = () => silent.delete(look);
+  look.then(() => end() && disks.emit("answered"), end);
+  isSilent();
+}
+
+function isSilent(): never {
+  throw new Error("a disk doesn't answer: connect it, then try again");
 }

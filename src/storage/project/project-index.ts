@@ -179,13 +179,13 @@ export class ProjectIndex {
   /** Fails while the disk with the projects' folders doesn't answer: a job there would hold up all others. */
   async reachDisk() {
     const { root } = this.#needs;
-    await reach(root, root).catch(nullIfGone);
+    await reach(root).catch(nullIfGone);
   }
 
   /** Whether the disk with the projects' folders is gone or doesn't answer, as when the network fails. */
   async #isAway(): Promise<boolean> {
     const { root } = this.#needs;
-    return reach(root, root).then(
+    return reach(root).then(
       () => false,
       () => true,
     );

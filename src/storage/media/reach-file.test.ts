@@ -1,0 +1,19 @@
+import assert from "node:assert/strict";
+import fs from "node:fs/promises";
+import { syncBuiltinESMExports } from "node:module";
+import { test } from "node:test";
+import { sideBySide } from "../../platform/files/side-by-side.ts";
+import { reachFile } from "./reach-file.ts";
+
+test("films in many folders of a disk that doesn't answer leave threads for all else", async (t) => {
+  const { mock } = t.mock.method(fs, "stat", () => new Promise(() => {}));
+  syncBuiltinESMExports();
+  const films = Array.from({ length: 99 }, (_, day) => `/disk/day ${day}/film.mp4`);
+  const goOn = setInterval(() => {}, 1000);
+  const found = await sideBySide(films, 16, (film) => reachFile(film).catch(() => null));
+  clearInterval(goOn);
+  assert.ok(found.every((file) => file === null));
+  assert.ok(mock.callCount() <= 16, `${mock.callCount()} looks wait`);
+  mock.restore();
+  syncBuiltinESMExports();
+});
