@@ -8,8 +8,8 @@ const STRETCH_OVERLAP_SEC = 0.5;
 /** How many tiles are stretched ahead. */
 const STRETCH_PREFETCH = 4;
 const MIN_TILE_SEC = 2;
-/** A turn of the deepest tones that are heard well. */
-const MOST_SHIFT_SEC = 0.02;
+/** A turn of the deepest voices. More would bring the sound out of step with its picture. */
+const MOST_SHIFT_SEC = 0.012;
 
 /** A part of the segment; `outStart` and `outEnd` say which frames it plays. */
 type Tile = {
