@@ -109,6 +109,21 @@ test("a clip keeps what an agent made when another computer's file of that name 
   assert.equal(at.manifest().replaced, undefined);
 });
 
+test("what the creator removed stays so when the library is copied to another disk", async () => {
+  const at = studio();
+  await at.save([]);
+  for (const color of ["red", "blue"]) makeFilm(join(at.folder, "media", `${color}.mp4`), color);
+  at.shell("touch -d '1 hour ago' *.mp4");
+  const films = await at.open();
+  await at.save(films);
+  const [left] = films;
+  await at.save([left]);
+  await sleep(1100); // the copies are evidently younger
+  at.shell(`cp -a '${at.root}' '${at.root} 2'; rm -r '${at.root}'; mv '${at.root} 2' '${at.root}'`);
+  assert.deepEqual(await at.open(), [left]);
+  assert.equal(at.files().length, 2);
+});
+
 test("files that come, go and change are assets that come, go and change", async () => {
   const at = studio();
   const red = await at.film("red");

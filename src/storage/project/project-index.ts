@@ -1,4 +1,4 @@
-import { lstat, realpath, rename, rm, rmdir } from "node:fs/promises";
+import { lstat, realpath, rename, rm, rmdir, stat } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import { projectId } from "../../core/payloads/fields.ts";
@@ -10,7 +10,7 @@ import { queueByKey } from "../../platform/queue.ts";
 import { reach } from "../media/reach-file.ts";
 import { FormerNames } from "./former-names.ts";
 import { migrateLegacy } from "./legacy-projects.ts";
-import { diskIsAway, MEDIA_DIR } from "./project-layout.ts";
+import { diskIsAway, MEDIA_DIR, placeOf } from "./project-layout.ts";
 import {
   keepOldManifest,
   MANIFEST_FILE,
@@ -229,6 +229,11 @@ export class ProjectIndex {
     const folderMark = await markOf(folder);
     if (isDeepStrictEqual(folderMark, project.manifest.folderMark)) return;
     project.manifest.folderMark = folderMark;
+    // It was copied as a whole, as to another disk: what the creator removed before is no new file there.
+    for (const entry of project.manifest.media.filter(({ hidden }) => hidden)) {
+      const file = await stat(await placeOf(folder, entry.path)).catch(() => null);
+      entry.entryIno = file?.ino ?? entry.entryIno;
+    }
     await this.save(project).catch(() => {}); // on a full disk it comes later
   }
 
