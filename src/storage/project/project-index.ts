@@ -231,7 +231,8 @@ export class ProjectIndex {
     project.manifest.folderMark = folderMark;
     // It was copied as a whole, as to another disk: what the creator removed before is no new file there.
     for (const entry of project.manifest.media.filter(({ hidden }) => hidden)) {
-      const file = await stat(await placeOf(folder, entry.path)).catch(() => null);
+      const place = await placeOf(folder, entry.path).catch(() => "");
+      const file = await stat(place).catch(() => null);
       entry.entryIno = file?.ino ?? entry.entryIno;
     }
     await this.save(project).catch(() => {}); // on a full disk it comes later
