@@ -36,10 +36,11 @@ process.on("exit", (code) => {
   while ((code === 0 ? isInUse() : endWhatIsLeft()) && Date.now() < end)
     Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 50);
   rmSync(home, { recursive: true, force: true, maxRetries: 10 });
-  try {
-    rmdirSync(temp);
-  } catch {
-    // ./test tells what is left in it
+  // Work that has just ended may leave the empty folder of its kind. ./test tells what else is left.
+  for (const folder of [...readdirSync(temp).map((name) => join(temp, name)), temp]) {
+    try {
+      rmdirSync(folder);
+    } catch {}
   }
 });
 

@@ -1,7 +1,6 @@
 /**
  * Runs test files side by side, each in a process of its own. `node --test` would take them by the alphabet:
- * those with a whole studio come last then, all at once, and want more cores than there are, while before
- * them half the cores rest.
+ * those with a whole studio come last then, all at once, and want more cores than there are.
  */
 import { availableParallelism } from "node:os";
 import { run } from "node:test";
@@ -17,8 +16,8 @@ const stop = new AbortController();
 process.once("SIGINT", () => stop.abort());
 run({
   files: [...spread, ...others],
-  // A studio keeps two cores busy, most others less than one.
-  concurrency: availableParallelism(),
+  // Three quarters of the cores: a studio keeps two busy, and with more each test only takes longer.
+  concurrency: Math.ceil(availableParallelism() * 0.75),
   // A test that hangs ends with its name, and its file with it, whatever it has left open. So a file has to
   // name all its tests before the first one ends. On a busy machine some take minutes.
   timeout: 300_000,

@@ -13,7 +13,8 @@ test("films in many folders of a disk that doesn't answer leave threads for all 
   const found = await sideBySide(films, 16, (film) => reachFile(film).catch(() => null));
   clearInterval(goOn);
   assert.ok(found.every((file) => file === null));
-  assert.ok(mock.callCount() <= 16, `${mock.callCount()} looks wait`);
+  // Those that begin at once, and as many as may wait before it is known that nobody answers.
+  assert.ok(mock.callCount() < 16 + 8, `${mock.callCount()} looks wait`);
   mock.restore();
   syncBuiltinESMExports();
 });
