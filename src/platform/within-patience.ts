@@ -4,17 +4,17 @@
  */
 export async function withinPatience<T>(
   work: Promise<T>,
-  { waitMs, signal }: { waitMs?: number; signal: AbortSignal },
+  { waitMs, signal }: { waitMs?: number; signal?: AbortSignal },
 ): Promise<T | undefined> {
-  if (signal.aborted) return;
+  if (signal?.aborted) return;
   const over = Promise.withResolvers<undefined>();
   const giveUp = () => over.resolve(undefined);
   const timer = waitMs === undefined ? undefined : setTimeout(giveUp, waitMs).unref();
-  signal.addEventListener("abort", giveUp);
+  signal?.addEventListener("abort", giveUp);
   try {
     return await Promise.race([work, over.promise]);
   } finally {
     clearTimeout(timer);
-    signal.removeEventListener("abort", giveUp);
+    signal?.removeEventListener("abort", giveUp);
   }
 }

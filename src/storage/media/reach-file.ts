@@ -10,9 +10,13 @@ const DISK_ANSWERS_MS = 5000;
 const OTHERS_ANSWER_MS = 500;
 /** Each look that waits for a disk holds up a thread, of which all reads and saves need one. */
 const MOST_WAITING = 8;
+/** For so long a folder that has answered isn't asked again: one pass looks at thousands of films. */
+const RECENT_MS = 1000;
 
 /** The looks at folders that are under way. */
 const looks = new Map<string, Promise<Stats>>();
+/** When folders last answered. */
+const answeredAt = new Map<string, number>();
 /** The looks that were waited for in vain and still aren't answered, each with its folder. */
 const silent = new Map<Promise<Stats>, string>();
 
@@ -28,20 +32,22 @@ export async function reach(folder: string) {
   const look = looks.get(folder) ?? stat(folder).finally(() => looks.delete(folder));
   looks.set(folder, look);
   await answerOf(look, folder);
+  answeredAt.set(folder, performance.now());
 }
 
-/** What lies at a path, which may be a link to another disk. */
-export async function reachFile(path: string): Promise<Stats> {
-  const target = await readlink(path).catch(() => path);
+/** What lies at a path, which may be a link to another disk: to `original`, if that is known. */
+export async function reachFile(path: string, original?: string): Promise<Stats> {
+  const target = original ?? (await readlink(path).catch(() => path));
   const folder = dirname(resolve(dirname(path), target));
   if (silent.size >= MOST_WAITING) isSilent();
-  await reach(folder);
+  const isRecent = performance.now() - (answeredAt.get(folder) ?? -Infinity) < RECENT_MS;
+  if (silent.size > 0 || !isRecent) await reach(folder);
   return answerOf(stat(path), folder); // what is known of a folder may be from before
 }
 
 async function answerOf(look: Promise<Stats>, folder: string): Promise<Stats> {
-  const patienceMs = silent.size > 0 ? OTHERS_ANSWER_MS : DISK_ANSWERS_MS;
-  const found = await withinPatience(look, { signal: AbortSignal.timeout(patienceMs) });
+  const waitMs = silent.size > 0 ? OTHERS_ANSWER_MS : DISK_ANSWERS_MS;
+  const found = await withinPatience(look, { waitMs });
   if (found) return found;
   silent.set(look, folder);
   const end = () => silent.delete(look);

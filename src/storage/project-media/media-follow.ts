@@ -208,15 +208,16 @@ async function lookAtPlaces(folder: string, entries: MediaEntry[]) {
   }
   const seen = new Map<MediaEntry, Seen>();
   await sideBySide(places, STAT_BATCH, async ([entry, { place, isLink }]) => {
-    const there = await lookAtPlace(place, isLink).catch(() => null);
+    const there = await lookAtPlace(place, isLink, entry.original).catch(() => null);
     if (there) seen.set(entry, there);
     else unreadable.add(entry);
   });
   return { seen, unreadable };
 }
 
-async function lookAtPlace(place: string, isLink: boolean): Promise<Seen> {
-  return { place, isLink, file: await (isLink ? reachFile : stat)(place).catch(nullIfGone) };
+async function lookAtPlace(place: string, isLink: boolean, original?: string): Promise<Seen> {
+  const look = isLink ? reachFile(place, original) : stat(place);
+  return { place, isLink, file: await look.catch(nullIfGone) };
 }
 
 /** What a folder of the project holds, by paths as the book has them. Null when it can't be told. */
