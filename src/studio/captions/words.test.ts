@@ -47,12 +47,26 @@ for (const text of [
   "♪ Música ♪ | 서울 → 부산",
   "今天 ｜ 明天",
   "100%예요, NT$500 (US$16)",
+  "₹500, ₩5,000 ou €3 ? « Non ! » dit-il",
+  "Er sagte: »Guten Tag« und ging",
 ]) {
   test(`'${text}' is shown as it is written`, () => {
     const words = wordsFromText(text, 0, 1);
     const shown = words.map((word, i) => (isSpacedAt(words, i) ? `${word.text} ` : word.text));
     assert.equal(shown.join(""), text);
   });
+}
+
+const heard: [words: string, shown: string][] = [
+  ["It costs £5 or (about) €3.50 not $4", "It costs £5 or (about) €3.50 not $4"],
+  ["Il dit : « Oui » et part", "Il dit: «Oui» et part"],
+  ["Er sagte: »Guten Tag« und ging", "Er sagte: »Guten Tag« und ging"],
+  ["aujourd 'hui l ’équipe jusqu 'ici nell 'arte", "aujourd'hui l’équipe jusqu'ici nell'arte"],
+  ["♪ Rock 'n' roll 'em ♪", "♪ Rock 'n' roll 'em ♪"],
+];
+for (const [words, shown] of heard) {
+  test(`the spaces between the heard words '${words}'`, () =>
+    assert.equal(joinWords(words.split(" ")), shown));
 }
 
 test("without a segmenter, characters stand two by two and none is cut in half", async () => {

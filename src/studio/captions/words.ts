@@ -26,18 +26,18 @@ const UNIT = [
   `(?:${MYRIAD}|[千百])?(?:元|块|美元|人民币|人|个|倍|次|年|月|天|秒|分钟|小时|公斤|公里`,
   "塊|人民幣|個|分鐘|小時)", // in Taiwan
 ].join("|");
-const NUMBER = `[￥¥$€£]?[+-]?[0-9]+(?:[.,:][0-9]+)*(?:[%％]|\\.(?:[ºª]|er(?!${LETTER}))|${UNIT}|${MYRIAD}|${LETTER}${WORD_REST})?`;
+const NUMBER = `\\p{Sc}?[+-]?[0-9]+(?:[.,:][0-9]+)*(?:[%％]|\\.(?:[ºª]|er(?!${LETTER}))|${UNIT}|${MYRIAD}|${LETTER}${WORD_REST})?`;
 const EMOJI = String.raw`[\p{ExtPict}\p{EMod}\p{RI}\u200d\u20e3\ufe0f]`;
 /** What opens quotations elsewhere closes those that begin as in German. */
 const GERMAN_END = "(?:[.,!?…]*“(?<=„[^“]*“))?";
-const SIGN = "[-–—&+=]";
+const SIGN = "[-–—&+=♪♫]";
 /**
  * What the segmenter would take apart: words such as "e-mail" and "#東京", numbers with their unit, and
  * emoji that stand alone.
  */
 const PROTECTED_SEGMENT_TEXT = new RegExp(
   [
-    `(?:(?<!\\S)[-–—]?["'«„¿¡#@]*)?(?:${LETTER}${WORD_REST}|${NUMBER})${GERMAN_END}`,
+    `(?:(?<!\\S)[-–—]?["'«»„¿¡#@]*)?(?:${LETTER}${WORD_REST}|${NUMBER})${GERMAN_END}`,
     "(?<![\\p{L}\\p{N}#＃])[#＃][\\p{L}\\p{M}\\p{Nd}_]+",
     `(?<!\\S)${EMOJI}+`,
   ].join("|"),
@@ -46,10 +46,12 @@ const PROTECTED_SEGMENT_TEXT = new RegExp(
 
 const TRAILING_OPENER = /[（(「『“‘《¿¡]$/;
 const ONLY_OPENERS = /^[（(「『“‘《¿¡]+$/;
-/** These are written with a space before them, as in "12 €" and "A → B", unlike what ends a clause. */
-const OWN_SIGN = /^[-–—&%/·•*|｜\p{S}]/u;
+/** French ones have a space after them, which stays where it is written. */
+const HEARD_OPENERS = /^[（(「『“‘《¿¡«]+$/;
+/** These may have a space before them, as in "12 €" and "A → B", and French has one in "« Oui ! »". */
+const OWN_SIGN = /^[-–—&%/·•*|｜?!:;«»\p{S}]/u;
 const CLOSED = /["'”’»)\]%]$/;
-const OPENS = /^[([$]/;
+const OPENS = /^[([\p{Sc}]/u;
 const EAST_ASIAN = /[\u4e00-\u9fff\u3040-\u30ff\uac00-\ud7af]/;
 
 /** These count only where they are words of their own, unlike in "2026日本" and "5分享". */
@@ -221,7 +223,7 @@ export function lexicalWordGroups(words: readonly CaptionWord[]): CaptionWord[][
   // A bracket that opens stands with what it holds, also where it was heard as a word of its own.
   groups.forEach((group, i) => {
     const next = groups[i + 1];
-    const opens = group.findLastIndex(({ text }) => !ONLY_OPENERS.test(text)) + 1;
+    const opens = group.findLastIndex(({ text }) => !HEARD_OPENERS.test(text)) + 1;
     if (next && opens > 0) next.unshift(...group.splice(opens));
   });
   return groups;
@@ -230,17 +232,22 @@ export function lexicalWordGroups(words: readonly CaptionWord[]): CaptionWord[][
 export const alnumCount = (text: string) => text.match(/[\p{L}\p{N}]/gu)?.length ?? 0;
 
 const BEFORE_SPACE = new RegExp(
-  `(?:(?:[.,!?;:'")\\]%#+٪،؛؟۔]|\\p{Sc}|${DIGIT}|${LETTER})[”’“…»]*|${EMOJI}|^${SIGN})$`,
+  `(?:(?:[.,!?;:'")\\]%#+٪،؛؟۔]|\\p{Sc}|${DIGIT}|${LETTER})[”’“…«»]*|${EMOJI}|^${SIGN}|^»)$`,
   "u",
 );
 const AFTER_SPACE = new RegExp(
-  `^(?:[('"[$]|[–—]?[“‘«„¿¡#@]*(?:${LETTER}|${DIGIT})|${EMOJI}|${SIGN}$)`,
+  `^(?:[('"[$]|[–—]?[“‘«»„¿¡#@]*\\p{Sc}?(?:${LETTER}|${DIGIT})|${EMOJI}|${SIGN}$|«$)`,
   "u",
 );
 
+/** Some recognisers hear "l'ami" and "dell'arte" as two words. */
+const ELIDED =
+  /^\P{L}*(?:[cdjlmnst]|(?:jus|lors|puis|quoi|quel)?qu|aujourd|un|[dn]ell|dall|sull)$/iu;
+const ELISION = /^['’]\p{L}/u;
+
 /** Whether a space stands between a word and the next one. */
 export const latinJoin = (left: string, right: string): boolean =>
-  BEFORE_SPACE.test(left) && AFTER_SPACE.test(right);
+  BEFORE_SPACE.test(left) && AFTER_SPACE.test(right) && !(ELISION.test(right) && ELIDED.test(left));
 
 /** Whether a space stands between a word of a list and what comes next: some words are empty. */
 export function isSpacedAt(
