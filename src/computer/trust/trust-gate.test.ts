@@ -145,6 +145,17 @@ const controls: [label: string, kind: string][] = [
   ["Posten 3", "safe"],
   ["Página siguiente", "safe"],
   ["再生", "safe"],
+  ["付款 NT$120", "high_stakes"],
+  ["发送消息", "high_stakes"],
+  ["メッセージを送信", "high_stakes"],
+  ["Nachricht senden", "high_stakes"],
+  ["Inscrever-se", "high_stakes"],
+  ["ادفع الآن", "high_stakes"],
+  ["طرق الدفع", "safe"],
+  ["מחק חשבון", "high_stakes"],
+  ["ชำระเงิน", "high_stakes"],
+  ["วิธีการชำระเงิน", "safe"],
+  ["अभी भुगतान करें", "high_stakes"],
 ];
 for (const [name, kind] of controls) {
   test(`a press on "${name}" is ${kind}`, () => {
@@ -157,6 +168,9 @@ for (const [app, code] of [
   ["Símbolo del sistema", "SHELL_LAUNCH_BLOCKED"],
   ["钥匙串访问", "SENSITIVE_APP_BLOCKED"],
   ["시스템 설정", "SENSITIVE_APP_BLOCKED"],
+  ["Systemeinstellungen", "SENSITIVE_APP_BLOCKED"],
+  ["Пароли", "SENSITIVE_APP_BLOCKED"],
+  ["Prompt de Comando", "SHELL_LAUNCH_BLOCKED"],
 ] as const) {
   test(`no agent opens "${app}"`, () =>
     assert.rejects(new ComputerTrustGate().assertLaunchAllowed(app), { code }));
@@ -171,6 +185,8 @@ test("codes and passwords are left to the creator, however their fields are call
     "암호",
     "Código de un solo uso",
     "Kennwort",
+    "رمز التحقق",
+    "รหัสยืนยัน",
   ]) {
     assert.throws(() => type(name), { code: "SENSITIVE_CREDENTIAL_FIELD" }, name);
   }

@@ -6,7 +6,7 @@ export const CLEAR_OVERLAYS = `(() => {
   const LABELS =
     /cookie|consent|gdpr|onetrust|didomi|usercentrics|cmp-|privacy-banner|newsletter|subscribe|paywall|popup|pop-up|interstitial/i;
   const WORDS =
-    /cookie|consent|privacy preferences|subscribe to|sign up for|newsletter|クッキー|쿠키|ニュースレター|뉴스레터/i;
+    /cookie|consent|privacy preferences|subscribe to|sign up for|newsletter|クッキー|쿠키|ニュースレター|뉴스레터|куки|çerez|تعريف الارتباط|עוגיות|คุกกี้|कुकी/i;
   let hidden = 0;
   const hide = (element) => {
     element.style.setProperty("display", "none", "important");

@@ -39,6 +39,7 @@ const SHOP = `<!doctype html><meta charset="utf-8"><title>Acme</title>
 <div class="offer"><dialog open>Join us</dialog></div>
 <div class="bar"><iframe title="Your consent"></iframe></div>
 <div class="bar">当サイトではクッキーを使用しています</div>
+<div class="bar">Мы используем файлы куки</div>
 <aside></aside>
 <script>
   document.querySelector("aside").attachShadow({ mode: "open" }).innerHTML =
