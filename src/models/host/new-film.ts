@@ -1,4 +1,6 @@
 import { rename, rm } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
+import { nameWithEnd } from "../../platform/files/file-names.ts";
 import { readUnchanged } from "../../storage/media/read-unchanged.ts";
 import { checkEnd, framesEvery } from "../runtime/films/frames.ts";
 import { sharedColours } from "../runtime/films/implied-matrix.ts";
@@ -57,7 +59,7 @@ export async function writeBeside(
   write: (part: string) => Promise<unknown>,
   signal: AbortSignal,
 ) {
-  const part = `${out}.part`;
+  const part = join(dirname(out), nameWithEnd(basename(out), ".part"));
   try {
     await readUnchanged([{ path }], () => write(part));
     signal.throwIfAborted();

@@ -151,7 +151,7 @@ test("people and a followed thing stay, and the rest of the film is transparent"
   const prompts = [{ t: 0.5, points: [{ x: 0.6, y: 0.5, keep: true }] }];
   await lane.trackObjects(path, objects, { from: 0.4, to: 0.6, objects: [{ prompts }] });
 
-  const out = media.path("scene.webm");
+  const out = media.path(`${"長".repeat(83)}.webm`); // as long as disks take
   const { kept, ...made } = await lane.cutOut({ ...JOB, path, out, from: 0.2, to: 0.6, objects });
   assert.deepEqual(made, {
     out,
