@@ -88,9 +88,9 @@ function spokenWords(): CaptionWord[] {
     .toLowerCase()
     .split(/[\s,，]+/)
     .filter(Boolean);
-  return wordsFromText(text.value, 0, seconds).map(({ text, start, end }) => {
-    const emphasis = wanted.some((key) => text.toLowerCase().includes(key));
-    return { text, start, end, emphasis };
+  return wordsFromText(text.value, 0, seconds).map(({ timing: _, ...word }) => {
+    const emphasis = wanted.some((key) => word.text.toLowerCase().includes(key));
+    return { ...word, emphasis };
   });
 }
 

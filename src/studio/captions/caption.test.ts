@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import test from "node:test";
 import type { Slots } from "../templates/template-registry.ts";
 import { renderCaption } from "./caption.ts";
+import { wordsFromText } from "./words.ts";
 
 const words = [
   { text: "One", start: 4, end: 4.5, emphasis: true },
@@ -73,6 +74,11 @@ const captions: [what: string, slots: Slots, holds: string[], lacks?: string[]][
     "a bold second line",
     { words, sub: "zwei", subBold: true, bold: true },
     ["font-size:45px;font-weight:700", "font-size:64px;font-weight:800"],
+  ],
+  [
+    "Thai words with the spaces of their phrases",
+    { words: wordsFromText("พี่ๆ กินข้าว", 0, 2) },
+    ['<span class="w sp" id="c-w0"><span class="t">พี่ๆ<', 'class="w" id="c-w1"'],
   ],
   [
     "a translation with the spaces of its phrases, above the canvas's end",

@@ -27,7 +27,7 @@ function markup(caption: SettledCaption): string {
   const order = orderOf(caption.words);
   const segments = caption.segments.map((rows, s) => {
     const spans = rows.map((row) => {
-      const words = row.map((placed) => ({ ...placed, text: placed.word.text }));
+      const words = row.map((placed) => ({ ...placed.word, ...placed }));
       return shownWords(words, order)
         .map((word) => wordSpan(word, caption))
         .join("");
