@@ -4,13 +4,20 @@ import { placeOnce } from "../agents/tool-server/place-once.ts";
 import type { ToolContext } from "../agents/tool-server/tool-contract.ts";
 import { faultMessage } from "../core/log.ts";
 import { isRecord } from "../core/payloads/fields.ts";
+import { NothingBroughtIn } from "../kits/files/given-files.ts";
 import { projectRoot, whereLanded } from "../kits/media/landed-files.ts";
 import type { JobNotes, JobReceipt } from "../kits/media/local-job-runner.ts";
+import { explainDiskFault } from "../platform/files/disk-faults.ts";
 import { withinPatience } from "../platform/within-patience.ts";
 import type { GenerationNeeds } from "./generation-needs.ts";
 import type { MadeKind } from "./picks.ts";
 import { checkMadeShape } from "./shapes.ts";
-import { askAgainForTavren, connectedFailureKey, type FailureMarks } from "./tavren-offer.ts";
+import {
+  askAgainForMade,
+  askAgainForTavren,
+  connectedFailureKey,
+  type FailureMarks,
+} from "./tavren-offer.ts";
 
 type Args = Record<string, unknown>;
 
@@ -249,21 +256,23 @@ export class ConnectedWork<W extends { webUrl: string }, T, P, A> {
 
   /** Brings what a take has made into the project. */
   async #land(take: A, into: Parameters<ConnectedMaker<W, T, P, A>["finish"]>[1]): Promise<Args[]> {
-    const { maker, ctx, what } = this.#job;
+    const { maker, ctx, what, tool } = this.#job;
     const files = await maker.finish(take, into);
     const paths = files.map(({ path }) => path);
-    let why = "";
+    let fault: unknown;
     const rows = await this.#needs.bringIn(ctx, paths).catch((error) => {
-      why = ` (${faultMessage(error)})`;
+      fault = error;
       return [];
     });
     const root = await projectRoot(this.#needs, ctx);
     // The file that was brought in goes with its folder: its row names the project's instead.
     const landed = rows.map(({ path: _, ...row }) => ({ ...whereLanded(root, row), ...row }));
     if (landed.length > 0) return landed;
-    throw new Error(
-      `${maker.label} made the ${what}, but it did not become media of this project${why}; it is on the creator's ${maker.label} ${maker.workspaceNoun}: ${this.#workspace?.webUrl}`,
-    );
+    const why = fault === undefined ? "" : ` (${faultMessage(explainDiskFault(fault))})`;
+    const message = `${maker.label} made the ${what}, but it did not become media of this project${why}; it is on the creator's ${maker.label} ${maker.workspaceNoun}: ${this.#workspace?.webUrl}`;
+    if (fault === undefined || fault instanceof NothingBroughtIn) throw new Error(message);
+    const told = `${message} ${askAgainForMade(tool)}`;
+    throw new ConnectedTold(maker.failureCode, told, { canGoOn: true });
   }
 
   /** The fault, with what is there nevertheless: it needn't be made and paid for again. */

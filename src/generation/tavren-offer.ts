@@ -40,6 +40,10 @@ export function freshFailure(
 export const askAgainForTavren = (toolName: string, { hasBegun = false, missing = "" } = {}) =>
   `Call ${toolName} again with ${missing ? `only ${missing}` : "the same arguments"}: the creator will be asked whether Tavren makes it instead. ${hasBegun ? "Tavren charged nothing." : "Nothing was charged."}`;
 
+/** For what has been made and paid for, and couldn't come here yet: its disk may be full. */
+export const askAgainForMade = (toolName: string) =>
+  `It is paid for. Once that is mended, call ${toolName} again with the same arguments: it then comes into the project, and nothing is paid again.`;
+
 /** Tells an agent why nothing is made, and what to do about it. */
 export const connectedRefusal = (error: string, fix: string): Receipt => ({
   answer: { ok: false, error, fix },

@@ -305,6 +305,31 @@ test("what the account has made and charged is never lost for what fails beside 
   assert.match(await failure(making), /did not hand over the image\. It is paid for .* https:/);
 });
 
+test("what is paid for and finds no room on its disk comes in by the same call, unpaid", async () => {
+  const studio = await studioWithAccount();
+  await using _ = studio;
+  const { global, project, spending } = studio;
+  spending.now = "allow";
+  const full = { exitCode: 1, error: { message: "no space left on device" } };
+  const faults = [
+    ["a cat", () => global.oddly({ "resource download": full }), () => global.oddly({})],
+    ["a dog", () => rm(project, { recursive: true }), () => mkdir(project)],
+  ] as const;
+  for (const [prompt, fail, mend] of faults) {
+    await fail();
+    const first = await studio.ask("generate_image", { prompt });
+    const { error } = (await studio.row(first.answer.jobId)) as { error?: string };
+    assert.match(error ?? "", /is paid for\. .* generate_image again with the same arguments/);
+    const { credits } = global;
+    await mend();
+    spending.now = "ask";
+    const again = await studio.ask("generate_image", { prompt });
+    assert.equal((await studio.row(again.answer.jobId)).status, "succeeded");
+    assert.equal(global.credits, credits);
+    spending.now = "allow";
+  }
+});
+
 test("what was being made when the studio ended or the sign-in was lost is had by the same call, paid once", async () => {
   const studio = await studioWithAccount();
   await using _ = studio;

@@ -17,6 +17,7 @@ import type { GenerationNeeds } from "../generation-needs.ts";
 import { isExternalAccountModel, type MadeKind } from "../picks.ts";
 import { locate } from "../references.ts";
 import {
+  askAgainForMade,
   askAgainForTavren,
   buildTavrenOffer,
   connectedFailureKey,
@@ -230,6 +231,10 @@ function makerFor(
           "dreamina_unpriced",
           `${maker} could not price this ${what}, so it was not made. Tell the creator they can run it on their ${maker} canvas: ${webUrl}. Nothing was charged.`,
         );
+      }
+      if (reason === "unfetched") {
+        const told = `${message} ${askAgainForMade(tool)}`;
+        return new ConnectedTold("dreamina_failed", told, { canGoOn: true });
       }
       failures.set(connectedFailureKey(ctx, what), { at: performance.now(), reason: "failed" });
       return new ConnectedTold(

@@ -7,7 +7,8 @@ export class DreaminaSignInRequired extends Error {
   }
 }
 
-type Reason = "sign-in" | "entitlement" | "unpriced" | "stopped" | "failed";
+/** "unfetched" is what has been made and paid for. */
+type Reason = "sign-in" | "entitlement" | "unpriced" | "stopped" | "unfetched" | "failed";
 
 /** Why nothing was made, in words for the agent. */
 export class DreaminaFailure extends Error {

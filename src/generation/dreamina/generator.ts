@@ -171,7 +171,11 @@ export function dreaminaGenerator(run: DreaminaRun, options: Options = {}): Drea
     const answer = await askPatiently(region, [...from, "--output", dir], { signal });
     const name = dreaminaName(region);
     const place = `is on the creator's ${name} canvas: ${canvas.webUrl}`;
-    if (!answer.ok) throw failureOf(region, answer, `hand over the ${kind}`, `It ${place}`);
+    if (!answer.ok) {
+      const failure = failureOf(region, answer, `hand over the ${kind}`, `It ${place}`);
+      if (failure.reason !== "failed") throw failure;
+      throw new DreaminaFailure("unfetched", failure.message);
+    }
     const file = dataOf(answer);
     const path = await named(asText(file.path), asText(file.contentType));
     if (!path || file.size === 0) {

@@ -19,6 +19,13 @@ export type GivenFile = { given: string; path: string; kind: MediaKind };
 export type GivenLut = { given: string; path: string; text: string; size: number };
 export type GivenMiss = { path: string; error: string; fix: string };
 
+/** None of the files can become media. */
+export class NothingBroughtIn extends Error {
+  constructor(misses: GivenMiss[]) {
+    super(`nothing was brought in: ${JSON.stringify(misses)}`);
+  }
+}
+
 export const isLutName = (path: string) => /\.cube$/i.test(path);
 
 export const unreadable = (given: string): GivenMiss => ({

@@ -11,6 +11,7 @@ import {
   type GivenLut,
   type GivenMiss,
   isLutName,
+  NothingBroughtIn,
   readGiven,
   readLut,
 } from "./given-files.ts";
@@ -69,7 +70,7 @@ export function importMedia(needs: Needs): LocalTool {
       failed.push(...media.misses, ...looks.misses);
       const [hasMedia, hasLooks] = [media.rows.length > 0, looks.rows.length > 0];
       if (!hasMedia && !hasLooks) {
-        throw new Error(`nothing was brought in: ${JSON.stringify(failed)}`);
+        throw new NothingBroughtIn(failed);
       }
       if (hasMedia) needs.imported(ctx.sessionId, media.rows);
       return receiptContent({
