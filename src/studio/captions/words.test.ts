@@ -49,6 +49,7 @@ for (const text of [
   "100%예요, NT$500 (US$16)",
   "₹500, ₩5,000 ou €3 ? « Non ! » dit-il",
   "Er sagte: »Guten Tag« und ging",
+  "...and thank you [Applause], the .env file of EU:n, ”hej”",
 ]) {
   test(`'${text}' is shown as it is written`, () => {
     const words = wordsFromText(text, 0, 1);
@@ -62,6 +63,7 @@ const heard: [words: string, shown: string][] = [
   ["Il dit : « Oui » et part", "Il dit: «Oui» et part"],
   ["Er sagte: »Guten Tag« und ging", "Er sagte: »Guten Tag« und ging"],
   ["aujourd 'hui l ’équipe jusqu 'ici nell 'arte", "aujourd'hui l’équipe jusqu'ici nell'arte"],
+  ["Vor- und Nachteile I- I mean the ** is", "Vor- und Nachteile I- I mean the ** is"],
   ["♪ Rock 'n' roll 'em ♪", "♪ Rock 'n' roll 'em ♪"],
 ];
 for (const [words, shown] of heard) {

@@ -37,7 +37,7 @@ const SIGN = "[-–—&+=♪♫]";
  */
 const PROTECTED_SEGMENT_TEXT = new RegExp(
   [
-    `(?:(?<!\\S)[-–—]?["'«»„¿¡#@]*)?(?:${LETTER}${WORD_REST}|${NUMBER})${GERMAN_END}`,
+    `(?:(?<!\\S)[-–—]?["'«»„”¿¡#@.…[]*)?(?:${LETTER}${WORD_REST}|${NUMBER})${GERMAN_END}`,
     "(?<![\\p{L}\\p{N}#＃])[#＃][\\p{L}\\p{M}\\p{Nd}_]+",
     `(?<!\\S)${EMOJI}+`,
   ].join("|"),
@@ -50,8 +50,6 @@ const ONLY_OPENERS = /^[（(「『“‘《¿¡]+$/;
 const HEARD_OPENERS = /^[（(「『“‘《¿¡«]+$/;
 /** These may have a space before them, as in "12 €" and "A → B", and French has one in "« Oui ! »". */
 const OWN_SIGN = /^[-–—&%/·•*|｜?!:;«»\p{S}]/u;
-const CLOSED = /["'”’»)\]%]$/;
-const OPENS = /^[([\p{Sc}]/u;
 const EAST_ASIAN = /[\u4e00-\u9fff\u3040-\u30ff\uac00-\ud7af]/;
 
 /** These count only where they are words of their own, unlike in "2026日本" and "5分享". */
@@ -114,8 +112,8 @@ function tokensBy(words: Intl.Segmenter, text: string): string[] {
 }
 
 /**
- * A number stands with what it counts. What is written onto a bracket, quotation or sign, as in "friend(s)"
- * and "NT$500", would be shown with a space before it.
+ * A number stands with what it counts. Parts of what is written as one, as in "friend(s)", "NT$500" and
+ * "EU:n", would be shown with a space between them.
  */
 function withNeighbours(tokens: string[], text: string): string[] {
   let written = 0;
@@ -124,8 +122,8 @@ function withNeighbours(tokens: string[], text: string): string[] {
   return tokens.reduce<string[]>((done, token) => {
     const last = done.at(-1) ?? "";
     const isCounted = COUNTED.test(last) && COUNTS.test(token);
-    const isOnto = (CLOSED.test(last) || OPENS.test(token)) && latinJoin(last, token);
-    if (!spaced.has(written) && (isCounted || isOnto)) done[done.length - 1] = last + token;
+    if (!spaced.has(written) && (isCounted || latinJoin(last, token)))
+      done[done.length - 1] = last + token;
     else done.push(token);
     written += token.length;
     return done;
@@ -232,11 +230,11 @@ export function lexicalWordGroups(words: readonly CaptionWord[]): CaptionWord[][
 export const alnumCount = (text: string) => text.match(/[\p{L}\p{N}]/gu)?.length ?? 0;
 
 const BEFORE_SPACE = new RegExp(
-  `(?:(?:[.,!?;:'")\\]%#+٪،؛؟۔]|\\p{Sc}|${DIGIT}|${LETTER})[”’“…«»]*|${EMOJI}|^${SIGN}|^»)$`,
+  `(?:(?:[.,!?;:'")\\]%#+*٪،؛؟۔]|\\p{Sc}|(?:${DIGIT}|${LETTER})[-–—]*)[”’“…«»]*|${EMOJI}|^${SIGN}|^»)$`,
   "u",
 );
 const AFTER_SPACE = new RegExp(
-  `^(?:[('"[$]|[–—]?[“‘«»„¿¡#@]*\\p{Sc}?(?:${LETTER}|${DIGIT})|${EMOJI}|${SIGN}$|«$)`,
+  `^(?:[('"[$*]|[–—]?[“”‘«»„¿¡#@]*\\p{Sc}?(?:${LETTER}|${DIGIT})|${EMOJI}|${SIGN}$|«$)`,
   "u",
 );
 
