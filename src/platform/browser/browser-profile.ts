@@ -11,6 +11,7 @@ import { folder } from "../identity.ts";
 /** An earlier browser ends by itself within two seconds of its main process. */
 const EARLIER_BROWSER_MS = 3000;
 
+const ALLOWED = 1;
 const REFUSED = 2;
 /** By these a browser says that it has a profile. */
 const LOCKS = ["SingletonLock", "SingletonSocket", "SingletonCookie"];
@@ -29,6 +30,9 @@ const PREFERENCES = {
       hid_guard: REFUSED,
       bluetooth_guard: REFUSED,
     },
+    // Else archives, fonts and documents from sites without encryption would wait for a question that nobody
+    // sees, and be lost in the end. Pages with encryption get nothing by this.
+    content_settings: { exceptions: { mixed_script: { "http://*,*": { setting: ALLOWED } } } },
   },
 };
 

@@ -273,16 +273,16 @@ test("a page whose browser has ended by itself is there again once it is loaded"
   await window.page.loadURL("about:blank");
 });
 
-test("a file that a page has begun to save comes whole, though the page is closed", async () => {
-  const film = randomBytes(3000);
+test("a file that a page has begun to save comes whole, though the page is closed and its site old", async () => {
+  const films = randomBytes(3000);
   const rest = Promise.withResolvers<void>();
   publish("files.example", async ({ url }, response) => {
-    if (url === "/film.mp4") {
+    if (url === "/films.zip") {
       response.setHeader("content-type", "application/octet-stream");
-      response.write(film.subarray(0, 2000)); // the browser wants to see what it is
+      response.write(films.subarray(0, 2000)); // the browser wants to see what it is
       await rest.promise;
-      response.end(film.subarray(2000));
-    } else response.setHeader("content-type", "text/html").end(`<a href="/film.mp4">Save</a>`);
+      response.end(films.subarray(2000));
+    } else response.setHeader("content-type", "text/html").end(`<a href="/films.zip">Save</a>`);
   });
   const files = partition("passing");
   files.rules = {
@@ -291,7 +291,7 @@ test("a file that a page has begun to save comes whole, though the page is close
     mayUse: () => false,
   };
   const { page } = await files.open({ width: 800, height: 600 });
-  await page.loadURL("https://files.example/");
+  await page.loadURL("http://files.example/"); // where browsers ask before they keep an archive
   await page.run('document.querySelector("a").click()');
   const saved = join(home, "Downloads");
   await until(async () => (await readdir(saved).catch(() => [])).length > 0);
@@ -299,8 +299,8 @@ test("a file that a page has begun to save comes whole, though the page is close
   await wait(4000); // without a page or a file its browser would have gone
   rest.resolve();
   const read = async () => {
-    const file = await readFile(join(saved, "film.mp4")).catch(() => null);
-    return file?.length ? file : null; // the browser makes an empty one just before it moves the film there
+    const file = await readFile(join(saved, "films.zip")).catch(() => null);
+    return file?.length ? file : null; // the browser makes an empty one just before it moves the films there
   };
-  assert.deepEqual(await until(read), film);
+  assert.deepEqual(await until(read), films);
 });
