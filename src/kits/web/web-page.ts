@@ -67,12 +67,14 @@ const SCROLL_THROUGH = `(async () => {
 
 /**
  * Gives where the page then stands, once it has been painted there. Line breaks, kinds of blanks and of
- * quotation marks, and places where a word may be parted don't count: agents write what they have read.
+ * quotation marks, and characters that show nothing don't count: agents write what they have read. Nor do
+ * blanks in Chinese and Japanese, which have none: a page's own line breaks come as such.
  */
 const SCROLL_TO = String.raw`async (top, find) => {
   const seen = (text) =>
-    text.normalize("NFKC").replace(/[\u00ad\u200b]/g, "").replace(/\s+/g, " ").replace(/[‘’]/g, "'")
-      .replace(/[“”]/g, '"').toLowerCase();
+    text.normalize("NFKC").replace(/\p{Default_Ignorable_Code_Point}/gu, "").replace(/[‘’]/g, "'")
+      .replace(/[“”]/g, '"').replace(/\s*([\p{scx=Han}\p{scx=Hira}\p{scx=Kana}])\s*/gu, "$1")
+      .replace(/\s+/g, " ").toLowerCase();
   const phrase = seen(find);
   const page = ${SCROLLER};
   if (phrase) {

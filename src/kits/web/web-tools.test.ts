@@ -35,7 +35,8 @@ const SHOP = `<!doctype html><meta charset="utf-8"><title>Acme</title>
   h2 { position: absolute; top: 3000px; margin: 0; color: white }
 </style>
 <header>Acme shop</header><main><h1>Things</h1><h2>Our
-  pri&shy;ces</h2><img loading="lazy" src="/thing.svg" width="400" height="300"></main>
+  pri&shy;ces 料金
+  一覧</h2><img loading="lazy" src="/thing.svg" width="400" height="300"></main>
 <div class="offer"><dialog open>Join us</dialog></div>
 <div class="bar"><iframe title="Your consent"></iframe></div>
 <div class="bar">当サイトではクッキーを使用しています</div>
@@ -122,14 +123,14 @@ const pageColor = (top: number): Pixel => [((top + 200) / 7290) * 255, 0, 0];
 test("an agent sees a site as it stands, without what lies over it", async () => {
   await using place = await project();
   const [tool] = place.tools;
-  const args = { url: "www.acme.example", find: "our PRICES", count: 2 };
+  const args = { url: "www.acme.example", find: "our PRICES 料金一覧", count: 2 };
   const parts = (await tool?.call(args, toolContext(), new AbortController().signal)) ?? [];
   const texts = parts.map((part) => ("text" in part ? part.text : "picture"));
   const { url, screens, images } = JSON.parse(texts.shift() ?? "");
   assert.deepEqual([url, screens], ["https://www.acme.example/", 9]);
   assert.equal(images[0].url, "https://www.acme.example/thing.svg"); // it had to come into view
   assert.deepEqual(texts, [
-    '"our PRICES" is on screen 3',
+    '"our PRICES 料金一覧" is on screen 3',
     "screen 3 of 9",
     "picture",
     "screen 4 of 9",
