@@ -338,6 +338,8 @@ test("what is said is found in every language, however it is typed", async () =>
     "한국 사람",
     "今天天气很好",
     "They don’t",
+    "Well, you know—it's 3.5 well-made",
+    "films. So what?",
   ];
   const segments = lines.map((text, start) => ({ start, end: start + 1, text }));
   await at.projects.noteTranscript(red.contentSig, segments);
@@ -359,6 +361,10 @@ test("what is said is found in every language, however it is typed", async () =>
     ["i stanbul", []],
     ["天气", [6]],
     ["don't", [7]],
+    ["well you know, it's", [8]],
+    ["3.5 well made films so", [8]],
+    ["3 5", []],
+    ["?!", []],
   ];
   for (const [query, places] of found) {
     const hits = await at.panel.searchFiles("trip", query);

@@ -6,13 +6,15 @@ import { transcriptAt } from "../project-media/asset-notes.ts";
 /** After this many no further files are looked at. */
 const MAX_HITS = 200;
 const MAX_HITS_PER_FILE = 3;
+/** Where speech has them is the recogniser's choice. Those within numbers count. */
+const PUNCTUATION = /[-–—;!?"“”„«»()[\]¿¡、。「」『』]|(?<!\d)[.,:]|[.,:](?!\d)/g;
 
 export async function searchTranscripts(
   stateFolder: string,
   book: MediaBook,
   query: string,
 ): Promise<TranscriptHit[]> {
-  const needle = asSearched(query.trim());
+  const needle = asSearched(query).trim();
   const hits: TranscriptHit[] = [];
   if (!needle) return hits;
   const shown = book.media.filter(({ hidden }) => !hidden);
@@ -24,13 +26,27 @@ export async function searchTranscripts(
     const batch = await Promise.all(shown.slice(next, next + STAT_BATCH).map(read));
     for (const { path, segments } of batch) {
       if (hits.length >= MAX_HITS) return hits;
-      const found = segments.filter(({ text }) => asSearched(text).includes(needle));
-      for (const { start, end, text } of found.slice(0, MAX_HITS_PER_FILE)) {
-        hits.push({ path, at: start, to: end, text });
-      }
+      const found = saidIn(segments, needle).slice(0, MAX_HITS_PER_FILE);
+      for (const { start, end, text } of found) hits.push({ path, at: start, to: end, text });
     }
   }
   return hits;
+}
+
+type Said = { start: number; end: number; text: string };
+
+/** The segments that hold a phrase, and where it lies over the end of one, that with the next. */
+function saidIn(segments: readonly Said[], needle: string): Said[] {
+  const texts = segments.map(({ text }) => asSearched(text));
+  return segments.flatMap((segment, i) => {
+    const [text = "", nextText = ""] = texts.slice(i, i + 2);
+    if (text.includes(needle)) return segment;
+    const next = segments[i + 1];
+    if (!next || nextText.includes(needle)) return [];
+    const seam = evenlySpaced(`${text.slice(-needle.length)} ${nextText.slice(0, needle.length)}`);
+    if (!seam.includes(needle)) return [];
+    return { start: segment.start, end: next.end, text: `${segment.text} ${next.text}` };
+  });
 }
 
 /**
@@ -44,6 +60,10 @@ function asSearched(text: string): string {
     .normalize("NFKD")
     .replace(/[\u0300-\u036f]/g, "")
     .replace(/[‘’ʼ]/g, "'");
-  const whole = plain.toUpperCase().normalize("NFC");
-  return whole.replace(/\s*([\p{scx=Han}\p{scx=Hira}\p{scx=Kana}\p{scx=Hang}])\s*/gu, "$1");
+  return evenlySpaced(plain.toUpperCase().normalize("NFC").replace(PUNCTUATION, " "));
+}
+
+function evenlySpaced(text: string): string {
+  const even = text.replace(/\s+/g, " ");
+  return even.replace(/\s*([\p{scx=Han}\p{scx=Hira}\p{scx=Kana}\p{scx=Hang}])\s*/gu, "$1");
 }
