@@ -110,6 +110,24 @@ test("a sentence is played in every look and motion, and its markup stays text",
     });
   }
 
+  for (const [kind, look] of [
+    ["caption", "art-beast-line"],
+    ["title", "headline"],
+  ] as const) {
+    await t.test(`a ${kind} has the capitals of its language`, async () => {
+      await type("kind", kind);
+      await type("look", look);
+      for (const [text, capitals] of [
+        ["ışık istiyor", "IŞIK İSTİYOR"],
+        ["καλημέρα", "ΚΑΛΗΜΕΡΑ"],
+      ] as const) {
+        await type("text", text);
+        const shown = "document.querySelector('#graphic').innerText.replace(/\\s/g, '')";
+        await studio.until(`${shown} === "${capitals.replace(" ", "")}"`); // its motion begins unseen
+      }
+    });
+  }
+
   await type("kind", "title");
   for (const [look, lines] of TITLES) {
     await t.test(`a title ends its lines with phrases: ${lines[0]}`, async () => {

@@ -1,3 +1,4 @@
+import { languageMark } from "../templates/reading-order.ts";
 import type { RenderedGraphic } from "../templates/template-registry.ts";
 import { escapeHtml } from "../templates/text-conversions.ts";
 import { DEFAULT_HIGHLIGHT } from "./caption-animations.ts";
@@ -25,6 +26,7 @@ export function renderPresetCaption(caption: Caption): RenderedGraphic {
 function markup(caption: SettledCaption): string {
   const { id, look, isCue, sub } = caption;
   const order = orderOf(caption.words);
+  const language = look.upper ? languageMark(caption.words.map(({ text }) => text).join(" ")) : "";
   const segments = caption.segments.map((rows, s) => {
     const spans = rows.map((row) => {
       const words = row.map((placed) => ({ ...placed.word, ...placed }));
@@ -35,7 +37,7 @@ function markup(caption: SettledCaption): string {
     const content = look.stack
       ? spans.map((row, k) => `<div class="cap-row r${k}">${row}</div>`).join("")
       : spans.join("");
-    return `<div class="cap-line${look.stack ? " cap-stacked" : ""}" id="${id}-s${s}">${content}</div>`;
+    return `<div class="cap-line${look.stack ? " cap-stacked" : ""}" id="${id}-s${s}"${language}>${content}</div>`;
   });
   const main = isCue ? `<div class="cap-stack">${segments.join("")}</div>` : segments.join("");
   return `<div class="cap-root">${main}${sub ? subMarkup(sub, id) : ""}</div>`;

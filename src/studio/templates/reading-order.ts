@@ -9,10 +9,21 @@ export function readingOrder(text: string): string | false {
   return (text.match(LEFTWARD)?.length ?? 0) > letters / 2 && "direction:rtl";
 }
 
-/** For an element: in Japanese and Korean a browser only keeps words whole when it knows the language. */
+/** Some of the letters that tell a language. Azerbaijani has the capitals of Turkish. */
+const LETTERS_OF = [
+  ["ja", /[\p{Script=Hiragana}\p{Script=Katakana}]/u],
+  ["ko", /\p{Script=Hangul}/u],
+  ["tr", /[ıİğĞ]/],
+  ["el", /\p{Script=Greek}{2}/u],
+] as const;
+
+/**
+ * For an element: a browser only keeps Japanese and Korean words whole when it knows the language, and only
+ * then makes the right capitals of Turkish and Greek letters.
+ */
 export function languageMark(text: string): string {
-  if (/[\p{Script=Hiragana}\p{Script=Katakana}]/u.test(text)) return ' lang="ja"';
-  return /\p{Script=Hangul}/u.test(text) ? ' lang="ko"' : "";
+  const [language] = LETTERS_OF.find(([, letters]) => letters.test(text)) ?? [];
+  return language ? ` lang="${language}"` : "";
 }
 
 /** The places of some words of a line, and the marks around them, which are read as the line is. */
