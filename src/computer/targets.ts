@@ -13,7 +13,7 @@ import { CodedError } from "./fault.ts";
 import { type Bounds, contains, type LiveWindow, type Point } from "./geometry-guard.ts";
 import type { ComputerPermissionsManager } from "./permissions.ts";
 import type { RecorderHelper, RecorderWindow } from "./recording/recorder-helper.ts";
-import type { ElementFacts } from "./trust/element-risk.ts";
+import { type ElementFacts, visible } from "./trust/element-risk.ts";
 import type { ComputerTarget } from "./trust/target.ts";
 import { ComputerTrustError } from "./trust/trust-error.ts";
 import type { ComputerTrustGate } from "./trust/trust-gate.ts";
@@ -251,8 +251,10 @@ function asLive(window: RecorderWindow, zOrder: number): LiveWindow {
   return { ...about, visible: true, minimized: false, zOrder };
 }
 
+/** Some names hold marks that show nothing, or letters in parts, which agents leave out or put together. */
 function isOf({ appName, bundleId }: LiveWindow, app: string): boolean {
-  return [appName, bundleId].some((name) => name?.toLowerCase() === app.toLowerCase());
+  const named = visible(app).toLowerCase();
+  return [appName, bundleId].some((name) => name && visible(name).toLowerCase() === named);
 }
 
 function targetOf({ id, appName, bundleId, pid, title }: LiveWindow): ComputerTarget {

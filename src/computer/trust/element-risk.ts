@@ -123,8 +123,8 @@ const TRIGGERS = new Set([
 const MAX_LABEL = 120;
 const MAX_SHOWN = 80;
 
-/** As the creator sees a label: sites and applications put characters into words that show nothing. */
-const visible = (label = "") =>
+/** As the creator sees a name: sites and applications put characters into words that show nothing. */
+export const visible = (label = "") =>
   label
     .normalize("NFKC")
     .replace(/\p{Default_Ignorable_Code_Point}/gu, "")

@@ -1,3 +1,4 @@
+import { visible } from "./element-risk.ts";
 import type { ComputerTarget } from "./target.ts";
 
 type Named = Pick<ComputerTarget, "bundleId"> & { appName?: string };
@@ -6,7 +7,7 @@ type Named = Pick<ComputerTarget, "bundleId"> & { appName?: string };
 function appsNamed(patterns: string[]): (target: Named) => string | undefined {
   const any = new RegExp(patterns.join("|"), "i");
   return ({ appName, bundleId }) =>
-    [appName, bundleId].map((name) => name?.trim()).find((name) => name && any.test(name));
+    [appName, bundleId].map(visible).find((name) => name && any.test(name));
 }
 
 export const asTavren = appsNamed([

@@ -170,6 +170,7 @@ for (const [app, code] of [
   ["시스템 설정", "SENSITIVE_APP_BLOCKED"],
   ["Systemeinstellungen", "SENSITIVE_APP_BLOCKED"],
   ["Пароли", "SENSITIVE_APP_BLOCKED"],
+  ["パスワード".normalize("NFD"), "SENSITIVE_APP_BLOCKED"],
   ["Prompt de Comando", "SHELL_LAUNCH_BLOCKED"],
 ] as const) {
   test(`no agent opens "${app}"`, () =>
