@@ -239,13 +239,12 @@ const AFTER_SPACE = new RegExp(
 );
 
 /** Some recognisers hear "l'ami" and "dell'arte" as two words. */
-const ELIDED =
-  /^\P{L}*(?:[cdjlmnst]|(?:jus|lors|puis|quoi|quel)?qu|aujourd|un|[dn]ell|dall|sull)$/iu;
-const ELISION = /^['’]\p{L}/u;
+const ELISION =
+  /^[^\p{L}'’]*(?:[cdjlmnst]|(?:jus|lors|puis|quoi|quel)?qu|aujourd|un|[dn]ell|dall|sull)(?:['’] | ['’])\p{L}/iu;
 
 /** Whether a space stands between a word and the next one. */
 export const latinJoin = (left: string, right: string): boolean =>
-  BEFORE_SPACE.test(left) && AFTER_SPACE.test(right) && !(ELISION.test(right) && ELIDED.test(left));
+  BEFORE_SPACE.test(left) && AFTER_SPACE.test(right) && !ELISION.test(`${left} ${right}`);
 
 /** Whether a space stands between a word of a list and what comes next: some words are empty. */
 export function isSpacedAt(
