@@ -51,14 +51,14 @@ function saidIn(segments: readonly Said[], needle: string): Said[] {
 
 /**
  * Letter case, accents, kinds of apostrophes and the widths of letters make no difference: recognisers and
- * keyboards have them or not. Only capitals are alike in all languages: Turkish has two small ones for
- * "I", German "ß" for "SS". Few write Korean blanks as the rules want them, and some recognisers part Chinese and
- * Japanese words.
+ * keyboards have them or not, and few type the hamza of "أ". Only capitals are alike in all languages: Turkish
+ * has two small ones for "I", German "ß" for "SS". Few write Korean blanks as the rules want them, and some
+ * recognisers part Chinese and Japanese words.
  */
 function asSearched(text: string): string {
   const plain = text
     .normalize("NFKD")
-    .replace(/[\u0300-\u036f]/g, "")
+    .replace(/[\u0300-\u036f\u0640\u064b-\u065f]/g, "")
     .replace(/[‘’ʼ]/g, "'");
   return evenlySpaced(plain.toUpperCase().normalize("NFC").replace(PUNCTUATION, " "));
 }
