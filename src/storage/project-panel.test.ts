@@ -340,7 +340,7 @@ test("what is said is found in every language, however it is typed", async () =>
     "They don’t",
     "Well, you know—it's 3.5 well-made",
     "films. So what?",
-    "أهلاً بكم",
+    "أهلاً بكم، اليوم",
   ];
   const segments = lines.map((text, start) => ({ start, end: start + 1, text }));
   await at.projects.noteTranscript(red.contentSig, segments);
@@ -366,7 +366,7 @@ test("what is said is found in every language, however it is typed", async () =>
     ["3.5 well made films so", [8]],
     ["3 5", []],
     ["?!", []],
-    ["اهلا", [10]],
+    ["اهلا بكم اليوم", [10]],
   ];
   for (const [query, places] of found) {
     const hits = await at.panel.searchFiles("trip", query);

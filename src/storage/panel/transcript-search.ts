@@ -7,7 +7,7 @@ import { transcriptAt } from "../project-media/asset-notes.ts";
 const MAX_HITS = 200;
 const MAX_HITS_PER_FILE = 3;
 /** Where speech has them is the recogniser's choice. Those within numbers count. */
-const PUNCTUATION = /[-–—;!?"“”„«»()[\]¿¡、。「」『』]|(?<!\d)[.,:]|[.,:](?!\d)/g;
+const PUNCTUATION = /[-–—;!?"“”„«»()[\]¿¡、。「」『』،؛؟۔।]|(?<!\d)[.,:]|[.,:](?!\d)/g;
 
 export async function searchTranscripts(
   stateFolder: string,
