@@ -137,6 +137,14 @@ test("a sentence is played in every look and motion, and its markup stays text",
     });
   }
 
+  await t.test("a big number stands on one line", async () => {
+    await type("kind", "stat");
+    await type("text", "1,234,567,890,123");
+    const lines = `(({ clientHeight }, { fontSize }) => Math.round(clientHeight / parseFloat(fontSize)))
+      (document.querySelector(".captions .stat-val"), getComputedStyle(document.querySelector(".captions .stat-val")))`;
+    assert.equal(await studio.run(lines), 1);
+  });
+
   ensureTemplatesRegistered();
   for (const [kind, slots] of hostile) {
     await t.test(`a ${kind} full of markup`, async () => {

@@ -2,7 +2,7 @@ type Declaration = string | 0 | false | null | undefined;
 
 export const FILLING = "position:absolute;inset:0";
 export const CENTRED_COLUMN =
-  "display:flex;flex-direction:column;align-items:center;justify-content:center";
+  "display:flex;flex-direction:column;align-items:center;justify-content:center;text-align:center";
 /**
  * Lines end where words or phrases do, as the element's language has it. What is wider than its place goes
  * on in the next line: it would be cut off at the canvas.
