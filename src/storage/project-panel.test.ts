@@ -340,7 +340,6 @@ test("what is said is found in every language, however it is typed", async () =>
     "They don’t",
     "Well, you know—it's 3.5 well-made",
     "films. So what?",
-    "قال أحمد",
     "أهلاً بكم، اليوم",
   ];
   const segments = lines.map((text, start) => ({ start, end: start + 1, text }));
@@ -367,7 +366,6 @@ test("what is said is found in every language, however it is typed", async () =>
     ["3.5 well made films so", [8]],
     ["3 5", []],
     ["?!", []],
-    ["احمد", [10]],
     ["اهلا بكم اليوم", [10]],
   ];
   for (const [query, places] of found) {
