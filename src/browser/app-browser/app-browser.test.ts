@@ -86,6 +86,27 @@ test("a tab is read as it stands, and reaches nothing of this computer", async (
   assert.deepEqual(browser.tabs("p"), { tabs: [], shown: false });
 });
 
+test("a site that wants a name and a password says so, and opens by an address with both", async () => {
+  publish("preview.example", ({ headers }, response) => {
+    const isKnown = headers.authorization === `Basic ${btoa("demo:secret")}`;
+    response.writeHead(isKnown ? 200 : 401, { "www-authenticate": "Basic" });
+    response.end(`<title>${isKnown ? "Preview" : "Who is it?"}</title>`);
+  });
+  const view = 'document.querySelectorAll("web-view")[2]';
+  for (const [known, title] of [
+    ["", "Who is it?"],
+    ["demo:secret@", "Preview"],
+  ]) {
+    await until(() => window.page.run(`${view}?.getAttribute("guest-title")`));
+    await window.page.run(`${view}.setAttribute("src", "https://${known}preview.example/")`);
+    await until(
+      async () => (await window.page.run(`${view}.getAttribute("guest-title")`)) === title,
+    );
+  }
+  const address = await window.page.run(`${view}.getAttribute("guest-address")`);
+  assert.equal(address, "https://preview.example/");
+});
+
 test("the editor is asked for a page, and answers once", async () => {
   const sent: NavigateRequest[] = [];
   const asked = new BrowserTabs(

@@ -47,13 +47,15 @@ export function prepareGuardedPageSession(options: GuardedSessionOptions): Guard
     mayNavigate(address) {
       if (!guestMayNavigate(address)) return false;
       if (!/^https?:/i.test(address)) return true;
-      const { hostname } = new URL(address);
+      const { protocol, host, hostname } = new URL(address);
       if (allowedDomains.length && !matchesDomainAllowlist(hostname, allowedDomains)) {
         const blocked = "blocked main-frame navigation outside allowed domains";
         log.warn(`${blocked} (${hostname}) in ${name}`);
         return false;
       }
-      return isAllowedAuthenticatedSessionUrl(address);
+      // The creator may open a preview with the name and password that it asks for.
+      const isCreators = tier === "workspace-browser";
+      return isAllowedAuthenticatedSessionUrl(isCreators ? `${protocol}//${host}/` : address);
     },
   };
   configuredPartitions.set(name, prepared);

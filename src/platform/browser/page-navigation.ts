@@ -295,7 +295,8 @@ export class PageNavigation {
             username: proxy.username,
             password: proxy.password,
           }
-        : { response: "Default" },
+        : // The browser's own question would stand where nobody sees it, and the page would stay empty.
+          { response: this.#page.isHidden ? "CancelAuth" : "Default" },
     });
   }
 

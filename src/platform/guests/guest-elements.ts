@@ -69,7 +69,10 @@ export function hostGuests(
       host.runBeside(`guestViews.label(${number}, ${said})`).catch(noteGone);
     };
     label({ "guest-id": String(page.id) });
-    const address = () => ({ "guest-address": page.getURL() });
+    // A password in it is between the user and the site.
+    const address = () => ({
+      "guest-address": page.getURL().replace(/(?<=^https?:..)[^/?#]*@/, ""),
+    });
     page.on("did-navigate", () => label({ ...address(), "guest-title": "" }));
     page.on("did-navigate-in-page", () => label(address()));
     page.on("word", (word, frame) => {
