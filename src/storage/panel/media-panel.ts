@@ -17,7 +17,7 @@ import {
 import type { MediaBook, MediaEntry } from "../project/project-manifest.ts";
 import { isPartialName } from "../project-media/media-book.ts";
 import type { MediaDeps } from "../project-media/media-deps.ts";
-import type { Seen } from "../project-media/media-follow.ts";
+import { isOtherRecording, type Seen } from "../project-media/media-follow.ts";
 import { type FoundFile, walkMade, walkMedia } from "../project-media/media-walk.ts";
 import { TOP_FOLDERS } from "./panel-paths.ts";
 
@@ -81,7 +81,7 @@ async function lookAtFile(
     assetId: entry?.assetId ?? null,
     sig: entry?.sig || null,
     inIndex: entry?.inIndex ?? false,
-    offline: isLink && !reached,
+    offline: isLink && (!reached || (entry !== undefined && isOtherRecording(entry, reached))),
     size: file.size,
     modifiedAt: Math.round(file.mtimeMs),
   };

@@ -37,6 +37,8 @@ export type Replaced = { assetId: string; path: string };
 /** What a look at the files of a media book found. */
 export type Look = Awaited<ReturnType<typeof follow>>;
 
+/** The folders in which cameras keep their recordings. */
+const CARD = /[\\/](DCIM|M4ROOT|AVCHD)[\\/]/i;
 /** How much later than its entry a file may be born: the clocks of disks are coarse. */
 const BIRTH_SLACK_MS = 1000;
 
@@ -135,8 +137,9 @@ export async function rewritten(
       if (!looks.areDone) return [];
       // Films of the project may have got each other's names outside: a link goes on to its own.
       const isRenamed = entry.kind === "link" && sigs.has(now.file.contentSig);
-      if (!isRenamed || !(await original(entry.sig))) return [entry];
-      renamed.set(entry, place);
+      if (isRenamed && (await original(entry.sig))) renamed.set(entry, place);
+      else if (isOtherRecording(entry, file)) seen.set(entry, { place, isLink: true, file: null });
+      else return [entry];
       return [];
     }
     entry.size = file.size;
@@ -148,6 +151,14 @@ export async function rewritten(
   const removed = changed.map(({ assetId }) => assetId);
   forget(book, removed);
   return { changed, removed, renamed };
+}
+
+/**
+ * Whether a link leads to what a camera recorded since. Cameras write no film anew, but many count from 1 again
+ * on a card that was emptied: the film that was linked is away, and clips must not go on with another.
+ */
+export function isOtherRecording(entry: MediaEntry, file: Stats): boolean {
+  return entry.kind === "link" && CARD.test(entry.original ?? "") && !isSame(file, entry);
 }
 
 /** Whether an entry's file was written to since the entry was made. */
