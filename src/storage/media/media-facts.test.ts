@@ -19,7 +19,9 @@ test("a film is read once for all who ask about it, and again when it has change
   const contents = ["broken", "broken", "whole film", "whole film", "another film"];
   for (const [at, content] of contents.entries()) {
     if (content !== contents[at - 1]) await writeFile(String(film), content);
-    assert.equal((await probe(String(film)))?.container, content === "broken" ? null : "mov");
+    for (const facts of await Promise.all([probe(String(film)), probe(String(film))])) {
+      assert.equal(facts?.container, content === "broken" ? null : "mov");
+    }
   }
   assert.equal((await readFile(String(runs), "utf8")).trim().split("\n").length, 4);
 });

@@ -62,26 +62,28 @@ type Stream = z.infer<typeof Stream>;
 
 /**
  * What a media file holds, told by ffprobe. Null for what is no file. A new film is asked about by whoever
- * lists it and again for its note: the program runs once.
+ * lists it and for its note, often at once: the program runs once.
  */
 export function probeWith(ffprobe: () => string): MediaProbe {
-  const known = new RecentlyUsed<MediaFacts>(MOST_KNOWN);
+  const known = new RecentlyUsed<Promise<MediaFacts>>(MOST_KNOWN);
+  const ask = async (file: string, sizeBytes: number) => {
+    const args = ["-v", "error", "-show_format", "-show_streams", "-of", "json", file];
+    const { stdout } = await run(ffprobe(), args, {
+      timeout: PROBE_LIMIT_MS,
+      killSignal: "SIGKILL",
+      maxBuffer: MAX_OUTPUT_BYTES,
+      windowsHide: true,
+    });
+    return factsOf(JSON.parse(stdout), sizeBytes);
+  };
   return async (file) => {
     const found = await stat(file).catch(() => null);
     if (!found?.isFile()) return null;
     const mark = [found.dev, found.ino, found.size, found.mtimeMs].join();
-    const told = known.get(mark);
-    if (told) return told;
     try {
-      const args = ["-v", "error", "-show_format", "-show_streams", "-of", "json", file];
-      const { stdout } = await run(ffprobe(), args, {
-        timeout: PROBE_LIMIT_MS,
-        killSignal: "SIGKILL",
-        maxBuffer: MAX_OUTPUT_BYTES,
-        windowsHide: true,
-      });
-      return known.keep(mark, factsOf(JSON.parse(stdout), found.size));
+      return await (known.get(mark) ?? known.keep(mark, ask(file, found.size)));
     } catch {
+      known.drop(mark);
       return { sizeBytes: found.size, durationSec: null, container: null };
     }
   };
