@@ -49,7 +49,10 @@ ensureTemplatesRegistered();
 offerLooks();
 // Words are measured in fonts that the page has loaded.
 const fonts = [400, 800].map((weight) => document.fonts.load(`${weight} 1px "Noto Sans SC"`));
-Promise.allSettled(fonts).then(draw);
+Promise.allSettled(fonts).then(() => {
+  draw();
+  timeline.pause(timeline.duration() / 2); // playing costs a core, and nobody may be looking
+});
 desk.querySelector("form")?.addEventListener("input", ({ target }) => {
   if (target === time) timeline.pause(Number(time.value));
   else {
