@@ -1,4 +1,4 @@
-import { capture } from "../../runtime/films/still-picture.ts";
+import { probeAll } from "../../runtime/films/probe-stream.ts";
 import { soundSpan } from "../../runtime/sound/sound-range.ts";
 import { bitrateOf, colourTags, greyArgs, MP4, shaped } from "../cut-out/encoder-args.ts";
 import type { NewFilm } from "../new-film.ts";
@@ -48,7 +48,8 @@ async function withSound(film: Film, isMac: boolean): Promise<string[]> {
 
 /** The numbers of the sounds that ffmpeg can't read. Phones add one of their own to the usual one. */
 export async function unreadableSounds(ffprobe: string, path: string): Promise<string[]> {
-  const entries = ["-show_entries", "stream=index,codec_name", "-of", "csv=p=0"];
-  const args = ["-v", "error", "-select_streams", "a", ...entries, path];
-  return [...new Set((await capture(ffprobe, args)).match(/^\d+(?=,unknown)/gm))];
+  const { streams } = await probeAll(ffprobe, path);
+  return streams.flatMap(({ codec_type, codec_name = "unknown", index }) =>
+    codec_type === "audio" && codec_name === "unknown" ? [String(index)] : [],
+  );
 }

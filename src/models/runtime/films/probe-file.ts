@@ -7,6 +7,7 @@ import {
 import { kindFor } from "../../../storage/media/media-kinds.ts";
 import { run } from "../../../storage/media/run-program.ts";
 import { withDuration } from "./packet-duration.ts";
+import { probeAll } from "./probe-stream.ts";
 
 export type FileFacts = {
   /** What the file's kind is called, such as "mov,mp4,m4a,3gp,3g2,mj2". */
@@ -27,10 +28,7 @@ export async function probeFile(
   file: string | Uint8Array,
   signal?: AbortSignal,
 ): Promise<FileFacts> {
-  const [name, input] = typeof file === "string" ? [file] : ["pipe:0", file];
-  const args = ["-v", "error", "-print_format", "json", "-show_format", "-show_streams", name];
-  const report = JSON.parse(await run(ffprobe, args, { capture: "stdout", signal, input }));
-  const { format, streams } = Report.parse(report);
+  const { format, streams } = Report.parse(await reportOn(file, ffprobe, signal));
   const picture = streams.find(
     ({ codec_type, disposition }) => codec_type === "video" && !disposition.attached_pic,
   );
@@ -54,6 +52,16 @@ export async function probeFile(
     // Phones add one for their own players, in a form that others don't know.
     soundTracks: sounds.filter(({ codec_name = "unknown" }) => codec_name !== "unknown").length,
   };
+}
+
+/** A film that was asked about before is known. What can't be read is asked about once more, to hear why. */
+async function reportOn(file: string | Uint8Array, ffprobe: string, signal?: AbortSignal) {
+  const isNamed = typeof file === "string";
+  const known = isNamed && (await probeAll(ffprobe, file, signal).catch(() => null));
+  if (known && known.streams.length > 0) return known;
+  const [name, input] = isNamed ? [file] : ["pipe:0", file];
+  const args = ["-v", "error", "-print_format", "json", "-show_format", "-show_streams", name];
+  return JSON.parse(await run(ffprobe, args, { capture: "stdout", signal, input }));
 }
 
 /** With two decimals, from a text such as "30000/1001". */

@@ -2,7 +2,7 @@ import { readOutput } from "../program-output.ts";
 import { KnownOfFiles } from "./known-of-files.ts";
 
 type Format = { duration?: string; start_time?: string; format_name?: string };
-type Stream = { codec_type?: string; sample_rate?: string };
+type Stream = { index?: number; codec_type?: string; codec_name?: string; sample_rate?: string };
 type Told = { streams: Stream[]; format: Format };
 
 const ALL = "1000000000000";

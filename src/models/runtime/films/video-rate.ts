@@ -1,14 +1,17 @@
 import { thousandths } from "../rounded.ts";
-import { capture } from "./still-picture.ts";
+import { probeStream } from "./probe-stream.ts";
 
 const USUAL_RATE = 30;
 const MAX_RATE = 60;
 
+type Stream = { r_frame_rate?: string; avg_frame_rate?: string };
+
 /** How many frames a second are made of a video: its own rate, at most 60. */
 export async function videoRate(ffprobe: string, path: string): Promise<number> {
-  const entries = ["-show_entries", "stream=avg_frame_rate,r_frame_rate", "-of", "csv=p=0"];
-  const args = ["-v", "error", "-select_streams", "v:0", ...entries, path];
-  const rates = (await capture(ffprobe, args)).trim().split(/[\n,]/).map(quotient);
+  const found = await probeStream<Stream>(ffprobe, path, "v:0");
+  if (!found) throw new Error("the video could not be read");
+  const { r_frame_rate = "", avg_frame_rate = "" } = found.stream;
+  const rates = [r_frame_rate, avg_frame_rate].map(quotient);
   const rate = rates.find((value) => value > 1 && value <= 240) ?? USUAL_RATE;
   return Math.min(MAX_RATE, thousandths(rate));
 }
