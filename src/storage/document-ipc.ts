@@ -5,12 +5,12 @@ import { MEDIA_HOST, MEDIA_SCHEME } from "../core/schemes.ts";
 import { onShutdown } from "../core/shutdown.ts";
 import { send } from "../platform/browser/ipc.ts";
 import { type Page, pages } from "../platform/browser/pages.ts";
-import { trash } from "../platform/system.ts";
 import { documentImageFile } from "./documents/document-pictures.ts";
 import { ProjectDocuments } from "./documents/project-documents.ts";
 import { ProjectWatch } from "./documents/project-watch.ts";
 import { disks } from "./media/reach-file.ts";
 import type { Storage } from "./storage.ts";
+import { trash } from "./trash.ts";
 
 const log = scoped("projects");
 

@@ -293,6 +293,22 @@ test("a link whose disk is away is still the creator's, and leads on to the same
   assert.ok(lstatSync(join(at.own, "elsewhere.mp4")).isFile());
 });
 
+test("where there is no trash, what the creator removes is put aside next to the projects", async () => {
+  const at = desk();
+  await at.save([await at.keep("gen:made")]);
+  makeFilm(join(at.folder, "media/sea.mp4"), "blue");
+  mkdirSync(join(at.own, "data"), { recursive: true });
+  writeFileSync(join(at.own, "data/Trash"), ""); // in place of the folder
+  const film = "generated/gen made.mp4";
+  assert.deepEqual((await at.panel.trashFiles("trip", [film])).trashed, [film]);
+  writeFileSync(join(at.folder, film), "another");
+  await at.panel.trashFiles("trip", [film, "media/sea.mp4"]);
+  await at.projects.remove("trip");
+  const aside = readdirSync(join(at.root, "Tavren Trash")).sort();
+  assert.deepEqual(aside, ["Trip", "gen made 2.mp4", "gen made.mp4", "sea.mp4"]);
+  assert.deepEqual(readdirSync(join(at.root, "Tavren")), []);
+});
+
 test("two windows that do the same at once do it once", async () => {
   const at = desk();
   await at.save([await at.film("red"), await at.keep("gen:made")]);

@@ -3,7 +3,6 @@ import { join } from "node:path";
 import { scoped } from "../core/log.ts";
 import { removeUnfinished } from "../platform/files/unfinished.ts";
 import { folder } from "../platform/identity.ts";
-import { trash } from "../platform/system.ts";
 import { ffprobePath } from "../shell/app-tools.ts";
 import { keptBeats } from "./media/beats.ts";
 import { probeWith } from "./media/media-facts.ts";
@@ -13,6 +12,7 @@ import { ProjectFolders } from "./project-folders.ts";
 import type { KeptFile, Original } from "./project-media/media-deps.ts";
 import { projectsRoot } from "./projects-root.ts";
 import { CacheStore } from "./studio-cache.ts";
+import { trash } from "./trash.ts";
 
 export type Storage = {
   projects: ProjectFolders;

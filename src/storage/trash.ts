@@ -1,0 +1,29 @@
+import { lstat, rename } from "node:fs/promises";
+import { basename, join } from "node:path";
+import { freeName } from "../platform/files/file-names.ts";
+import { makeFolders } from "../platform/files/new-files.ts";
+import { queueByKey } from "../platform/queue.ts";
+import { trash as moveToTrash } from "../platform/system.ts";
+import { projectsRoot } from "./projects-root.ts";
+
+const inTurn = queueByKey();
+
+/**
+ * Moves what lies in a project to the trash. Network shares, and disks that the creator may only write to in
+ * places, have none: there it is put aside in a folder next to the projects.
+ */
+export async function trash(path: string) {
+  try {
+    await moveToTrash(path);
+  } catch (error) {
+    const aside = `${projectsRoot()} Trash`;
+    const putAside = async () => {
+      await lstat(path);
+      await makeFolders(aside);
+      await rename(path, join(aside, await freeName(aside, basename(path))));
+    };
+    await inTurn(aside, putAside).catch(() => {
+      throw error;
+    });
+  }
+}
