@@ -5,6 +5,7 @@ import {
   readdirSync,
   readFileSync,
   symlinkSync,
+  utimesSync,
   writeFileSync,
 } from "node:fs";
 import { join } from "node:path";
@@ -71,9 +72,17 @@ export function studio({ videos = "", stateDisk = "" } = {}) {
   };
 }
 
-/** A film that nobody has changed for a while. */
+const films = new Map<string, Buffer>();
+
+/** A film that nobody has changed for a while. Those of one color are the same to the byte. */
 export function makeFilm(path: string, color: string) {
-  const source = ["-f", "lavfi", "-i", `color=${color}:size=64x36:duration=1:rate=5`];
-  execFileSync("ffmpeg", ["-v", "error", "-y", ...source, "-c:v", "mpeg4", path]);
-  execFileSync("touch", ["-d", "1 minute ago", path]);
+  const made = films.get(color);
+  if (made) writeFileSync(path, made);
+  else {
+    const source = ["-f", "lavfi", "-i", `color=${color}:size=64x36:duration=1:rate=5`];
+    execFileSync("ffmpeg", ["-v", "error", "-y", ...source, "-c:v", "mpeg4", path]);
+    films.set(color, readFileSync(path));
+  }
+  const then = Date.now() / 1000 - 60;
+  utimesSync(path, then, then);
 }
