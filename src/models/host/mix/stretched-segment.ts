@@ -1,5 +1,10 @@
 import { split } from "../../runtime/sound/sound-channels.ts";
-import { crossfade, framesToMeet, type StretchEngine } from "../../runtime/stretch/stretch.ts";
+import {
+  crossfade,
+  framesToMeet,
+  MOST_SHIFT_SEC,
+  type StretchEngine,
+} from "../../runtime/stretch/stretch.ts";
 import { MIX_CH, MIX_RATE } from "./pcm-source.ts";
 import { LEAD_SEC, type PcmStream, UNIT_GAIN } from "./pcm-stream.ts";
 
@@ -8,8 +13,6 @@ const STRETCH_OVERLAP_SEC = 0.5;
 /** How many tiles are stretched ahead. */
 const STRETCH_PREFETCH = 4;
 const MIN_TILE_SEC = 2;
-/** A turn of the deepest voices. More would bring the sound out of step with its picture. */
-const MOST_SHIFT_SEC = 0.012;
 
 /** A part of the segment; `outStart` and `outEnd` say which frames it plays. */
 type Tile = {

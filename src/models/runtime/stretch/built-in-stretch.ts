@@ -63,7 +63,9 @@ export async function stretchWithWasm(
     new Float32Array(stretcher.HEAP8.buffer as ArrayBuffer, buffers + 4 * held * index, held);
   const breathe = breather(signal);
 
-  for (let at = 0; at < length; at += QUANTUM) {
+  // It begins softly: with that in the sound, a line would lose its first consonant.
+  const warmUp = QUANTUM * Math.ceil(outputLatency / QUANTUM);
+  for (let at = -warmUp; at < length; at += QUANTUM) {
     stretcher._setTransposeSemitones(0, TONALITY_HZ / sampleRate);
     stretcher._setFormantSemitones(0, false);
     stretcher._setFormantBase(0);
@@ -77,6 +79,7 @@ export async function stretchWithWasm(
     }
     stretcher._seek(held, rate);
     stretcher._process(0, QUANTUM);
+    if (at < 0) continue;
     for (const [channel, plane] of out.entries()) {
       const made = bufferAt(channels.length + channel);
       plane.set(made.subarray(0, Math.min(QUANTUM, length - at)), at);

@@ -7,6 +7,8 @@ import { appendPcm16, WAV_HEADER_BYTES, wavHeader, wavMaxFrames } from "../sound
 import { loadStretchWasm, stretchWithWasm } from "./built-in-stretch.ts";
 import {
   crossfade,
+  framesToMeet,
+  MOST_SHIFT_SEC,
   needsStretch,
   STRETCH_TILE_OVERLAP_SEC,
   STRETCH_TILE_SEC,
@@ -138,7 +140,9 @@ class SeamWriter {
     let from = 0;
     if (tail) {
       from = Math.min(tail[0]?.length ?? 0, frames);
+      const shift = framesToMeet(tail, tile, MOST_SHIFT_SEC * STRETCH_RATE);
       for (const [channel, plane] of tile.entries()) {
+        plane.copyWithin(0, shift).fill(0, frames - shift);
         crossfade(tail[channel] as Float32Array, plane, from);
       }
     }

@@ -12,6 +12,8 @@ export type StretchEngine = (input: StretchInput) => Promise<Float32Array[]>;
 const STRETCH_EPS = 0.001;
 export const STRETCH_TILE_SEC = 90;
 export const STRETCH_TILE_OVERLAP_SEC = 0.5;
+/** A turn of the deepest voices. More would bring the sound out of step with its picture. */
+export const MOST_SHIFT_SEC = 0.012;
 const COMPARED_EVERY = 5;
 /** What is left out brings the sound before its time: only a clearly better place is worth more of that. */
 const CLEARLY = 1.1;
