@@ -7,6 +7,9 @@ export const CLEAR_OVERLAYS = `(() => {
     /cookie|consent|gdpr|onetrust|didomi|usercentrics|cmp-|privacy-banner|newsletter|subscribe|paywall|popup|pop-up|interstitial/i;
   const WORDS =
     /cookie|consent|privacy preferences|subscribe to|sign up for|newsletter|クッキー|쿠키|ニュースレター|뉴스레터|куки|çerez|تعريف الارتباط|עוגיות|คุกกี้|कुकी/i;
+  /** "Don't show this today": so end the notices with which many sites greet, in Korea nearly all. */
+  const NOT_TODAY =
+    /(?:오늘|하루|일주일|[0-9]+(?:시간|일))[^.]{0,14}(?:보지|열지|띄우지|열람하지) ?않|그만 ?보기|(?:今日|本日|今後|次回)[^。]{0,8}表示しない|今[天日]不再(?:显示|顯示|提[示醒])/;
   let hidden = 0;
   const hide = (element) => {
     element.style.setProperty("display", "none", "important");
@@ -37,7 +40,9 @@ export const CLEAR_OVERLAYS = `(() => {
 
   for (const element of elements) {
     const { position, display } = getComputedStyle(element);
-    if (!["fixed", "sticky"].includes(position) || display === "none") continue;
+    const staysInSight = ["fixed", "sticky"].includes(position);
+    const isGreeting = ["fixed", "absolute"].includes(position) && NOT_TODAY.test(element.textContent);
+    if (!(staysInSight || isGreeting) || display === "none") continue;
     const { width, height } = element.getBoundingClientRect();
     if (width < 1 || height < 1) continue;
     const { id, className } = element;
@@ -56,7 +61,9 @@ export const CLEAR_OVERLAYS = `(() => {
       WORDS.test(text.slice(0, 600) + " " + framesOf(element));
     const isBackdrop =
       isFixed && covered > 0.9 && text.length < 40 && !element.querySelector("main, article, h1");
-    if (LABELS.test(label) || isBanner || isBackdrop) hide(element);
+    const isNotice =
+      isGreeting && covered < 0.6 && !element.querySelector("main, article, h1, nav");
+    if ((staysInSight && LABELS.test(label)) || isBanner || isBackdrop || isNotice) hide(element);
   }
 
   for (const root of [document.documentElement, document.body]) {

@@ -26,6 +26,7 @@ const SHOP = `<!doctype html><meta charset="utf-8"><title>Acme</title>
   main { height: 7290px; background: linear-gradient(#000000, #ff0000) }
   header { position: fixed; top: 0; width: 100%; height: 60px; background: #0000ff; color: white }
   .late, .offer { position: fixed; inset: 0; background: #00ff00 }
+  .layer { position: absolute; top: 2900px; left: 900px; width: 400px; height: 400px; background: #00ff00 }
   .bar { position: fixed; top: 100px; width: 100%; height: 200px; background: #00ff00 }
   img { position: absolute; top: 4000px; left: 400px }
   @media (width: 390px) { header { background: #ffff00 } }
@@ -41,6 +42,7 @@ const SHOP = `<!doctype html><meta charset="utf-8"><title>Acme</title>
 <div class="bar"><iframe title="Your consent"></iframe></div>
 <div class="bar">当サイトではクッキーを使用しています</div>
 <div class="bar">Мы используем файлы куки</div>
+<div class="layer">휴무 안내 <label><input type="checkbox">오늘 하루 보지 않기</label></div>
 <aside></aside>
 <script>
   document.querySelector("aside").attachShadow({ mode: "open" }).innerHTML =
