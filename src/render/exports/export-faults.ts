@@ -31,12 +31,31 @@ export const folderGone = () =>
   );
 export const stillMixing = () => new Error("the sound is still being mixed");
 
-/** Waits for work that the creator hears of: a full disk is the one fault that they can end themselves. */
+/** What creators can do about a disk, by how ffmpeg's last words end. */
+const BY_DISK: [words: RegExp, advice: string][] = [
+  [
+    /File too large$/,
+    "the film could not be written: its disk takes no file of this size, as those with FAT32 take none above 4 GB. Export it to another disk",
+  ],
+  [
+    /Read-only file system$/,
+    "the film could not be written: its disk is read-only. Export it to another place",
+  ],
+  [
+    /Input\/output error$/,
+    "the film could not be written: its disk gives errors. Check how it is connected, or export it to another place",
+  ],
+];
+
+/** Waits for work that the creator hears of: the faults of disks are those that they can end themselves. */
 export async function forCreator<T>(work: Promise<T>): Promise<T> {
   try {
     return await work;
   } catch (error) {
-    if (classifyExportError(error) !== "no_space") throw error;
-    throw new Error("the disk is full: free some space, then try again", { cause: error });
+    const isFull = classifyExportError(error) === "no_space";
+    const advice = isFull
+      ? "the disk is full: free some space, then try again"
+      : BY_DISK.find(([words]) => words.test(messageOf(error).trim()))?.[1];
+    throw advice === undefined ? error : new Error(advice, { cause: error });
   }
 }

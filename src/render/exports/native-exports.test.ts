@@ -21,7 +21,7 @@ import { streamsOf, toneOf } from "../../../tests/counting-frames.ts";
 import { programsFor, until } from "../../../tests/processes.ts";
 import { smallDisk } from "../../../tests/small-disk.ts";
 import { contentSigForFile } from "../../storage/media/content-signature.ts";
-import { classifyExportError } from "./export-faults.ts";
+import { classifyExportError, forCreator } from "./export-faults.ts";
 import { noteExport, sweepExports } from "./left-exports.ts";
 import { NativeExports } from "./native-exports.ts";
 
@@ -349,6 +349,25 @@ test("a film that can't be where it should is refused at once, or lies beside th
   execFileSync("mount", ["-o", "remount,ro", disk.path]);
   const spec = { ...SIZE, format: "h264", target: join(disk.path, "film.mp4") } as const;
   await assert.rejects(exports.open(PAGE, spec), { code: "EROFS" });
+});
+
+test("what a film leaves on a disk that turns read-only goes once that can be written to again", async (t) => {
+  await using disk = await smallDisk(100);
+  if (!disk) return t.skip("no disk can be mounted here");
+  const remount = (how: string) => execFileSync("mount", ["-o", `remount,${how}`, disk.path]);
+  const id = await exports.open(PAGE, {
+    ...SIZE,
+    format: "h264",
+    target: join(disk.path, "film.mp4"),
+  });
+  remount("ro");
+  const making = sendFrames(PAGE, id).then(() => exports.finish(PAGE, id));
+  await assert.rejects(forCreator(making), /its disk is read-only\. Export it to another place$/);
+  await exports.abort(PAGE, id);
+  remount("rw");
+  assert.equal((await readdir(disk.path)).length, 1);
+  await sweepExports(Date.now() + 1000); // at the next start
+  assert.deepEqual(await readdir(disk.path), []);
 });
 
 test("a film takes the place of an older one, but not of footage that it shows", async () => {

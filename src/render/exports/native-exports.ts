@@ -383,15 +383,19 @@ export class NativeExports {
     }
     if (picture?.kind === "encoded") await picture.file.close().catch(() => {});
     await Promise.all(parts.map((part) => this.#stop(part)));
-    await rm(job.partial, { force: true }).catch(() => {});
+    const isRemoved = await rm(job.partial, { force: true }).then(
+      () => true,
+      () => false,
+    );
     beingWritten.delete(job.partial);
     if (isPart(job)) return;
     if (!job.isComplete) for (const listener of this.#stopListeners) listener(job.id, job.owner);
     // What was told to stop may write its last file meanwhile.
     const thoroughly = { recursive: true, force: true, maxRetries: 5 };
     await rm(job.scratch, thoroughly).catch(() => {});
-    // A disk that was pulled out may be back at the next start, with what was written.
-    if (await isThere(dirname(job.partial))) await forgetExport(job.scratch).catch(() => {});
+    // A disk that was pulled out or failed may be back at the next start, with what was written.
+    const isOver = isRemoved && (await isThere(dirname(job.partial)));
+    if (isOver) await forgetExport(job.scratch).catch(() => {});
   }
 
   #beginFrames(job: Film | FilmPart): PictureAs<"frames"> {
