@@ -8,6 +8,7 @@ import { processesFor, until } from "../../../tests/processes.ts";
 import { home, publish } from "../../../tests/public-web.ts";
 import { wavHeader } from "../../models/runtime/sound/wav.ts";
 import { registerSchemes } from "../addresses.ts";
+import type { Page } from "../browser/pages.ts";
 import { defaultSession } from "../browser/session.ts";
 import { allWindows, Window } from "../browser/windows.ts";
 import { deadline } from "../deadline.ts";
@@ -156,6 +157,29 @@ test("a list, a file and a window that signs in work as in a browser", async () 
   await until(async () => (await inGuest("document.title")) === "signed in");
   const popup = () => allWindows().find(({ page }) => page.getURL().endsWith("/popup"));
   await (await until(popup)).destroy();
+});
+
+test("what a page would open as a tab stands apart from the pages that nobody sees", async () => {
+  const browserWindowOf = async ({ session, targetId }: Page) => {
+    const { root } = (await session.start()).browser;
+    return (await root.call("Browser.getWindowForTarget", { targetId })).windowId;
+  };
+  const unseen = await browserWindowOf(guest().page);
+  const made = (html: string) => `document.body.insertAdjacentHTML("beforeend", '${html}')`;
+  for (const [way, script] of [
+    ["link", `${made('<a href="/link" target="_blank">')}; document.links[0].click()`],
+    ["script", 'window.open("/script"); 1'],
+    [
+      "form",
+      `${made('<form action="/form" method="post" target="_blank">')}; document.forms[0].requestSubmit()`,
+    ],
+  ]) {
+    await inGuest(script ?? "");
+    const found = () => allWindows().find(({ page }) => page.getURL().endsWith(`/${way}`));
+    const opened = await until(found);
+    assert.notEqual(await browserWindowOf(opened.page), unseen, way);
+    await opened.destroy();
+  }
 });
 
 test("a page that stands still is shown in its view's size after each change of that", async () => {

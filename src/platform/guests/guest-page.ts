@@ -10,7 +10,7 @@ import type { Session } from "../browser/session.ts";
 import { Window } from "../browser/windows.ts";
 
 type Size = { width: number; height: number };
-type Sources = { silence: string; document: string };
+type Sources = { silence: string; document: string; windows: string };
 /** The page wants files of the user's. */
 type FileRequest = { isMulti: boolean; give(paths: string[]): Promise<unknown> };
 
@@ -32,11 +32,12 @@ export class GuestPage {
   readonly ready: Promise<void>;
 
   static async load(): Promise<Sources> {
-    const [silence, document] = await Promise.all([
+    const [silence, document, windows] = await Promise.all([
       pageSide("silence"),
       pageSide("guest-document"),
+      pageSide("guest-windows"),
     ]);
-    return { silence, document };
+    return { silence, document, windows };
   }
 
   constructor(session: Session, sources: Sources, size: Size) {
@@ -45,6 +46,7 @@ export class GuestPage {
     this.#scripts = [
       { source: `{ const hearing = ${hearing}; ${sources.silence} }` },
       { source: `globalThis.isHidden = true; ${sources.document}`, world: WORLD },
+      { source: sources.windows },
     ];
     this.page = new Page({ session, hidden: size, scripts: this.#scripts });
     this.ready = this.#open();
@@ -156,11 +158,11 @@ export class GuestPage {
   popupOf(size: Size, opened: (window: Window) => void): TakeWindow {
     const { session } = this.page;
     return async (target) => {
-      const source = await pageSide("guest-document");
+      const { document: source, windows } = await GuestPage.load();
       const window = new Window({
         ...size,
         session,
-        scripts: [{ source, world: WORLD }],
+        scripts: [{ source, world: WORLD }, { source: windows }],
         opened: target,
       });
       opened(window);

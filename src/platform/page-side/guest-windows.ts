@@ -1,0 +1,52 @@
+import { afterPage } from "./after-page.ts";
+
+/**
+ * Runs in the documents of outside sites, in their own world. What they would open as a tab becomes a window
+ * of its own: the browser's only window with tabs holds the pages that nobody shall see.
+ */
+const AS_WINDOW = "popup,width=520,height=760";
+const { open } = window;
+
+window.open = new Proxy(open, {
+  apply: (_, self, [url, name, features]) =>
+    open.call(self, url, name, `${AS_WINDOW},${features ?? ""}`),
+});
+
+const isElsewhere = (target: string) => target !== "" && !/^_(self|parent|top)$/i.test(target);
+/** What a document says for all of its links and forms. */
+const usual = () => document.querySelector<HTMLBaseElement>("base[target]")?.target ?? "";
+
+for (const kind of ["click", "auxclick"] as const) {
+  afterPage(kind, (event) => {
+    if (event.defaultPrevented || event.button === 2) return;
+    const link = event
+      .composedPath()
+      .find((node) => node instanceof HTMLAnchorElement || node instanceof HTMLAreaElement);
+    if (!link || !/^https?:$/.test(link.protocol) || link.hasAttribute("download")) return;
+    const isByUser = event.button === 1 || event.ctrlKey || event.metaKey || event.shiftKey;
+    const target = isByUser ? "_blank" : link.target || usual();
+    if (!isElsewhere(target)) return;
+    event.preventDefault();
+    const says = (word: string) => link.relList.contains(word);
+    const isApart = says("noopener") || (target.toLowerCase() === "_blank" && !says("opener"));
+    const rel = says("noreferrer") ? ",noreferrer" : isApart ? ",noopener" : "";
+    open.call(window, link.href, target, AS_WINDOW + rel);
+  });
+}
+
+afterPage("submit", (event) => {
+  const { target: form, submitter } = event;
+  if (event.defaultPrevented || !(form instanceof HTMLFormElement)) return;
+  const target = submitter?.getAttribute("formtarget") || form.getAttribute("target") || usual();
+  if (!isElsewhere(target)) return;
+  const name = target.toLowerCase() === "_blank" ? `w${Math.random()}` : target;
+  open.call(window, "", name, AS_WINDOW);
+  const sender = submitter?.hasAttribute("formtarget") ? submitter : form;
+  const attribute = sender === form ? "target" : "formtarget";
+  const before = sender.getAttribute(attribute);
+  sender.setAttribute(attribute, name);
+  setTimeout(() => {
+    if (before === null) sender.removeAttribute(attribute);
+    else sender.setAttribute(attribute, before);
+  });
+});
