@@ -152,7 +152,7 @@ test("a list, a file and a window that signs in work as in a browser", async () 
   await until(async () => (await inGuest("file.files[0]?.name")) === "film.txt");
   back();
 
-  assert.deepEqual(await inGuest('[confirm("Sure?"), confirm("Really?")]'), [true, false]);
+  assert.deepEqual(await inGuest('print(); [confirm("Sure?"), confirm("Really?")]'), [true, false]);
   await click(350, 35);
   await until(async () => (await inGuest("document.title")) === "signed in");
   const popup = () => allWindows().find(({ page }) => page.getURL().endsWith("/popup"));

@@ -46,7 +46,8 @@ export class GuestPage {
     this.#scripts = [
       { source: `{ const hearing = ${hearing}; ${sources.silence} }` },
       { source: `globalThis.isHidden = true; ${sources.document}`, world: WORLD },
-      { source: sources.windows },
+      // The browser's box for that would wait where nobody sees it, and hold the page meanwhile.
+      { source: `${sources.windows} window.print = () => {};` },
     ];
     this.page = new Page({ session, hidden: size, scripts: this.#scripts });
     this.ready = this.#open();
