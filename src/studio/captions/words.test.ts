@@ -61,6 +61,7 @@ for (const text of [
 const heard: [words: string, shown: string][] = [
   ["It costs £5 or (about) €3.50 not $4", "It costs £5 or (about) €3.50 not $4"],
   ["Il dit : « Oui » et part", "Il dit: «Oui» et part"],
+  ["dijo ¿ Qué ? ¡ No !", "dijo ¿Qué? ¡No!"],
   ["Er sagte: »Guten Tag« und ging", "Er sagte: »Guten Tag« und ging"],
   ["aujourd 'hui l’ équipe jusqu 'ici nell' arte", "aujourd'hui l’équipe jusqu'ici nell'arte"],
   ["Vor- und Nachteile I- I mean the ** is", "Vor- und Nachteile I- I mean the ** is"],

@@ -234,7 +234,7 @@ const BEFORE_SPACE = new RegExp(
   "u",
 );
 const AFTER_SPACE = new RegExp(
-  `^(?:[('"[$*]|[–—]?[“”‘«»„¿¡#@]*\\p{Sc}?(?:${LETTER}|${DIGIT})|${EMOJI}|${SIGN}$|«$)`,
+  `^(?:[('"[$*]|[–—]?[“”‘«»„¿¡#@]*\\p{Sc}?(?:${LETTER}|${DIGIT})|${EMOJI}|${SIGN}$|[«¿¡]$)`,
   "u",
 );
 
