@@ -61,8 +61,12 @@ export const CLEAR_OVERLAYS = `(() => {
       WORDS.test(text.slice(0, 600) + " " + framesOf(element));
     const isBackdrop =
       isFixed && covered > 0.9 && text.length < 40 && !element.querySelector("main, article, h1");
+    // Lines of a film may say the same, but nothing in them can be pressed.
     const isNotice =
-      isGreeting && covered < 0.6 && !element.querySelector("main, article, h1, nav");
+      isGreeting &&
+      covered < 0.6 &&
+      element.querySelector("a, area, button, input") &&
+      !element.querySelector("main, article, h1, nav");
     if ((staysInSight && LABELS.test(label)) || isBanner || isBackdrop || isNotice) hide(element);
   }
 
