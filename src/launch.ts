@@ -4,11 +4,13 @@ import { DESKTOP_APP_SCHEME, MEDIA_SCHEME, WORK_SCHEME } from "./core/schemes.ts
 import { startInStoredLanguage } from "./core/stored-language.ts";
 import { registerSchemes } from "./platform/addresses.ts";
 import { app } from "./platform/app.ts";
+import { keepLargeFilesOffMemory } from "./platform/files/roomy-temp.ts";
 import { application } from "./platform/identity.ts";
 
 // Before the first file is read. With the usual four threads, four reads that wait for a download or for a
 // disk that doesn't answer would stop all others, and saves too.
 process.env.UV_THREADPOOL_SIZE ??= "32";
+keepLargeFilesOffMemory();
 
 // What runs first. The browser takes the longest to start, so the features are loaded meanwhile, and
 // nothing is imported here that it doesn't need.
