@@ -137,15 +137,26 @@ test("a sentence is played in every look and motion, and its markup stays text",
     });
   }
 
-  await t.test("a big number stands on one line", async () => {
-    await type("kind", "stat");
-    await type("text", "1,234,567,890,123");
-    const lines = `(({ clientHeight }, { fontSize }) => Math.round(clientHeight / parseFloat(fontSize)))
-      (document.querySelector(".captions .stat-val"), getComputedStyle(document.querySelector(".captions .stat-val")))`;
-    assert.equal(await studio.run(lines), 1);
-  });
-
   ensureTemplatesRegistered();
+  const long = [{ text: "Verantwortungsbewusstsein", start: 0, end: 1 }];
+  const big: [kind: string, slots: Slots, element: string][] = [
+    ["stat", { value: "1,234,567,890,123" }, ".stat-val"],
+    ["caption", { words: long, effect: "kinetic-slam" }, ".w"],
+  ];
+  for (const [kind, slots, element] of big) {
+    await t.test(`a ${kind} of one long word stands on one line`, async () => {
+      const html = REGISTRY.get(kind)?.render(slots, "graphic").innerHtml;
+      const lines = await studio.run(`(() => {
+        const graphic = document.querySelector("#graphic");
+        graphic.innerHTML = ${JSON.stringify(html)};
+        graphic.style.fontFamily = "var(--font-body)";
+        const word = graphic.querySelector("${element}");
+        return Math.floor(word.offsetHeight / parseFloat(getComputedStyle(word).fontSize));
+      })()`);
+      assert.equal(lines, 1);
+    });
+  }
+
   for (const [kind, slots] of hostile) {
     await t.test(`a ${kind} full of markup`, async () => {
       const html = REGISTRY.get(kind)?.render(slots, "graphic").innerHtml;

@@ -1,10 +1,13 @@
 import { FILLING, scopedStyle, WHOLE_WORDS } from "../templates/scoped-style.ts";
 import type { RenderedGraphic } from "../templates/template-registry.ts";
-import { escapeHtml, round3 } from "../templates/text-conversions.ts";
+import { escapeHtml, n, round3 } from "../templates/text-conversions.ts";
 import { fromTo, setNow, to } from "../templates/timeline.ts";
+import { estWordEm } from "./line-metrics.ts";
 import type { CaptionWord } from "./words.ts";
 
 const ENTRANCE_SEC = 0.22;
+/** Of the picture's width: longer words are smaller, for they would break. Bold letters need the rest. */
+const WIDEST_PCT = 78;
 /** Where the words come from in turn. */
 const OFFSETS = [
   { x: "-0.6em", y: 0 },
@@ -16,15 +19,21 @@ const OFFSETS = [
 /** One big word at a time. */
 export function renderSlam(words: readonly CaptionWord[], id: string, scale = 1): RenderedGraphic {
   const startSec = words[0]?.start ?? 0;
-  const spans = words.map(
-    ({ text }, i) => `<span class="w" id="${id}-w${i}">${escapeHtml(text)}</span>`,
-  );
+  const fontPx = Math.max(24, Math.round(150 * scale));
+  const spans = words.map(({ text }, i) => {
+    const widestEm = Math.max(1, ...text.split(/\s+/).map(estWordEm));
+    const size = `font-size:min(${fontPx}px,${n(WIDEST_PCT / widestEm)}cqw)`;
+    return `<span class="w" id="${id}-w${i}" style="${size}">${escapeHtml(text)}</span>`;
+  });
   const style = scopedStyle(id, [
-    [".cap-root", FILLING, "display:flex;align-items:center;justify-content:center"],
+    [
+      ".cap-root",
+      FILLING,
+      "display:flex;align-items:center;justify-content:center;container-type:inline-size",
+    ],
     [
       ".w",
-      `position:absolute;color:var(--fg);font-size:${Math.max(24, Math.round(150 * scale))}px`,
-      "font-weight:800;max-width:90%;text-align:center",
+      "position:absolute;color:var(--fg);font-weight:800;max-width:90%;text-align:center",
       WHOLE_WORDS,
     ],
   ]);
