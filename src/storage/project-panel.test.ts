@@ -355,7 +355,7 @@ test("what is said is found in every language, however it is typed", async () =>
     "今天天气很好",
     "They don’t",
     "Well, you know—it's 3.5 well-made",
-    "films. So what?",
+    "films. So what? 10,000 likes",
     "أهلاً بكم، اليوم",
   ];
   const segments = lines.map((text, start) => ({ start, end: start + 1, text }));
@@ -381,6 +381,7 @@ test("what is said is found in every language, however it is typed", async () =>
     ["well you know, it's", [8]],
     ["3.5 well made films so", [8]],
     ["3 5", []],
+    ["10000", [9]],
     ["?!", []],
     ["اهلا بكم اليوم", [10]],
   ];

@@ -6,6 +6,8 @@ import { transcriptAt } from "../project-media/asset-notes.ts";
 /** After this many no further files are looked at. */
 const MAX_HITS = 200;
 const MAX_HITS_PER_FILE = 3;
+/** Recognisers write "10,000" where many type "10000". */
+const THOUSANDS = /(?<=\d)[.,](?=\d{3}(?!\d))/g;
 /** Where speech has them is the recogniser's choice. Those within numbers count. */
 const PUNCTUATION = /[-–—;!?"“”„«»()[\]¿¡、。「」『』،؛؟۔।]|(?<!\d)[.,:]|[.,:](?!\d)/g;
 
@@ -60,7 +62,9 @@ function asSearched(text: string): string {
     .normalize("NFKD")
     .replace(/[\u0300-\u036f\u0640\u064b-\u065f]/g, "")
     .replace(/[‘’ʼ]/g, "'");
-  return evenlySpaced(plain.toUpperCase().normalize("NFC").replace(PUNCTUATION, " "));
+  return evenlySpaced(
+    plain.toUpperCase().normalize("NFC").replace(THOUSANDS, "").replace(PUNCTUATION, " "),
+  );
 }
 
 function evenlySpaced(text: string): string {
