@@ -245,6 +245,19 @@ test("a project that can't get its folder keeps no name", async (t) => {
   assert.deepEqual((await readdir(disk.path)).sort(), ["New", "Old", "Other"]);
 });
 
+test("a project that comes back from a Mac's archive has its title as people type it", async () => {
+  await using at = await studio();
+  await at.projects.write("a", "project", film("한강 café"));
+  const folder = String(await at.projects.folderOf("a"));
+  await rename(folder, join(at.root, "한강 café".normalize("NFD")));
+  const projects = at.restart();
+  assert.deepEqual(await titles(projects), ["a: 한강 café"]);
+  const timeline = await opened(projects, "a");
+  await projects.write("a", "project", JSON.stringify({ ...timeline, notes: "Boats" }));
+  assert.equal((await opened(projects, "a")).title, "한강 café");
+  assert.equal((await readdir(at.root)).length, 1);
+});
+
 test("whoever makes a project while the disk for it is away is told to connect that", async () => {
   await using at = await studio();
   const disk = `${at.root} disk`;

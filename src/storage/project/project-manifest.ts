@@ -104,9 +104,12 @@ export type Project = {
   manifest: ProjectManifest;
 };
 
-/** The name of the project's folder, or the one that it gets when nobody needs it where it is. */
+/**
+ * The name of the project's folder, or the one that it gets when nobody needs it where it is. Disks and archives of
+ * Macs give it with its letters in parts, by which nobody finds it.
+ */
 export function titleOf({ folder, isHeld, manifest }: Project): string {
-  return (isHeld && manifest.folder) || basename(folder);
+  return (isHeld && manifest.folder) || nfc(basename(folder));
 }
 
 function isMediaPath(path: string): boolean {
