@@ -22,6 +22,7 @@ const texts: [text: string, tokens: string[]][] = [
   ["好（OK）", ["好", "（OK）"]],
   ["「（你好）」（", ["「（你好）」", "（"]],
   ["…好", ["…", "好"]],
+  ["你好!Hello,all we—you", ["你好!", "Hello,", "all", "we—", "you"]],
   ["今日は #東京 #夏休み2026", ["今日", "は", "#東京", "#夏休み2026"]],
 ];
 for (const [text, tokens] of texts) {
@@ -49,6 +50,7 @@ for (const text of [
   "100%예요, NT$500 (US$16)",
   "₹500, ₩5,000 ou €3 ? « Non ! » dit-il",
   "Er sagte: »Guten Tag« und ging",
+  "Er kam morgen.“ Tell ’em ’cause we—all",
   "...and thank you [Applause], the .env file of EU:n, ”hej”",
 ]) {
   test(`'${text}' is shown as it is written`, () => {
@@ -63,7 +65,8 @@ const heard: [words: string, shown: string][] = [
   ["Il dit : « Oui » et part", "Il dit: «Oui» et part"],
   ["dijo ¿ Qué ? ¡ No !", "dijo ¿Qué? ¡No!"],
   ["Er sagte: »Guten Tag« und ging", "Er sagte: »Guten Tag« und ging"],
-  ["aujourd 'hui l’ équipe jusqu 'ici nell' arte", "aujourd'hui l’équipe jusqu'ici nell'arte"],
+  ["d 'aujourd 'hui l’ équipe jusqu 'ici nell' arte", "d'aujourd'hui l’équipe jusqu'ici nell'arte"],
+  ["un 'core', tell ’em well— you", "un 'core', tell ’em well—you"],
   ["Vor- und Nachteile I- I mean the ** is", "Vor- und Nachteile I- I mean the ** is"],
   ["♪ Rock 'n' roll 'em ♪", "♪ Rock 'n' roll 'em ♪"],
 ];

@@ -28,8 +28,8 @@ const UNIT = [
 ].join("|");
 const NUMBER = `\\p{Sc}?[+-]?[0-9]+(?:[.,:][0-9]+)*(?:[%％]|\\.(?:[ºª]|er(?!${LETTER}))|${UNIT}|${MYRIAD}|${LETTER}${WORD_REST})?`;
 const EMOJI = String.raw`[\p{ExtPict}\p{EMod}\p{RI}\u200d\u20e3\ufe0f]`;
-/** What opens quotations elsewhere closes those that begin as in German. */
-const GERMAN_END = "(?:[.,!?…]*“(?<=„[^“]*“))?";
+/** What opens quotations elsewhere closes them in German. */
+const GERMAN_END = "(?:[.,!?…]*“(?=[-\\s.,!?;:…)]|$))?";
 const SIGN = "[-–—&+=♪♫]";
 /**
  * What the segmenter would take apart: words such as "e-mail" and "#東京", numbers with their unit, and
@@ -37,7 +37,7 @@ const SIGN = "[-–—&+=♪♫]";
  */
 const PROTECTED_SEGMENT_TEXT = new RegExp(
   [
-    `(?:(?<!\\S)[-–—]?["'«»„”¿¡#@.…[]*)?(?:${LETTER}${WORD_REST}|${NUMBER})${GERMAN_END}`,
+    `(?:(?<!\\S)[-–—]?["'«»„”’¿¡#@.…[]*)?(?:${LETTER}${WORD_REST}|${NUMBER})${GERMAN_END}`,
     "(?<![\\p{L}\\p{N}#＃])[#＃][\\p{L}\\p{M}\\p{Nd}_]+",
     `(?<!\\S)${EMOJI}+`,
   ].join("|"),
@@ -51,6 +51,9 @@ const HEARD_OPENERS = /^[（(「『“‘《¿¡«]+$/;
 /** These may have a space before them, as in "12 €" and "A → B", and French has one in "« Oui ! »". */
 const OWN_SIGN = /^[-–—&%/·•*|｜?!:;«»\p{S}]/u;
 const EAST_ASIAN = /[\u4e00-\u9fff\u3040-\u30ff\uac00-\ud7af]/;
+
+/** Lines may end after these, also where no space is written. */
+const CLAUSE_END = /(?:[,!?;…]|\.{3})$/;
 
 /** These count only where they are words of their own, unlike in "2026日本" and "5分享". */
 const COUNTER = "(?:[円本回枚岁歲歳日時分つ]|時間|日間|分間|回目)";
@@ -122,8 +125,8 @@ function withNeighbours(tokens: string[], text: string): string[] {
   return tokens.reduce<string[]>((done, token) => {
     const last = done.at(-1) ?? "";
     const isCounted = COUNTED.test(last) && COUNTS.test(token);
-    if (!spaced.has(written) && (isCounted || latinJoin(last, token)))
-      done[done.length - 1] = last + token;
+    const isOnto = !CLAUSE_END.test(last) && latinJoin(last, token);
+    if (!spaced.has(written) && (isCounted || isOnto)) done[done.length - 1] = last + token;
     else done.push(token);
     written += token.length;
     return done;
@@ -230,17 +233,17 @@ export function lexicalWordGroups(words: readonly CaptionWord[]): CaptionWord[][
 export const alnumCount = (text: string) => text.match(/[\p{L}\p{N}]/gu)?.length ?? 0;
 
 const BEFORE_SPACE = new RegExp(
-  `(?:(?:[.,!?;:'")\\]%#+*٪،؛؟۔]|\\p{Sc}|(?:${DIGIT}|${LETTER})[-–—]*)[”’“…«»]*|${EMOJI}|^${SIGN}|^»)$`,
+  `(?:(?:[.,!?;:'")\\]%#+*٪،؛؟۔]|\\p{Sc}|(?:${DIGIT}|${LETTER})-?)[”’“…«»]*|${EMOJI}|^${SIGN}|^»)$`,
   "u",
 );
 const AFTER_SPACE = new RegExp(
-  `^(?:[('"[$*]|[–—]?[“”‘«»„¿¡#@]*\\p{Sc}?(?:${LETTER}|${DIGIT})|${EMOJI}|${SIGN}$|[«¿¡]$)`,
+  `^(?:[('"[$*]|[–—]?[“”‘’«»„¿¡#@]*\\p{Sc}?(?:${LETTER}|${DIGIT})|${EMOJI}|${SIGN}$|[«¿¡]$)`,
   "u",
 );
 
 /** Some recognisers hear "l'ami" and "dell'arte" as two words. */
 const ELISION =
-  /^[^\p{L}'’]*(?:[cdjlmnst]|(?:jus|lors|puis|quoi|quel)?qu|aujourd|un|[dn]ell|dall|sull)(?:['’] | ['’])\p{L}/iu;
+  /(?:^[^\p{L}'’]*(?:[cdjlmnst]|(?:jus|lors|puis|quoi|quel)?qu|un|[dn]ell|dall|sull)|aujourd)(?:['’] | ['’])\p{L}[^'’]*$/iu;
 
 /** Whether a space stands between a word and the next one. */
 export const latinJoin = (left: string, right: string): boolean =>
