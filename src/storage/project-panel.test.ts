@@ -303,10 +303,13 @@ test("where there is no trash, what the creator removes is put aside next to the
   assert.deepEqual((await at.panel.trashFiles("trip", [film])).trashed, [film]);
   writeFileSync(join(at.folder, film), "another");
   await at.panel.trashFiles("trip", [film, "media/sea.mp4"]);
-  await at.projects.remove("trip");
   const aside = readdirSync(join(at.root, "Tavren Trash")).sort();
-  assert.deepEqual(aside, ["Trip", "gen made 2.mp4", "gen made.mp4", "sea.mp4"]);
-  assert.deepEqual(readdirSync(join(at.root, "Tavren")), []);
+  assert.deepEqual(aside, ["gen made 2.mp4", "gen made.mp4", "sea.mp4"]);
+
+  renameSync(join(at.root, "Tavren"), join(at.own, "larger disk"));
+  symlinkSync(join(at.own, "larger disk"), join(at.root, "Tavren"));
+  await at.projects.remove("trip");
+  assert.deepEqual(readdirSync(join(at.own, "larger disk Trash")), ["Trip"]);
 });
 
 test("two windows that do the same at once do it once", async () => {

@@ -1,4 +1,4 @@
-import { lstat, rename } from "node:fs/promises";
+import { lstat, realpath, rename } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { freeName } from "../platform/files/file-names.ts";
 import { makeFolders } from "../platform/files/new-files.ts";
@@ -16,7 +16,9 @@ export async function trash(path: string) {
   try {
     await moveToTrash(path);
   } catch (error) {
-    const aside = `${projectsRoot()} Trash`;
+    const root = projectsRoot();
+    // The creator may have moved the projects to a larger disk, and left a link to them.
+    const aside = `${await realpath(root).catch(() => root)} Trash`;
     const putAside = async () => {
       await lstat(path);
       await makeFolders(aside);
