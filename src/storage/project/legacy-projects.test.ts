@@ -1,7 +1,15 @@
 import assert from "node:assert/strict";
 import { spawnSync } from "node:child_process";
 import { existsSync } from "node:fs";
-import { mkdir, mkdtempDisposable, readdir, readFile, writeFile } from "node:fs/promises";
+import {
+  mkdir,
+  mkdtempDisposable,
+  readdir,
+  readFile,
+  stat,
+  utimes,
+  writeFile,
+} from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { test } from "node:test";
@@ -22,7 +30,9 @@ async function makeOldProject(folder: string, id: string, chats = 0) {
   await writeFile(join(folder, ".tavren", "captions.json"), "[]");
   await writeFile(join(folder, ".tavren", "history", "1.json"), "{}");
   for (let number = 0; number < chats; number++) {
-    await writeFile(join(folder, "chats", `${number}.jsonl`), chat(number));
+    const file = join(folder, "chats", `${number}.jsonl`);
+    await writeFile(file, chat(number));
+    await utimes(file, number, number);
   }
 }
 
@@ -57,8 +67,9 @@ test("a project of the older layout moves out whole, however often it is interru
   const opened = JSON.parse(String(await projects.read("trip", "project")));
   assert.deepEqual(opened, { id: "trip", title: "Trip", comp: { folder: join(root, "Trip") } });
   for (let number = 0; number < CHATS; number++) {
-    const text = await readFile(join(chats, `${number}.jsonl`), "utf8");
-    assert.ok(text === chat(number), `chat ${number} is whole`);
+    const file = join(chats, `${number}.jsonl`);
+    assert.ok((await readFile(file, "utf8")) === chat(number), `chat ${number} is whole`);
+    assert.equal((await stat(file)).mtimeMs, number * 1000);
   }
   assert.deepEqual(await readdir(join(root, "Trip")), ["media"]);
   assert.ok(!existsSync(join(dataRoot, "trip", "captions.json")));

@@ -1,4 +1,4 @@
-import { lstat, mkdir, readdir, readFile, rm, stat } from "node:fs/promises";
+import { lstat, mkdir, readdir, readFile, rm, stat, utimes } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { isRecord } from "../../core/payloads/fields.ts";
 import { namesIn, nullIfGone, parse, readText } from "../../platform/files/read-files.ts";
@@ -165,7 +165,9 @@ async function copyMissing(source: string, target: string) {
   // Earlier versions copied in place: the beginning of a file is what a killed copy left.
   const isCut =
     there !== null && there.length < whole.length && whole.subarray(0, there.length).equals(there);
-  if (there === null || isCut) await writeFileWhole(target, whole);
+  if (there !== null && !isCut) return;
+  await writeFileWhole(target, whole);
+  await utimes(target, entry.atime, entry.mtime); // chats are listed by it
 }
 
 async function giveId(file: string, id: string) {
