@@ -16,7 +16,6 @@ import {
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import test from "node:test";
-import { setTimeout as wait } from "node:timers/promises";
 import { callTool, kitNeeds, toolContext } from "../../../tests/kit-needs.ts";
 import { mediaFolder } from "../../../tests/made-media.ts";
 import { noteTurned } from "../../../tests/turned-photo.ts";
@@ -30,7 +29,7 @@ import { fileTools } from "./file-tools.ts";
 const ctx = toolContext();
 
 /** A project and an editor that takes what it is told of, as the real one does. */
-async function project({ hasFolder = true } = {}) {
+async function project({ hasFolder = true, onRegistered = () => {} } = {}) {
   const temp = await mkdtempDisposable(join(tmpdir(), "tavren-import-"));
   const root = await realpath(temp.path);
   const place = (...names: string[]) => join(root, ...names);
@@ -42,11 +41,12 @@ async function project({ hasFolder = true } = {}) {
   const { needs, asked } = kitNeeds({
     projectFolder: async () => (hasFolder ? folder : null),
     folderlessMedia: (id) => place("media", id),
-    registerMedia: (paths) =>
-      registerPaths(
-        registry,
-        paths.filter((path) => !path.includes("locked")),
-      ),
+    async registerMedia(paths) {
+      const readable = paths.filter((path) => !path.includes("locked"));
+      const found = await registerPaths(registry, readable);
+      onRegistered();
+      return found;
+    },
     imported: (_session, media) => void imported.push(media),
     forwardToSite: async (name, args) => ({
       content: [{ type: "text", text: JSON.stringify({ name, args }) }],
@@ -202,18 +202,31 @@ test("what a phone took upright is told as it is shown, and as the project knows
 });
 
 test("what the project finds by itself while it is brought in is listed once", async () => {
-  await using at = await project();
+  let find = () => {};
+  await using at = await project({ onRegistered: () => find() });
   await using media = await mediaFolder();
   const path = at.place("film", "generated", "made.mp4");
   await mkdir(dirname(path));
   await rename(await media.make("made.mp4", ...film), path);
   const sig = await contentSigForFile(path);
-  const coming = at.bring(path);
-  await wait(100); // it is looked at whether somebody still writes the file
   const entry = { assetId: "a1", sig, kind: "generated", path: "generated/made.mp4", name: "made" };
   const manifest = { format: "tavren-project", version: 1, id: "p1", media: [entry] };
-  writeFileSync(join(at.folder, "project.json"), JSON.stringify(manifest));
-  assert.equal((await coming).media[0].assetId, "a1");
+  find = () => writeFileSync(join(at.folder, "project.json"), JSON.stringify(manifest));
+  assert.equal((await at.bring(path)).media[0].assetId, "a1");
+});
+
+test("a stopped call brings no further file in", async () => {
+  await using at = await project();
+  await using media = await mediaFolder();
+  const made = await media.make("made.mp4", ...film);
+  const paths = [1, 2].map((take) => at.place("scratch", `${take}.mp4`));
+  for (const path of paths) await copyFile(made, path);
+  const stop = new AbortController();
+  const coming = callTool(at.tools, "import_media", { paths }, { ctx, signal: stop.signal });
+  stop.abort();
+  await assert.rejects(coming, { name: "AbortError" });
+  assert.deepEqual(at.told, []);
+  assert.ok(!(await readdir(at.folder)).includes("generated"));
 });
 
 test("an agent learns how long a recording is that doesn't say so itself, as those of browsers", async () => {

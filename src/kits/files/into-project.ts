@@ -56,6 +56,7 @@ export async function filesIntoProject(
   const misses: GivenMiss[] = [];
   const placed: (GivenFile & Placed & { facts: Facts })[] = [];
   for (const file of files) {
+    signal.throwIfAborted();
     const [facts, isGrowing] = await Promise.all([
       shownFacts(needs.ffprobe, file.path, file.kind),
       isBeingWritten(file.path),
@@ -68,29 +69,29 @@ export async function filesIntoProject(
     } else misses.push(unreadable(file.given));
   }
 
-  // The project may have found meanwhile what an interrupted call had put there.
+  const registered: ((typeof placed)[number] & { sig: string })[] = [];
+  for (const file of placed) {
+    const [entry] = await needs.registerMedia([file.path]);
+    if (entry?.contentSig) registered.push({ ...file, sig: entry.contentSig });
+    else misses.push(unreadable(file.given));
+  }
+
+  // The project may have found meanwhile what this call, or an interrupted one, has put there.
   const known = await listedMedia(needs, ctx.projectId);
-  const found: { sig: string; asset: Row; row: Row; path: string }[] = [];
-  for (const { given, path, kind, facts, placed: how } of placed) {
-    const [entry] = await needs.registerMedia([path]);
-    if (!entry?.contentSig) {
-      misses.push(unreadable(given));
-      continue;
-    }
-    const sig = entry.contentSig;
+  const found = registered.map(({ given, path, kind, facts, placed: how, sig }) => {
     const id = assetIdOf(sig);
     const { assetId, label } = knownAs(known, sig, id) ?? { assetId: id, label: basename(path) };
     const { durationSec, width, height, hasAudio } = facts;
     const size = width && height ? { width, height } : {};
     const length = kind !== "image" && durationSec ? { durationSec } : {};
     const heard = kind === "video" ? { hasAudio } : {};
-    found.push({
+    return {
       sig,
       path,
       asset: { id: assetId, kind, localSig: sig, label, ...size, ...length, ...heard },
       row: { path: given, assetId, kind, label, placed: how, ...length, ...size },
-    });
-  }
+    };
+  });
   if (found.length === 0) return { rows: [], misses };
 
   const assets = found.map(({ asset }) => asset);
