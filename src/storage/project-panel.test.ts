@@ -360,6 +360,8 @@ test("what is said is found in every language, however it is typed", async () =>
     "Well, you know—it's 3.5 well-made",
     "films. So what? 10,000 likes",
     "أهلاً بكم، اليوم",
+    "The bike was a man's",
+    "An E-Bike at 9 a.m.",
   ];
   const segments = lines.map((text, start) => ({ start, end: start + 1, text }));
   await at.projects.noteTranscript(red.contentSig, segments);
@@ -387,6 +389,8 @@ test("what is said is found in every language, however it is typed", async () =>
     ["10000", [9]],
     ["?!", []],
     ["اهلا بكم اليوم", [10]],
+    ["e-bike", [12]],
+    ["a.m.", [12]],
   ];
   for (const [query, places] of found) {
     const hits = await at.panel.searchFiles("trip", query);

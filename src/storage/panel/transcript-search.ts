@@ -10,15 +10,18 @@ const MAX_HITS_PER_FILE = 3;
 const THOUSANDS = /(?<=\d)[.,](?=\d{3}(?!\d))/g;
 /** Where speech has them is the recogniser's choice. Those within numbers count. */
 const PUNCTUATION = /[-–—;!?"“”„«»()[\]¿¡、。「」『』،؛؟۔।]|(?<!\d)[.,:]|[.,:](?!\d)/g;
+/** "e-bike" and "a.m." aren't in "the bike" and "a man". */
+const PARTED_WORD = /\p{L}[-.]\p{L}/u;
 
 export async function searchTranscripts(
   stateFolder: string,
   book: MediaBook,
   query: string,
 ): Promise<TranscriptHit[]> {
-  const needle = asSearched(query).trim();
+  const typed = query.trim();
+  const needle = asSearched(PARTED_WORD.test(typed) ? ` ${typed}` : typed);
   const hits: TranscriptHit[] = [];
-  if (!needle) return hits;
+  if (!needle.trim()) return hits;
   const shown = book.media.filter(({ hidden }) => !hidden);
   const read = async ({ path }: MediaEntry) => ({
     path,
@@ -39,13 +42,13 @@ type Said = { start: number; end: number; text: string };
 
 /** The segments that hold a phrase, and where it lies over the end of one, that with the next. */
 function saidIn(segments: readonly Said[], needle: string): Said[] {
-  const texts = segments.map(({ text }) => asSearched(text));
+  const texts = segments.map(({ text }) => asSearched(` ${text} `));
   return segments.flatMap((segment, i) => {
     const [text = "", nextText = ""] = texts.slice(i, i + 2);
     if (text.includes(needle)) return segment;
     const next = segments[i + 1];
     if (!next || nextText.includes(needle)) return [];
-    const seam = evenlySpaced(`${text.slice(-needle.length)} ${nextText.slice(0, needle.length)}`);
+    const seam = evenlySpaced(text.slice(-needle.length) + nextText.slice(0, needle.length));
     if (!seam.includes(needle)) return [];
     return { start: segment.start, end: next.end, text: `${segment.text} ${next.text}` };
   });
@@ -68,6 +71,6 @@ function asSearched(text: string): string {
 }
 
 function evenlySpaced(text: string): string {
-  const even = text.replace(/\s+/g, " ");
+  const even = text.replace(/\s{2,}|[^\S ]/g, " ");
   return even.replace(/\s*([\p{scx=Han}\p{scx=Hira}\p{scx=Kana}\p{scx=Hang}])\s*/gu, "$1");
 }
