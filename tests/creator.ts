@@ -1,4 +1,5 @@
 import { execFileSync } from "node:child_process";
+import { createHash } from "node:crypto";
 import {
   existsSync,
   mkdirSync,
@@ -8,7 +9,9 @@ import {
   utimesSync,
   writeFileSync,
 } from "node:fs";
-import { join } from "node:path";
+import { readFile } from "node:fs/promises";
+import { extname, join } from "node:path";
+import { probeWith } from "../src/storage/media/media-facts.ts";
 import { createStorage } from "../src/storage/storage.ts";
 import { home } from "./own-home.ts";
 import { until } from "./processes.ts";
@@ -27,7 +30,7 @@ export function studio({ videos = "", stateDisk = "" } = {}) {
   writeFileSync(join(own, "user-dirs.dirs"), `XDG_VIDEOS_DIR="${root}"\n`);
   process.env.XDG_CONFIG_HOME = own;
   process.env.XDG_DATA_HOME = join(own, "data");
-  const storage = createStorage();
+  const storage = createStorage({ probe });
   const { projects, registry, media } = storage;
   const folder = join(root, "Tavren", "Trip");
   const state = join(own, "Tavren", "projects", "trip");
@@ -70,6 +73,19 @@ export function studio({ videos = "", stateDisk = "" } = {}) {
     manifest: () => JSON.parse(readFileSync(join(state, "project.json"), "utf8")),
     note: (path: string) => JSON.parse(readFileSync(join(state, "assets", `${path}.json`), "utf8")),
   };
+}
+
+const ffprobe = probeWith(() => "ffprobe");
+const told = new Map<string, ReturnType<typeof ffprobe>>();
+
+/** ffprobe says the same of the same bytes, and isn't asked again. */
+async function probe(file: string) {
+  const bytes = await readFile(file).catch(() => null);
+  if (!bytes) return ffprobe(file);
+  const content = createHash("sha256").update(bytes).update(extname(file)).digest("hex");
+  const facts = told.get(content) ?? ffprobe(file);
+  told.set(content, facts);
+  return facts;
 }
 
 const films = new Map<string, Buffer>();

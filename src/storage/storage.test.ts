@@ -32,7 +32,8 @@ async function use(studio: Studio, section: string, button: string, says: RegExp
 async function makeFilm(name: string, picture: string): Promise<string> {
   const path = join(home, name);
   const source = ["-f", "lavfi", "-i", `${picture}=duration=2:size=320x180:rate=10`];
-  await run("ffmpeg", [...source, "-c:v", "libvpx", path], AbortSignal.timeout(60_000));
+  const small = ["-c:v", "libvpx", "-threads", "1"]; // more would spin, and wait for each other
+  await run("ffmpeg", [...source, ...small, path], AbortSignal.timeout(60_000));
   return path;
 }
 
