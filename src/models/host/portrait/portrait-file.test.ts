@@ -216,10 +216,11 @@ test("what ends a job early leaves nothing", async () => {
 });
 
 test("a full disk is told, and left as it was", async (t) => {
-  await using disk = await smallDisk(200);
+  await using disk = await smallDisk(100);
   if (!disk) return t.skip("no disk can be mounted here");
   await using media = await mediaFolder();
-  const film = await media.make("film.mp4", ...picture("640x360"), "-vf", "noise=alls=40:allf=t");
+  const grain = ["-vf", "noise=alls=40:allf=t", "-preset", "ultrafast", "-crf", "15"];
+  const film = await media.make("film.mp4", ...picture("640x360"), ...grain);
   const making = portraitFile(tools, whole(film, `${disk.path}/out.mp4`), () => {}, NEVER);
   await assert.rejects(making, /No space left on device/);
   assert.deepEqual(await readdir(disk.path), []);
