@@ -138,10 +138,11 @@ test("a sentence is played in every look and motion, and its markup stays text",
   }
 
   ensureTemplatesRegistered();
-  const long = [{ text: "Verantwortungsbewusstsein", start: 0, end: 1 }];
+  const slam = (text: string) => ({ words: [{ text }], effect: "kinetic-slam" });
   const big: [kind: string, slots: Slots, element: string][] = [
     ["stat", { value: "1,234,567,890,123" }, ".stat-val"],
-    ["caption", { words: long, effect: "kinetic-slam" }, ".w"],
+    ["caption", slam("Verantwortungsbewusstsein"), ".w"],
+    ["caption", slam("Ответственность"), ".w"],
   ];
   for (const [kind, slots, element] of big) {
     await t.test(`a ${kind} of one long word stands on one line`, async () => {

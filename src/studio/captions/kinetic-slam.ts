@@ -1,8 +1,8 @@
 import { FILLING, scopedStyle, WHOLE_WORDS } from "../templates/scoped-style.ts";
 import type { RenderedGraphic } from "../templates/template-registry.ts";
-import { escapeHtml, n, round3 } from "../templates/text-conversions.ts";
+import { escapeHtml, round3 } from "../templates/text-conversions.ts";
 import { fromTo, setNow, to } from "../templates/timeline.ts";
-import { estWordEm } from "./line-metrics.ts";
+import { sizeOnOneLine } from "./line-metrics.ts";
 import type { CaptionWord } from "./words.ts";
 
 const ENTRANCE_SEC = 0.22;
@@ -21,9 +21,9 @@ export function renderSlam(words: readonly CaptionWord[], id: string, scale = 1)
   const startSec = words[0]?.start ?? 0;
   const fontPx = Math.max(24, Math.round(150 * scale));
   const spans = words.map(({ text }, i) => {
-    const widestEm = Math.max(1, ...text.split(/\s+/).map(estWordEm));
-    const size = `font-size:min(${fontPx}px,${n(WIDEST_PCT / widestEm)}cqw)`;
-    return `<span class="w" id="${id}-w${i}" style="${size}">${escapeHtml(text)}</span>`;
+    const size = sizeOnOneLine(text, fontPx, WIDEST_PCT);
+    const own = size === `${fontPx}px` ? "" : ` style="font-size:${size}"`;
+    return `<span class="w" id="${id}-w${i}"${own}>${escapeHtml(text)}</span>`;
   });
   const style = scopedStyle(id, [
     [
@@ -33,7 +33,8 @@ export function renderSlam(words: readonly CaptionWord[], id: string, scale = 1)
     ],
     [
       ".w",
-      "position:absolute;color:var(--fg);font-weight:800;max-width:90%;text-align:center",
+      `position:absolute;color:var(--fg);font-size:${fontPx}px`,
+      "font-weight:800;max-width:90%;text-align:center",
       WHOLE_WORDS,
     ],
   ]);

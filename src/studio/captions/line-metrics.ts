@@ -1,3 +1,4 @@
+import { n } from "../templates/text-conversions.ts";
 import { captionCanvasFontFamilies } from "./caption-fonts.ts";
 import {
   BASE_CAPTION_FONT_PX,
@@ -6,6 +7,9 @@ import {
   type CaptionPreset,
 } from "./caption-presets.ts";
 import { type CaptionWord, isSpacedAt } from "./words.ts";
+
+/** Tall and square films are as wide, and all others wider. */
+const NARROWEST_PX = 1080;
 
 export type LineOptions = {
   bold?: boolean;
@@ -48,6 +52,17 @@ export function estCharEm(character: string): number {
 
 export const estWordEm = (text: string) =>
   [...text].reduce((sum, character) => sum + estCharEm(character), 0);
+
+/**
+ * The size of big letters, where a long word would break in a tall picture: it then takes no more than a
+ * share of the width of its container.
+ */
+export function sizeOnOneLine(text: string, fontPx: number, widestPct: number): string {
+  const words = text.replace(/[\u00c0-\u2e7f]/g, "A").split(/\s+/);
+  const widestEm = Math.max(...words.map(estWordEm));
+  const fits = widestEm * fontPx <= (widestPct / 100) * NARROWEST_PX;
+  return fits ? `${fontPx}px` : `min(${fontPx}px,${n(widestPct / widestEm)}cqw)`;
+}
 
 export function captionWeight(preset: CaptionPreset, bold?: boolean): number {
   if (bold === undefined) return preset.weight ?? CAPTION_WEIGHT_REGULAR;

@@ -1,8 +1,8 @@
-import { estWordEm } from "../captions/line-metrics.ts";
+import { sizeOnOneLine } from "../captions/line-metrics.ts";
 import { languageMark } from "./reading-order.ts";
 import { CENTRED_COLUMN, FILLING, scopedStyle, WHOLE_WORDS } from "./scoped-style.ts";
 import type { RenderedGraphic, Slots } from "./template-registry.ts";
-import { escapeHtml, n, str } from "./text-conversions.ts";
+import { escapeHtml, str } from "./text-conversions.ts";
 import { from } from "./timeline.ts";
 
 /** A share of the picture's width that no number exceeds: in a tall one it would break. */
@@ -13,13 +13,12 @@ export function renderStat(slots: Slots, id: string): RenderedGraphic {
   const value = escapeHtml(str(slots.value));
   const label = escapeHtml(str(slots.label));
   const language = languageMark(value + label);
-  const widestEm = Math.max(0.1, ...str(slots.value).split(/\s+/).map(estWordEm));
   const style = scopedStyle(id, [
     [".stat-root", FILLING, CENTRED_COLUMN, WHOLE_WORDS, "container-type:inline-size"],
     [
       ".stat-val",
-      `font-family:var(--font-num);font-weight:800;line-height:1`,
-      `font-size:min(280px,${n(WIDEST_PCT / widestEm)}cqw)`,
+      "font-family:var(--font-num);font-weight:800",
+      `font-size:${sizeOnOneLine(str(slots.value), 280, WIDEST_PCT)};line-height:1`,
       "letter-spacing:-0.03em;color:var(--accent);text-shadow:var(--glow)",
     ],
     [
