@@ -296,15 +296,6 @@ test("a window that isn't on the screen is still known by its id", async () => {
   assert.match(String((await change("minimize")).refused), /^WINDOW_NOT_FOUND/);
 });
 
-test("an application is found by the name that is seen, whatever else its own holds", async () => {
-  await using at = await desk();
-  at.desktop.change(({ windows: [notebook] }) => {
-    Object.assign(notebook ?? {}, { app_name: `\u200e${"ガイド".normalize("NFD")}` });
-  });
-  const seen = await at.chat("chat")("computer_observe", { action: "snapshot", app: "ガイド" });
-  assert.equal(seen.windowId, "w-1");
-});
-
 test("a step with the real pointer isn't taken for the creator's hand", async () => {
   await using at = await desk();
   const call = at.chat("s1");

@@ -91,7 +91,7 @@ export function createTargets(needs: Needs) {
     const filter = app.trim();
     if (filter) {
       const found = await listWindows(filter, LIST_MS, signal).catch(() => null);
-      if (found?.length) return found; // else its name may hold more than is seen
+      if (found) return found;
     }
     const filmed = await recordable();
     if (!filmed) return listWindows(filter, LAST_LIST_MS, signal);
