@@ -73,8 +73,8 @@ const SCROLL_THROUGH = `(async () => {
 const SCROLL_TO = String.raw`async (top, find) => {
   const seen = (text) =>
     text.normalize("NFKC").replace(/\p{Default_Ignorable_Code_Point}/gu, "").replace(/[‘’]/g, "'")
-      .replace(/[“”]/g, '"').replace(/\s*([\p{scx=Han}\p{scx=Hira}\p{scx=Kana}])\s*/gu, "$1")
-      .replace(/\s+/g, " ").toLowerCase();
+      .replace(/[“”]/g, '"').replace(/\s+/g, " ")
+      .replace(/ ?([\p{scx=Han}\p{scx=Hira}\p{scx=Kana}]) ?/gu, "$1").toLowerCase();
   const phrase = seen(find);
   const page = ${SCROLLER};
   if (phrase) {
