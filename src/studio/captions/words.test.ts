@@ -66,7 +66,7 @@ const heard: [words: string, shown: string][] = [
   ["dijo ¿ Qué ? ¡ No !", "dijo ¿Qué? ¡No!"],
   ["Er sagte: »Guten Tag« und ging", "Er sagte: »Guten Tag« und ging"],
   ["d 'aujourd 'hui l’ équipe jusqu 'ici nell' arte", "d'aujourd'hui l’équipe jusqu'ici nell'arte"],
-  ["un 'core', tell ’em well— you", "un 'core', tell ’em well—you"],
+  ["un 'core', tell ’em at 5 o 'clock well— you", "un 'core', tell ’em at 5 o'clock well—you"],
   ["Vor- und Nachteile I- I mean the ** is", "Vor- und Nachteile I- I mean the ** is"],
   ["♪ Rock 'n' roll 'em ♪", "♪ Rock 'n' roll 'em ♪"],
 ];

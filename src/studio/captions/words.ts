@@ -241,9 +241,9 @@ const AFTER_SPACE = new RegExp(
   "u",
 );
 
-/** Some recognisers hear "l'ami" and "dell'arte" as two words. */
+/** Some recognisers hear "l'ami", "dell'arte" and "o'clock" as two words. */
 const ELISION =
-  /(?:^[^\p{L}'’]*(?:[cdjlmnst]|(?:jus|lors|puis|quoi|quel)?qu|un|[dn]ell|dall|sull)|aujourd)(?:['’] | ['’])\p{L}[^'’]*$/iu;
+  /(?:^[^\p{L}'’]*(?:[cdjlmnosty]|(?:jus|lors|puis|quoi|quel)?qu|un|[dn]ell|dall|sull)|aujourd)(?:['’] | ['’])\p{L}[^'’]*$/iu;
 
 /** Whether a space stands between a word and the next one. */
 export const latinJoin = (left: string, right: string): boolean =>
