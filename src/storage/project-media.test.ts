@@ -400,32 +400,44 @@ test("a link follows an original that was moved", async () => {
   }
 });
 
-test("a film that was linked on a camera's card is away when the card has been used again", async () => {
-  const at = studio();
-  const card = join(at.own, "CARD/DCIM/100MEDIA");
-  const recorded = join(card, "C0001.MP4");
-  mkdirSync(card, { recursive: true });
-  makeFilm(recorded, "red");
-  const { contentSig = "" } = await at.registry.register(recorded);
-  const red = { assetId: "red", contentSig, label: "C0001.MP4" };
-  const clips = { clips: [{ assetId: "red", locator: { localSig: contentSig } }] };
-  await at.save([red], clips);
+test("a film that was linked on a camera's card is away when the card has been used again", async (t) => {
+  await using card = await smallDisk(1024);
+  if (!card) return t.skip("no card can be mounted here");
+  for (const isCard of [true, false]) {
+    const at = studio();
+    const recordings = join(isCard ? card.path : at.own, "DCIM/100MEDIA");
+    const recorded = join(recordings, "C0001.MP4");
+    mkdirSync(recordings, { recursive: true });
+    makeFilm(recorded, "red");
+    const { contentSig = "" } = await at.registry.register(recorded);
+    const red = { assetId: "red", contentSig, label: "C0001.MP4" };
+    const clips = { clips: [{ assetId: "red", locator: { localSig: contentSig } }] };
+    await at.save([red], clips);
 
-  const archived = join(at.own, "archived.mp4");
-  cpSync(recorded, archived, { preserveTimestamps: true });
-  rmSync(recorded);
-  makeFilm(recorded, "blue");
-  const panel = createPanel(at.projects);
-  for (let look = 0; look < 2; look++) {
-    const shown = await panel.panel("trip");
-    const [film] = shown?.files ?? [];
-    assert.deepEqual([film?.assetId, film?.offline], ["red", true]);
-    assert.deepEqual([shown?.removed, shown?.replaced], [undefined, undefined]);
-    assert.deepEqual(names(await at.open()), ["red: C0001.MP4"]);
+    const archived = join(at.own, "archived.mp4");
+    cpSync(recorded, archived, { preserveTimestamps: true });
+    rmSync(recorded);
+    makeFilm(recorded, "blue");
+    at.shell(`touch -d '1 hour ago' '${recorded}'`);
+    const panel = createPanel(at.projects);
+    if (!isCard) {
+      // In a copy of a card it is the creator who changes a film, and clips go on with that.
+      const { files, removed, replaced } = (await panel.panel("trip")) ?? {};
+      assert.deepEqual([files?.[0]?.offline, removed], [false, ["red"]]);
+      assert.deepEqual(replaced, [{ from: "red", to: files?.[0]?.assetId }]);
+      continue;
+    }
+    for (let look = 0; look < 2; look++) {
+      const shown = await panel.panel("trip");
+      const [film] = shown?.files ?? [];
+      assert.deepEqual([film?.assetId, film?.offline], ["red", true]);
+      assert.deepEqual([shown?.removed, shown?.replaced], [undefined, undefined]);
+      assert.deepEqual(names(await at.open()), ["red: C0001.MP4"]);
+    }
+    await at.registry.register(archived);
+    await at.open();
+    assert.equal(readlinkSync(join(at.folder, "media/C0001.MP4")), archived);
   }
-  await at.registry.register(archived);
-  await at.open();
-  assert.equal(readlinkSync(join(at.folder, "media/C0001.MP4")), archived);
 });
 
 test("a project that is removed takes no film of another one along", async () => {

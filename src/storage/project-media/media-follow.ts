@@ -1,6 +1,6 @@
 import type { Stats } from "node:fs";
 import { lstat, readdir, stat } from "node:fs/promises";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { nullIfGone } from "../../platform/files/read-files.ts";
 import { sideBySide } from "../../platform/files/side-by-side.ts";
 import { isContentSig } from "../media/content-signature.ts";
@@ -37,8 +37,8 @@ export type Replaced = { assetId: string; path: string };
 /** What a look at the files of a media book found. */
 export type Look = Awaited<ReturnType<typeof follow>>;
 
-/** The folders in which cameras keep their recordings. */
-const CARD = /[\\/](DCIM|M4ROOT|AVCHD)[\\/]/i;
+/** The top of a camera's card, by the folders in which recordings lie there. */
+const CARD = /^(.*?[\\/])(PRIVATE[\\/])?(DCIM|M4ROOT|AVCHD)[\\/]/i;
 /** How much later than its entry a file may be born: the clocks of disks are coarse. */
 const BIRTH_SLACK_MS = 1000;
 
@@ -138,7 +138,8 @@ export async function rewritten(
       // Films of the project may have got each other's names outside: a link goes on to its own.
       const isRenamed = entry.kind === "link" && sigs.has(now.file.contentSig);
       if (isRenamed && (await original(entry.sig))) renamed.set(entry, place);
-      else if (isOtherRecording(entry, file)) seen.set(entry, { place, isLink: true, file: null });
+      else if (await isOtherRecording(entry, file))
+        seen.set(entry, { place, isLink: true, file: null });
       else return [entry];
       return [];
     }
@@ -155,10 +156,15 @@ export async function rewritten(
 
 /**
  * Whether a link leads to what a camera recorded since. Cameras write no film anew, but many count from 1 again
- * on a card that was emptied: the film that was linked is away, and clips must not go on with another.
+ * on a card that was emptied: the film that was linked is away, and clips must not go on with another. In a copy
+ * of a card's folders it is the creator who changes files.
  */
-export function isOtherRecording(entry: MediaEntry, file: Stats): boolean {
-  return entry.kind === "link" && CARD.test(entry.original ?? "") && !isSame(file, entry);
+export async function isOtherRecording(entry: MediaEntry, file: Stats): Promise<boolean> {
+  if (entry.kind !== "link" || isSame(file, entry)) return false;
+  const [, top] = CARD.exec(entry.original ?? "") ?? [];
+  if (!top) return false;
+  const above = dirname(top);
+  return above === top || (await stat(above)).dev !== file.dev;
 }
 
 /** Whether an entry's file was written to since the entry was made. */
