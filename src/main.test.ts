@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
+import { makeProject } from "../tests/hands.ts";
 import { home } from "../tests/own-home.ts";
 import { programsFor, until } from "../tests/processes.ts";
 import { Studio } from "../tests/studio.ts";
@@ -47,6 +48,9 @@ test("a studio keeps its language and its page's storage, and leaves nothing run
   assert.equal(await again.run("navigator.language"), "ja-JP"); // as sites are asked
   assert.equal(await again.run(`${DRAWN}("") === ${DRAWN}("ja")`), true);
   assert.equal(await again.run(`${DRAWN}("") === ${DRAWN}("zh")`), false);
+  await makeProject(again, "京都");
+  const date = "document.querySelector('main ul li').lastChild.textContent";
+  assert.match(String(await again.run(date)), /^\d{4}\/\d\d\/\d\d$/);
 
   again.process.kill("SIGINT");
   await using last = new Studio(home); // while that one is ending

@@ -244,7 +244,9 @@ function row(name: string, remark: string, run: () => unknown): HTMLElement {
 function timeOf({ at }: DocumentVersion): string {
   const time = new Date(at);
   const isToday = time.toDateString() === new Date().toDateString();
-  return isToday ? time.toLocaleTimeString([], { timeStyle: "short" }) : time.toLocaleDateString();
+  return isToday
+    ? time.toLocaleTimeString(navigator.language, { timeStyle: "short" })
+    : time.toLocaleDateString(navigator.language);
 }
 
 function offerReview(base: string) {

@@ -161,7 +161,10 @@ async function showAll() {
         await showAll();
         find("[aria-current]")?.scrollIntoView({ block: "nearest" }); // the list gives room to the project
       });
-      row.append(name, new Date(updatedAt).toLocaleDateString([], { dateStyle: "short" }));
+      row.append(
+        name,
+        new Date(updatedAt).toLocaleDateString(navigator.language, { dateStyle: "short" }),
+      );
       return row;
     });
   find("ul").replaceChildren(...rows);
