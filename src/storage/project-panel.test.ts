@@ -362,6 +362,7 @@ test("what is said is found in every language, however it is typed", async () =>
     "أهلاً بكم، اليوم",
     "The bike was a man's",
     "An E-Bike at 9 a.m.",
+    "私のE-Bike(赤)です",
   ];
   const segments = lines.map((text, start) => ({ start, end: start + 1, text }));
   await at.projects.noteTranscript(red.contentSig, segments);
@@ -389,7 +390,8 @@ test("what is said is found in every language, however it is typed", async () =>
     ["10000", [9]],
     ["?!", []],
     ["اهلا بكم اليوم", [10]],
-    ["e-bike", [12]],
+    ["e-bike", [12, 13]],
+    ["e-bike(", [12, 13]],
     ["a.m.", [12]],
   ];
   for (const [query, places] of found) {

@@ -10,18 +10,20 @@ const MAX_HITS_PER_FILE = 3;
 const THOUSANDS = /(?<=\d)[.,](?=\d{3}(?!\d))/g;
 /** Where speech has them is the recogniser's choice. Those within numbers count. */
 const PUNCTUATION = /[-–—;!?"“”„«»()[\]¿¡、。「」『』،؛؟۔।]|(?<!\d)[.,:]|[.,:](?!\d)/g;
-/** "e-bike" and "a.m." aren't in "the bike" and "a man". */
-const PARTED_WORD = /\p{L}[-.]\p{L}/u;
+/** Who types them means them: "e-bike" and "a.m." aren't in "the bike" and "a man". */
+const INNER_MARK = /(?<=\p{L})[-.](?=\p{L})/gu;
 
 export async function searchTranscripts(
   stateFolder: string,
   book: MediaBook,
   query: string,
 ): Promise<TranscriptHit[]> {
-  const typed = query.trim();
-  const needle = asSearched(PARTED_WORD.test(typed) ? ` ${typed}` : typed);
+  const hasInnerMark = query.search(INNER_MARK) >= 0;
+  const fold = (text: string) =>
+    asSearched(hasInnerMark ? text.replace(INNER_MARK, "_") : text).trim();
+  const needle = fold(query);
   const hits: TranscriptHit[] = [];
-  if (!needle.trim()) return hits;
+  if (!needle) return hits;
   const shown = book.media.filter(({ hidden }) => !hidden);
   const read = async ({ path }: MediaEntry) => ({
     path,
@@ -31,7 +33,7 @@ export async function searchTranscripts(
     const batch = await Promise.all(shown.slice(next, next + STAT_BATCH).map(read));
     for (const { path, segments } of batch) {
       if (hits.length >= MAX_HITS) return hits;
-      const found = saidIn(segments, needle).slice(0, MAX_HITS_PER_FILE);
+      const found = saidIn(segments, needle, fold).slice(0, MAX_HITS_PER_FILE);
       for (const { start, end, text } of found) hits.push({ path, at: start, to: end, text });
     }
   }
@@ -41,14 +43,14 @@ export async function searchTranscripts(
 type Said = { start: number; end: number; text: string };
 
 /** The segments that hold a phrase, and where it lies over the end of one, that with the next. */
-function saidIn(segments: readonly Said[], needle: string): Said[] {
-  const texts = segments.map(({ text }) => asSearched(` ${text} `));
+function saidIn(segments: readonly Said[], needle: string, fold: (text: string) => string): Said[] {
+  const texts = segments.map(({ text }) => fold(text));
   return segments.flatMap((segment, i) => {
     const [text = "", nextText = ""] = texts.slice(i, i + 2);
     if (text.includes(needle)) return segment;
     const next = segments[i + 1];
     if (!next || nextText.includes(needle)) return [];
-    const seam = evenlySpaced(text.slice(-needle.length) + nextText.slice(0, needle.length));
+    const seam = evenlySpaced(`${text.slice(-needle.length)} ${nextText.slice(0, needle.length)}`);
     if (!seam.includes(needle)) return [];
     return { start: segment.start, end: next.end, text: `${segment.text} ${next.text}` };
   });
