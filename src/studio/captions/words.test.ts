@@ -50,6 +50,7 @@ for (const text of [
   "100%예요, NT$500 (US$16)",
   "₹500, ₩5,000 ou €3 ? « Non ! » dit-il",
   "Er sagte: »Guten Tag« und ging",
+  `He said "(laughs) no" and "*wow*", 他说 "你好" 吧`,
   "Er kam morgen.“ Tell ’em ’cause we—all",
   "...and thank you [Applause], the .env file of EU:n, ”hej”",
 ]) {

@@ -49,7 +49,7 @@ const ONLY_OPENERS = /^[（(「『“‘《¿¡]+$/;
 /** French ones have a space after them, which stays where it is written. */
 const HEARD_OPENERS = /^[（(「『“‘《¿¡«]+$/;
 /** These may have a space before them, as in "12 €" and "A → B", and French has one in "« Oui ! »". */
-const OWN_SIGN = /^[-–—&%/·•*|｜?!:;«»\p{S}]/u;
+const OWN_SIGN = /^[-–—"'&%/·•*|｜?!:;«»\p{S}]/u;
 const EAST_ASIAN = /[\u4e00-\u9fff\u3040-\u30ff\uac00-\ud7af]/;
 
 /** Lines may end after these, also where no space is written. */
@@ -125,7 +125,7 @@ function withNeighbours(tokens: string[], text: string): string[] {
   return tokens.reduce<string[]>((done, token) => {
     const last = done.at(-1) ?? "";
     const isCounted = COUNTED.test(last) && COUNTS.test(token);
-    const isOnto = !CLAUSE_END.test(last) && latinJoin(last, token);
+    const isOnto = /^["']$/.test(last) || (!CLAUSE_END.test(last) && latinJoin(last, token));
     if (!spaced.has(written) && (isCounted || isOnto)) done[done.length - 1] = last + token;
     else done.push(token);
     written += token.length;
