@@ -94,8 +94,8 @@ export class Session extends EventEmitter<Events> {
   /** The empty page that `coverHidden` has made last. */
   #cover: Promise<Target | undefined> = Promise.resolve(undefined);
   #cookies: Protocol.Network.CookieParam[] = [];
-  /** Targets that have a connection of this layer. */
-  #known = new Set<string>();
+  /** Targets that have a connection of this layer, and what they are. */
+  #known = new Map<string, string>();
   /** Who looks after the parts of the browser that aren't this session's, by their contexts. */
   #others = new Map<string, (target: Target) => void>();
   #permitted = new Set<string>();
@@ -250,7 +250,12 @@ export class Session extends EventEmitter<Events> {
         if (!root.isBrowserGone) log.warn(error.message);
       });
     }
-    this.#coming = watchDownloads(root, (frameId) => this.savesFiles && this.mayDownload(frameId));
+    // A window that opens on a file has no document yet, and its frame the window's name.
+    const isWindow = (frameId: string) => this.#known.get(frameId) === "page";
+    this.#coming = watchDownloads(
+      root,
+      (frameId) => this.savesFiles && (isWindow(frameId) || this.mayDownload(frameId)),
+    );
     root.ended.then(() => {
       for (const page of this.#awaited.values()) page.reject(new BrowserGone());
       this.#awaited.clear();
@@ -261,7 +266,7 @@ export class Session extends EventEmitter<Events> {
   #attached(target: Target) {
     const { info } = target;
     if (this.#known.has(info.targetId)) return; // a further connection, made by `attach`
-    this.#known.add(info.targetId);
+    this.#known.set(info.targetId, info.type);
     target.debugger.ended.then(() => this.#known.delete(info.targetId));
     const opened = this.#awaited.get(info.url);
     this.#awaited.delete(info.url);

@@ -173,6 +173,7 @@ test("what a page would open as a tab stands apart from the pages that nobody se
       "form",
       `${made('<form action="/form" method="post" target="_blank">')}; document.forms[0].requestSubmit()`,
     ],
+    ["sent", 'document.forms[0].action = "/sent"; document.forms[0].submit()'],
   ]) {
     await inGuest(script ?? "");
     const found = () => allWindows().find(({ page }) => page.getURL().endsWith(`/${way}`));
@@ -297,16 +298,19 @@ test("a page whose browser has ended by itself is there again once it is loaded"
   await window.page.loadURL("about:blank");
 });
 
-test("a file that a page has begun to save comes whole, though the page is closed and its site old", async () => {
+test("files that a page has begun to save come whole, though the page is closed and its site old", async () => {
   const films = randomBytes(3000);
   const rest = Promise.withResolvers<void>();
   publish("files.example", async ({ url }, response) => {
-    if (url === "/films.zip") {
+    if (url !== "/") {
       response.setHeader("content-type", "application/octet-stream");
       response.write(films.subarray(0, 2000)); // the browser wants to see what it is
       await rest.promise;
       response.end(films.subarray(2000));
-    } else response.setHeader("content-type", "text/html").end(`<a href="/films.zip">Save</a>`);
+    } else {
+      response.setHeader("content-type", "text/html");
+      response.end('<a href="/films.zip">Save</a><a href="/more.zip" target="_blank">Save</a>');
+    }
   });
   const files = partition("passing");
   files.rules = {
@@ -314,17 +318,24 @@ test("a file that a page has begun to save comes whole, though the page is close
     savesFiles: true,
     mayUse: () => false,
   };
-  const { page } = await files.open({ width: 800, height: 600 });
+  const guest = await files.open({ width: 800, height: 600 });
+  const { page } = guest;
+  page.rules.popup = () => guest.popupOf({ width: 400, height: 400 }, () => {});
   await page.loadURL("http://files.example/"); // where browsers ask before they keep an archive
-  await page.run('document.querySelector("a").click()');
   const saved = join(home, "Downloads");
-  await until(async () => (await readdir(saved).catch(() => [])).length > 0);
+  for (const link of [0, 1]) {
+    await page.run(`document.links[${link}].click()`);
+    await until(async () => (await readdir(saved).catch(() => [])).length > link);
+  }
+  await until(() => allWindows().length === 1); // none stays open that was only there for a file
   await page.destroy();
   await wait(4000); // without a page or a file its browser would have gone
   rest.resolve();
-  const read = async () => {
-    const file = await readFile(join(saved, "films.zip")).catch(() => null);
-    return file?.length ? file : null; // the browser makes an empty one just before it moves the films there
-  };
-  assert.deepEqual(await until(read), films);
+  for (const name of ["films.zip", "more.zip"]) {
+    const read = async () => {
+      const file = await readFile(join(saved, name)).catch(() => null);
+      return file?.length ? file : null; // the browser makes an empty one just before it moves the films there
+    };
+    assert.deepEqual(await until(read), films);
+  }
 });

@@ -167,6 +167,14 @@ export class GuestPage {
         opened: target,
       });
       opened(window);
+      const { root } = (await session.start()).browser;
+      const { targetId } = target.info;
+      const stopListening = root.on("Browser.downloadWillBegin", ({ frameId }) => {
+        if (frameId !== targetId || window.page.getURL()) return;
+        // It was only there for the file, and would stay empty.
+        window.page.ready.then(() => window.destroy()).catch(noteGone);
+      });
+      window.once("closed", stopListening);
       await window.page.ready;
       await session.coverHidden(); // the page made last is in front of those that nobody sees
     };

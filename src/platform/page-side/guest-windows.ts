@@ -4,12 +4,11 @@ import { afterPage } from "./after-page.ts";
  * Runs in the documents of outside sites, in their own world. What they would open as a tab becomes a window
  * of its own: the browser's only window with tabs holds the pages that nobody shall see.
  */
-const AS_WINDOW = "popup,width=520,height=760";
+const asWindow = (features = "") => `width=520,height=760,${features},popup`;
 const { open } = window;
 
 window.open = new Proxy(open, {
-  apply: (_, self, [url, name, features]) =>
-    open.call(self, url, name, `${AS_WINDOW},${features ?? ""}`),
+  apply: (_, self, [url, name, features]) => open.call(self, url, name, asWindow(features)),
 });
 
 const isElsewhere = (target: string) => target !== "" && !/^_(self|parent|top)$/i.test(target);
@@ -29,18 +28,28 @@ for (const kind of ["click", "auxclick"] as const) {
     event.preventDefault();
     const says = (word: string) => link.relList.contains(word);
     const isApart = says("noopener") || (target.toLowerCase() === "_blank" && !says("opener"));
-    const rel = says("noreferrer") ? ",noreferrer" : isApart ? ",noopener" : "";
-    open.call(window, link.href, target, AS_WINDOW + rel);
+    const rel = says("noreferrer") ? "noreferrer" : isApart ? "noopener" : "";
+    open.call(window, link.href, target, asWindow(rel));
   });
 }
 
-afterPage("submit", (event) => {
-  const { target: form, submitter } = event;
-  if (event.defaultPrevented || !(form instanceof HTMLFormElement)) return;
+afterPage("submit", ({ defaultPrevented, target: form, submitter }) => {
+  if (!defaultPrevented && form instanceof HTMLFormElement) openFor(form, submitter);
+});
+const { submit } = HTMLFormElement.prototype;
+HTMLFormElement.prototype.submit = new Proxy(submit, {
+  apply(_, form) {
+    if (form instanceof HTMLFormElement) openFor(form);
+    submit.call(form);
+  },
+});
+
+/** Opens the window that a form is about to be sent into. */
+function openFor(form: HTMLFormElement, submitter?: HTMLElement | null) {
   const target = submitter?.getAttribute("formtarget") || form.getAttribute("target") || usual();
   if (!isElsewhere(target)) return;
   const name = target.toLowerCase() === "_blank" ? `w${Math.random()}` : target;
-  open.call(window, "", name, AS_WINDOW);
+  open.call(window, "", name, asWindow());
   const sender = submitter?.hasAttribute("formtarget") ? submitter : form;
   const attribute = sender === form ? "target" : "formtarget";
   const before = sender.getAttribute(attribute);
@@ -49,4 +58,4 @@ afterPage("submit", (event) => {
     if (before === null) sender.removeAttribute(attribute);
     else sender.setAttribute(attribute, before);
   });
-});
+}
