@@ -124,6 +124,21 @@ test("what the creator removed stays so when the library is copied to another di
   assert.equal(at.files().length, 2);
 });
 
+test("films that are linked stay in the project when its folder is copied without links", async () => {
+  const at = studio();
+  const films = [await at.film("red"), await at.film("blue")];
+  await at.save(films);
+  at.shell("mkdir Day; mv red.mp4 Day");
+  await at.open();
+  const copy = `cp -a '${at.root}' '${at.root} 2'; rm -r '${at.root}'; mv '${at.root} 2' '${at.root}'`;
+  at.shell(`${copy}; find '${at.root}' -type l -delete; rm '${at.own}/blue.mp4'`);
+  assert.deepEqual(await at.open(), films);
+  assert.deepEqual(at.files("media/Day"), ["red.mp4"]);
+  assert.deepEqual(at.files(), ["Day", "blue.mp4"]); // its original may come back
+  at.shell("rm blue.mp4");
+  assert.deepEqual(names(await at.open()), ["red: red.mp4"]);
+});
+
 test("files that come, go and change are assets that come, go and change", async () => {
   const at = studio();
   const red = await at.film("red");

@@ -20,7 +20,15 @@ import {
   type ProjectManifest,
   writeManifest,
 } from "./project-manifest.ts";
-import { isBeside, isCopy, isInPlace, markOf, renamedFolder, takeRest } from "./renamed-folder.ts";
+import {
+  isBeside,
+  isCopy,
+  isInPlace,
+  markOf,
+  renamedFolder,
+  takeRest,
+  withLinks,
+} from "./renamed-folder.ts";
 
 /** The queue of folder names. */
 const NAMING = "folder names";
@@ -227,8 +235,10 @@ export class ProjectIndex {
 
   async #markFolder(project: Project, folder: string) {
     const folderMark = await markOf(folder);
-    if (isDeepStrictEqual(folderMark, project.manifest.folderMark)) return;
+    const { folderMark: formerMark, media } = project.manifest;
+    if (isDeepStrictEqual(folderMark, formerMark)) return;
     project.manifest.folderMark = folderMark;
+    if (formerMark) project.manifest.media = await withLinks(folder, media);
     // It was copied as a whole, as to another disk: what the creator removed before is no new file there.
     for (const entry of project.manifest.media.filter(({ hidden }) => hidden)) {
       const place = await placeOf(folder, entry.path).catch(() => "");

@@ -1,4 +1,4 @@
-import { lstat, readdir, readlink, rmdir, stat } from "node:fs/promises";
+import { lstat, readdir, readlink, rmdir, stat, symlink } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import { isSafeFolderName } from "../../platform/files/file-names.ts";
@@ -107,6 +107,28 @@ export async function takeRest(former: string, folder: string, media: MediaEntry
     }
   }
   for (const empty of [join(former, MEDIA_DIR), former]) await rmdir(empty).catch(() => {});
+}
+
+/**
+ * Makes the links anew that a folder lacks since it was copied: many disks, clouds and programs leave them out,
+ * and no creator has removed them. Answers the media without those whose disk takes no links.
+ */
+export async function withLinks(folder: string, media: MediaEntry[]): Promise<MediaEntry[]> {
+  const kept: MediaEntry[] = [];
+  for (const entry of media) {
+    const { path, original } = entry;
+    try {
+      if (original && !(await lstat(await placeOf(folder, path)).catch(nullIfGone))) {
+        const place = join(await makeFolder(folder, parentOf(path)), basename(path));
+        await symlink(original, place);
+        entry.entryIno = (await lstat(place)).ino;
+      }
+      kept.push(entry);
+    } catch {
+      // It isn't known any more, and so comes as a copy.
+    }
+  }
+  return kept;
 }
 
 /** Whether most of the creator's media in a folder are at places that a project's media book knows. */
