@@ -71,8 +71,8 @@ export class Session extends EventEmitter<Events> {
   mayUse: (origin: string, permission: string) => boolean = () => false;
   /** Whether a frame, by the browser's name, may save files. */
   mayDownload: (frameId: string) => boolean = () => true;
-  /** False when none of its pages may save files. */
-  savesFiles = true;
+  /** Whether all frames may save files, as in a browser, or none. Without it each is judged. */
+  savesFiles?: boolean;
   allowsDevTools = true;
   /** What its pages call themselves to sites, once there is a browser. */
   userAgent?: string;
@@ -94,8 +94,8 @@ export class Session extends EventEmitter<Events> {
   /** The empty page that `coverHidden` has made last. */
   #cover: Promise<Target | undefined> = Promise.resolve(undefined);
   #cookies: Protocol.Network.CookieParam[] = [];
-  /** Targets that have a connection of this layer, and what they are. */
-  #known = new Map<string, string>();
+  /** Targets that have a connection of this layer. */
+  #known = new Set<string>();
   /** Who looks after the parts of the browser that aren't this session's, by their contexts. */
   #others = new Map<string, (target: Target) => void>();
   #permitted = new Set<string>();
@@ -250,12 +250,7 @@ export class Session extends EventEmitter<Events> {
         if (!root.isBrowserGone) log.warn(error.message);
       });
     }
-    // A window that opens on a file has no document yet, and its frame the window's name.
-    const isWindow = (frameId: string) => this.#known.get(frameId) === "page";
-    this.#coming = watchDownloads(
-      root,
-      (frameId) => this.savesFiles && (isWindow(frameId) || this.mayDownload(frameId)),
-    );
+    this.#coming = watchDownloads(root, (frameId) => this.savesFiles ?? this.mayDownload(frameId));
     root.ended.then(() => {
       for (const page of this.#awaited.values()) page.reject(new BrowserGone());
       this.#awaited.clear();
@@ -266,7 +261,7 @@ export class Session extends EventEmitter<Events> {
   #attached(target: Target) {
     const { info } = target;
     if (this.#known.has(info.targetId)) return; // a further connection, made by `attach`
-    this.#known.set(info.targetId, info.type);
+    this.#known.add(info.targetId);
     target.debugger.ended.then(() => this.#known.delete(info.targetId));
     const opened = this.#awaited.get(info.url);
     this.#awaited.delete(info.url);

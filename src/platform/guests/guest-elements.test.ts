@@ -309,7 +309,8 @@ test("files that a page has begun to save come whole, though the page is closed 
       response.end(films.subarray(2000));
     } else {
       response.setHeader("content-type", "text/html");
-      response.end('<a href="/films.zip">Save</a><a href="/more.zip" target="_blank">Save</a>');
+      response.end(`<a href="/films.zip">Save</a> <a href="/more.zip" target="_blank">Save</a>
+        <iframe name="unseen" hidden></iframe> <a href="/all.zip" target="unseen">Save</a>`);
     }
   });
   const files = partition("passing");
@@ -323,7 +324,7 @@ test("files that a page has begun to save come whole, though the page is closed 
   page.rules.popup = () => guest.popupOf({ width: 400, height: 400 }, () => {});
   await page.loadURL("http://files.example/"); // where browsers ask before they keep an archive
   const saved = join(home, "Downloads");
-  for (const link of [0, 1]) {
+  for (const link of [0, 1, 2]) {
     await page.run(`document.links[${link}].click()`);
     await until(async () => (await readdir(saved).catch(() => [])).length > link);
   }
@@ -331,7 +332,7 @@ test("files that a page has begun to save come whole, though the page is closed 
   await page.destroy();
   await wait(4000); // without a page or a file its browser would have gone
   rest.resolve();
-  for (const name of ["films.zip", "more.zip"]) {
+  for (const name of ["films.zip", "more.zip", "all.zip"]) {
     const read = async () => {
       const file = await readFile(join(saved, name)).catch(() => null);
       return file?.length ? file : null; // the browser makes an empty one just before it moves the films there
