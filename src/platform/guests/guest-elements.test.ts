@@ -153,6 +153,8 @@ test("a list, a file and a window that signs in work as in a browser", async () 
   back();
 
   assert.deepEqual(await inGuest('print(); [confirm("Sure?"), confirm("Really?")]'), [true, false]);
+  // Sites would take its answer, which nobody can give, for a user who saves nothing after all.
+  assert.equal(await inGuest('"showSaveFilePicker" in window'), false);
   await click(350, 35);
   await until(async () => (await inGuest("document.title")) === "signed in");
   const popup = () => allWindows().find(({ page }) => page.getURL().endsWith("/popup"));

@@ -14,6 +14,13 @@ type Sources = { silence: string; document: string; windows: string };
 /** The page wants files of the user's. */
 type FileRequest = { isMulti: boolean; give(paths: string[]): Promise<unknown> };
 
+/**
+ * The browser's box for printing would wait where nobody sees it, and hold the page meanwhile. Its newer boxes for
+ * files are taken for cancelled at once: without them, sites save and ask for files as in all other browsers.
+ */
+const WITHOUT_BOXES = `window.print = () => {};
+for (const box of ["showOpenFilePicker", "showSaveFilePicker", "showDirectoryPicker"]) delete window[box];`;
+
 /** What a page asks in a box of the browser's. A text can't be answered. */
 export type PageQuestion = { message: string; isConfirm: boolean };
 
@@ -46,8 +53,7 @@ export class GuestPage {
     this.#scripts = [
       { source: `{ const hearing = ${hearing}; ${sources.silence} }` },
       { source: `globalThis.isHidden = true; ${sources.document}`, world: WORLD },
-      // The browser's box for that would wait where nobody sees it, and hold the page meanwhile.
-      { source: `${sources.windows} window.print = () => {};` },
+      { source: `${sources.windows} ${WITHOUT_BOXES}` },
     ];
     this.page = new Page({ session, hidden: size, scripts: this.#scripts });
     this.ready = this.#open();
