@@ -13,7 +13,16 @@ const kinds: Parameters<typeof serveLane>[0][number] = ({ config }) => ({
     while (!existsSync(`${path}.done`)) await wait(20, undefined, { signal });
     return [1.5, 4];
   },
-  scanSound: ({ want }) => ({ want, level: -20 }),
+  scanSound: ({ want }) => ({
+    want,
+    level: -20,
+    ...(String(want).includes("speech") && {
+      speech: {
+        durationSec: 0.015,
+        frames: Float64Array.of(0, 0.01, 0.9, 0.2, 0.01, 0.015, 0.1, 0),
+      },
+    }),
+  }),
   person({ rgba }) {
     const [end] = rgba as Uint8Array;
     if (end === 1 && config.scratch.endsWith("-0")) process.exit(0);

@@ -8,6 +8,7 @@ import type {
 import { IPC } from "../core/ipc-table.ts";
 import type { Sent } from "../core/payloads/payloads.ts";
 import type { FootageAsset, SpeechRange } from "../core/payloads/scans.ts";
+import { unpackScan } from "../core/sent-sound-scan.ts";
 import { given, invoke } from "./invoke.ts";
 
 type Found<Answer> = Promise<Answer | null>;
@@ -32,8 +33,10 @@ export const scans = {
       }) as Found<SpeechExtract>,
   },
 
-  soundScan: (sig: string, want: Iterable<Want>, ticket?: string) =>
-    invoke(IPC.soundScan, { sig, want: [...want], ...given({ ticket }) }),
+  async soundScan(sig: string, want: Iterable<Want>, ticket?: string) {
+    const found = await invoke(IPC.soundScan, { sig, want: [...want], ...given({ ticket }) });
+    return found && unpackScan(found);
+  },
 };
 
 export const frameScans = {

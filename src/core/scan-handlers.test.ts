@@ -96,11 +96,19 @@ test("scans give what the lane finds, and null for what nobody has", async () =>
   noted.length = 0;
   const scan = (film: string, want: string) =>
     page.run(`tavrenDesktop.soundScan("${sigOf(film)}", new Set(${want}))`);
-  assert.deepEqual(await scan("a", `["speech", "peaks"]`), {
+  const found = {
     want: ["peaks", "speech"],
     level: -20,
-  });
-  assert.equal(noted.length, 1);
+    speech: {
+      durationSec: 0.015,
+      frames: [
+        { fromSec: 0, toSec: 0.01, voiceProbability: 0.9, rms: 0.2 },
+        { fromSec: 0.01, toSec: 0.015, voiceProbability: 0.1, rms: 0 },
+      ],
+    },
+  };
+  assert.deepEqual(await scan("a", `["speech", "peaks"]`), found);
+  assert.deepEqual(noted, [[sigOf("a"), found]]);
   await scan("a", `["peaks"]`);
   assert.equal(noted.length, 1);
   assert.equal(await scan("f", `["peaks"]`), null);

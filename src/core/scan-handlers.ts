@@ -11,6 +11,7 @@ import { IPC } from "./ipc-table.ts";
 import { objectMatteKey } from "./object-matte-key.ts";
 import { stopPageAsk, whilePageAsks } from "./page-asks.ts";
 import type { MeasureRequest, ObjectsTrack, VisionMatte } from "./payloads/scans.ts";
+import { packScan } from "./sent-sound-scan.ts";
 
 type Frame = [rgba: Uint8Array, width: number, height: number];
 /** The opacity of each point. */
@@ -106,7 +107,7 @@ export function registerScanHandlers(needs: Needs) {
       if (found && want.some((part) => NOTED_SOUND.includes(part))) {
         notes.sound(sig, found).catch(() => {});
       }
-      return found;
+      return found && packScan(found);
     }),
   );
 

@@ -1,4 +1,5 @@
 import { existsSync } from "node:fs";
+import { unpackScan } from "../core/sent-sound-scan.ts";
 import type { WorkerProcess } from "../platform/worker-process.ts";
 import { checkOf, type MediaFile, readUnchanged, signed } from "../storage/media/read-unchanged.ts";
 import { configuredFeatures, FEATURE_MODELS, type Feature, installedFeatures } from "./features.ts";
@@ -330,7 +331,8 @@ export class ModelProcess {
   }
 
   async scanSound(path: string, want: readonly string[], signal?: Signal) {
-    return this.#askOnce("scanSound", { path, want: want.toSorted() }, signal);
+    const found = await this.#askOnce("scanSound", { path, want: want.toSorted() }, signal);
+    return found && unpackScan(found);
   }
 
   async syncSound(paths: string[], signal?: Signal) {

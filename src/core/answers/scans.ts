@@ -1,4 +1,5 @@
 import type { IPC } from "../ipc-table.ts";
+import type { SentSoundScan } from "../sent-sound-scan.ts";
 
 /** What was found out about a sound; only what was wanted is there. */
 export type SoundScanResult = {
@@ -123,7 +124,7 @@ export type ScanAnswers = {
   [IPC.framesIndex]: FrameEmbeddings | null;
   /** For cuts their times in seconds, then the answers for footage and for speech. */
   [IPC.measure]: number[] | FootageShot[] | SpeechExtract | null;
-  [IPC.soundScan]: SoundScanResult | null;
+  [IPC.soundScan]: SentSoundScan | null;
   /** For mouths, for people and for geometry. */
   [IPC.framesScan]: MouthObservation[] | PeopleFrame[] | GeometryScan | null;
   /** With the key that the masks can be looked up by. */

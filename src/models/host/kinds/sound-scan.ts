@@ -1,4 +1,4 @@
-import type { SoundScanResult } from "../../../core/answers/scans.ts";
+import { packScan, type SentSoundScan } from "../../../core/sent-sound-scan.ts";
 import type { KindsOf } from "../kinds.ts";
 import { scanSound } from "../sound-scan/scan-sound.ts";
 
@@ -7,11 +7,14 @@ declare module "../kinds.ts" {
     scanSound: {
       /** Any of "peaks", "level", "loudness" and "speech". */
       asks: { path: string; want: readonly string[] };
-      answers: SoundScanResult | null;
+      answers: SentSoundScan | null;
     };
   }
 }
 
 export const kinds: KindsOf<"scanSound"> = ({ config }) => ({
-  scanSound: ({ path, want }, { signal }) => scanSound(config, path, want, signal),
+  async scanSound({ path, want }, { signal }) {
+    const found = await scanSound(config, path, want, signal);
+    return found && packScan(found);
+  },
 });
