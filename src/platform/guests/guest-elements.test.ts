@@ -170,6 +170,10 @@ test("what a page would open as a tab stands apart from the pages that nobody se
   const made = (html: string) => `document.body.insertAdjacentHTML("beforeend", '${html}')`;
   for (const [way, script] of [
     ["link", `${made('<a href="/link" target="_blank">')}; document.links[0].click()`],
+    [
+      "row",
+      'document.links[0].href = "/row"; document.links[0].onclick = (event) => event.stopPropagation(); document.links[0].click()',
+    ],
     ["script", 'window.open("/script"); 1'],
     [
       "form",

@@ -1,4 +1,4 @@
-import { afterPage } from "./after-page.ts";
+import { afterAll } from "./after-page.ts";
 
 /**
  * Runs in the documents of outside sites, in their own world. What they would open as a tab becomes a window
@@ -16,7 +16,7 @@ const isElsewhere = (target: string) => target !== "" && !/^_(self|parent|top)$/
 const usual = () => document.querySelector<HTMLBaseElement>("base[target]")?.target ?? "";
 
 for (const kind of ["click", "auxclick"] as const) {
-  afterPage(kind, (event) => {
+  afterAll(kind, (event) => {
     if (event.defaultPrevented || event.button === 2) return;
     const link = event
       .composedPath()
@@ -33,7 +33,7 @@ for (const kind of ["click", "auxclick"] as const) {
   });
 }
 
-afterPage("submit", ({ defaultPrevented, target: form, submitter }) => {
+afterAll("submit", ({ defaultPrevented, target: form, submitter }) => {
   if (!defaultPrevented && form instanceof HTMLFormElement) openFor(form, submitter);
 });
 const { submit } = HTMLFormElement.prototype;
