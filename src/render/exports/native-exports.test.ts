@@ -4,6 +4,7 @@ import { execFileSync } from "node:child_process";
 import { randomBytes } from "node:crypto";
 import {
   chmod,
+  copyFile,
   mkdir,
   mkdtempDisposable,
   readdir,
@@ -368,6 +369,31 @@ test("what a film leaves on a disk that turns read-only goes once that can be wr
   assert.equal((await readdir(disk.path)).length, 1);
   await sweepExports(Date.now() + 1000); // at the next start
   assert.deepEqual(await readdir(disk.path), []);
+});
+
+test("a film that is there is still on its disk when that is pulled out at once", async (t) => {
+  const [image = "", pulled = "", place = ""] = ["image", "pulled", "stick"].map((name) =>
+    join(folder.path, name),
+  );
+  await mkdir(place);
+  using mounted = new DisposableStack();
+  const mount = (disk: string) => {
+    execFileSync("mount", ["-o", "loop", disk, place], { stdio: "ignore" });
+    mounted.defer(() => execFileSync("umount", [place]));
+  };
+  try {
+    execFileSync("mkfs.ext4", ["-q", image, "8M"], { stdio: "ignore" });
+    mount(image);
+  } catch {
+    return t.skip("no disk can be mounted here");
+  }
+  const target = join(place, "film.mp4");
+  const id = await exports.open(PAGE, { ...SIZE, format: "h264", target });
+  await sendFrames(PAGE, id);
+  await exports.finish(PAGE, id);
+  await copyFile(image, pulled);
+  mount(pulled);
+  assert.equal((await streamsOf(target)).video?.nb_frames, "10");
 });
 
 test("a film takes the place of an older one, but not of footage that it shows", async () => {

@@ -1,4 +1,4 @@
-import { lstat, mkdtemp, rename, rm, stat, writeFile } from "node:fs/promises";
+import { lstat, mkdtemp, open, rename, rm, stat, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { basename, dirname, join } from "node:path";
 import type { ExportEncoding } from "../../core/answers/exports.ts";
@@ -307,8 +307,10 @@ export class NativeExports {
   async #finish(film: Film): Promise<Finished> {
     try {
       await this.#complete(film);
+      await flush(film.partial, "r+");
       if (film.stopping) throw stopped();
       const path = await this.#inTurn(film.target, () => putInPlace(film));
+      await flush(dirname(path), "r").catch(() => {}); // not every system can
       const { size } = await stat(path);
       film.isComplete = true;
       film.report.completed();
@@ -493,6 +495,12 @@ async function putInPlace({ partial, target, replaces, sources }: Film): Promise
   return beside.catch((error) => {
     throw fault ?? error;
   });
+}
+
+/** Systems write to a stick up to half a minute later, and creators pull it out when they hear of their film. */
+async function flush(path: string, flags: "r" | "r+") {
+  await using file = await open(path, flags);
+  await file.sync();
 }
 
 /** A program may write on for hours into a file that nobody can reach any more. */
