@@ -153,8 +153,10 @@ test("a list, a file and a window that signs in work as in a browser", async () 
   back();
 
   assert.deepEqual(await inGuest('print(); [confirm("Sure?"), confirm("Really?")]'), [true, false]);
-  // Sites would take its answer, which nobody can give, for a user who saves nothing after all.
-  assert.equal(await inGuest('"showSaveFilePicker" in window'), false);
+  // Nobody can answer the boxes behind these: a press for a passkey would be the last that the page hears.
+  for (const box of ["showSaveFilePicker", "PublicKeyCredential", "IdentityCredential"]) {
+    assert.equal(await inGuest(`"${box}" in window`), false, box);
+  }
   await click(350, 35);
   await until(async () => (await inGuest("document.title")) === "signed in");
   const popup = () => allWindows().find(({ page }) => page.getURL().endsWith("/popup"));

@@ -15,11 +15,13 @@ type Sources = { silence: string; document: string; windows: string };
 type FileRequest = { isMulti: boolean; give(paths: string[]): Promise<unknown> };
 
 /**
- * The browser's box for printing would wait where nobody sees it, and hold the page meanwhile. Its newer boxes for
- * files are taken for cancelled at once: without them, sites save and ask for files as in all other browsers.
+ * The browser's box for printing would wait where nobody sees it, and hold the page meanwhile. So would those for
+ * passkeys and accounts elsewhere: without them, sites sign in by passwords and windows. Its newer boxes for files
+ * are taken for cancelled at once: without them, sites save and ask for files as in all other browsers.
  */
 const WITHOUT_BOXES = `window.print = () => {};
-for (const box of ["showOpenFilePicker", "showSaveFilePicker", "showDirectoryPicker"]) delete window[box];`;
+for (const box of ["PublicKeyCredential", "IdentityCredential", "showOpenFilePicker", "showSaveFilePicker",
+  "showDirectoryPicker"]) delete window[box];`;
 
 /** What a page asks in a box of the browser's. A text can't be answered. */
 export type PageQuestion = { message: string; isConfirm: boolean };
