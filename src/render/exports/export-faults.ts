@@ -42,7 +42,7 @@ const BY_DISK: [words: RegExp, advice: string][] = [
     "the film could not be written: its disk is read-only. Export it to another place",
   ],
   [
-    /Input\/output error$/,
+    /(Input\/output error|EIO: i\/o error, \w+)$/,
     "the film could not be written: its disk gives errors. Check how it is connected, or export it to another place",
   ],
 ];

@@ -7,6 +7,7 @@ import {
   copyFile,
   mkdir,
   mkdtempDisposable,
+  open as openFile,
   readdir,
   readFile,
   rename,
@@ -394,6 +395,20 @@ test("a film that is there is still on its disk when that is pulled out at once"
   await copyFile(image, pulled);
   mount(pulled);
   assert.equal((await streamsOf(target)).video?.nb_frames, "10");
+});
+
+test("a film is there on disks that can't say so, but not on one that has lost it", async (t) => {
+  await using file = await openFile(folder.path);
+  const sync = t.mock.method(Object.getPrototypeOf(file), "sync");
+  const make = async (code: string) => {
+    const fault = Object.assign(new Error(`${code}: i/o error, fsync`), { code });
+    sync.mock.mockImplementation(() => Promise.reject(fault));
+    const id = await open();
+    await sendFrames(PAGE, id);
+    return forCreator(exports.finish(PAGE, id));
+  };
+  await assert.rejects(make("EIO"), /its disk gives errors/);
+  assert.equal((await streamsOf((await make("EINVAL")).path)).video?.nb_frames, "10");
 });
 
 test("a film takes the place of an older one, but not of footage that it shows", async () => {

@@ -4,6 +4,7 @@ import { basename, dirname, join } from "node:path";
 import type { ExportEncoding } from "../../core/answers/exports.ts";
 import { FfmpegRun } from "../../platform/ffmpeg-run.ts";
 import { beingWritten } from "../../platform/files/being-written.ts";
+import { isDiskFull } from "../../platform/files/disk-faults.ts";
 import { makeUnderFreeName, moveToNew } from "../../platform/files/new-files.ts";
 import { pace } from "../../platform/pace.ts";
 import { queueByKey } from "../../platform/queue.ts";
@@ -499,8 +500,13 @@ async function putInPlace({ partial, target, replaces, sources }: Film): Promise
 
 /** Systems write to a stick up to half a minute later, and creators pull it out when they hear of their film. */
 async function flush(path: string, flags: "r" | "r+") {
-  await using file = await open(path, flags);
-  await file.sync();
+  try {
+    await using file = await open(path, flags);
+    await file.sync();
+  } catch (error) {
+    // Some network disks can't do this, and have the film all the same.
+    if (isDiskFull(error) || (error as NodeJS.ErrnoException).code === "EIO") throw error;
+  }
 }
 
 /** A program may write on for hours into a file that nobody can reach any more. */
