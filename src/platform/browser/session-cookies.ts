@@ -51,6 +51,22 @@ export class SessionCookies {
     }
   }
 
+  /** Those without a date, which go with the browser. */
+  async passing(): Promise<Cookie[]> {
+    const jar = await this.#needs.openJar();
+    return jar ? (await readAll(jar)).filter(({ session }) => session) : [];
+  }
+
+  /** Puts back what `passing` gave. */
+  async giveBack(cookies: Cookie[]): Promise<void> {
+    if (!cookies.length) return;
+    const jar = await this.#needs.jar();
+    const given = cookies.map((cookie) =>
+      jar.browser.root.call("Storage.setCookies", { cookies: [cookie], ...contextOf(jar) }),
+    );
+    await Promise.allSettled(given);
+  }
+
   /** Tells of every cookie that is set or removed. Returns a function that ends the listening. */
   onChanged(listener: Listener): () => void {
     this.#listeners.add(listener);

@@ -32,13 +32,18 @@ publish("host.example", (_request, response) => {
   response.end(`<body style="margin: 0"><web-view src="https://site.example/" partition="persist:site"
     style="position: absolute; left: 100px; top: 50px; width: 600px; height: 400px"></web-view>`);
 });
+/** Whether the site was last asked with the cookies that it had set without a date. */
+let signedIn = false;
 publish("site.example", (request, response) => {
   response.setHeader("content-type", "text/html");
   if (request.url === "/popup") {
     response.end(`<title>Sign in</title><script>opener.postMessage("signed in", "*")</script>`);
     return;
   }
-  response.setHeader("set-cookie", "known=yes; max-age=9999");
+  const { cookie = "" } = request.headers;
+  if (request.url === "/") signedIn = /here=yes/.test(cookie) && /__Host-in=yes/.test(cookie);
+  const passing = ["here=yes; domain=site.example", "__Host-in=yes; secure; path=/; httponly"];
+  response.setHeader("set-cookie", ["known=yes; max-age=9999", ...passing]);
   response.end(`<title>Site</title><body style="margin: 0; background: rgb(0, 200, 0)">
     <input id="text" style="position: absolute; left: 20px; top: 20px; width: 200px">
     <select id="list" style="position: absolute; left: 20px; top: 80px; width: 200px; height: 30px">
@@ -157,6 +162,12 @@ test("a list, a file and a window that signs in work as in a browser", async () 
   for (const box of ["showSaveFilePicker", "PublicKeyCredential", "IdentityCredential"]) {
     assert.equal(await inGuest(`"${box}" in window`), false, box);
   }
+  const leaves = `new Promise((done) => {
+    navigation.onnavigateerror = () => done("stays");
+    location.href = "other-program:open";
+    setTimeout(done, 1000, "asks");
+  })`;
+  assert.equal(await inGuest(leaves), "stays"); // and not for an answer that nobody can give
   await click(350, 35);
   await until(async () => (await inGuest("document.title")) === "signed in");
   const popup = () => allWindows().find(({ page }) => page.getURL().endsWith("/popup"));
@@ -276,14 +287,15 @@ test("a page goes with its document; what it is known by stays, until the partit
   await window.page.reload();
   await until(() => guest() !== first && inGuest("cookies").catch(() => ""));
   assert.ok(first.page.isDestroyed);
-  assert.equal(await inGuest("cookies"), "known=yes");
+  assert.match(String(await inGuest("cookies")), /known=yes/);
 
   await window.page.loadURL("about:blank");
   await kept.close();
   await window.page.loadURL("https://host.example/");
   const second = guest();
   await until(() => guest() !== second && inGuest("cookies").catch(() => ""));
-  assert.equal(await inGuest("cookies"), "known=yes");
+  assert.match(String(await inGuest("cookies")), /known=yes/);
+  assert.ok(signedIn);
 
   await window.page.loadURL("about:blank");
   await kept.clear();

@@ -1,9 +1,11 @@
 import { readdir } from "node:fs/promises";
 import { join } from "node:path";
 import { removeProfile } from "../browser/browser-profile.ts";
+import { noteGone } from "../browser/debugger-pipe.ts";
 import { pages } from "../browser/pages.ts";
 import { Session } from "../browser/session.ts";
 import { nextSocket } from "../browser/session-socket.ts";
+import { deadline } from "../deadline.ts";
 import { folder } from "../identity.ts";
 import type { Guard } from "../proxy/proxy-guard.ts";
 import { GuestPage } from "./guest-page.ts";
@@ -13,6 +15,7 @@ const KEPT = "persist:";
 const FOLDER = "partitions";
 /** One page may follow the last at once, as when the page around it is loaded again. */
 const REST_AFTER_MS = 3000;
+const STUCK_MS = 5000;
 
 export type PartitionRules = {
   /** Where a host outside may be reached, whoever asks: no connection passes this by. */
@@ -33,6 +36,9 @@ export class Partition {
   #closing: Promise<unknown> = Promise.resolve();
   #resting: NodeJS.Timeout | undefined;
   #isGone = false;
+  /** What its last browser would have forgotten: creators stay signed in as long as the application runs. */
+  #passing: Awaited<ReturnType<Session["cookies"]["passing"]>> = [];
+  #givenBack: Promise<void> = Promise.resolve();
 
   constructor(name: string) {
     this.name = name;
@@ -62,7 +68,7 @@ export class Partition {
     if (this.#isGone) throw new Error("the application is closing");
     this.#session ??= this.#begin();
     const guest = new GuestPage(this.#session, scripts, size);
-    await guest.ready;
+    await Promise.all([guest.ready, this.#givenBack]);
     return guest;
   }
 
@@ -76,6 +82,7 @@ export class Partition {
     session.savesFiles = rules.savesFiles;
     session.mayUse = (_origin, permission) => rules.mayUse(permission);
     session.allowsDevTools = false;
+    this.#givenBack = session.cookies.giveBack(this.#passing).catch(noteGone);
     return session;
   }
 
@@ -96,11 +103,18 @@ export class Partition {
     this.#session = undefined;
     if (session) {
       this.#closing = this.#closing
+        .then(() => this.#keepPassing(session))
         .then(() => session.close())
         .then(() => (this.isKept ? undefined : this.#remove()))
         .catch(() => {});
     }
     return this.#closing;
+  }
+
+  async #keepPassing({ cookies }: Session) {
+    if (!this.isKept || this.#isGone) return;
+    const passing = deadline(cookies.passing(), STUCK_MS, "the browser doesn't answer");
+    this.#passing = await passing.catch(() => []);
   }
 
   /** Forgets all that its pages have left. No browser is started for it. */
@@ -111,6 +125,7 @@ export class Partition {
   }
 
   #remove(): Promise<void> {
+    this.#passing = [];
     return removeProfile(join(folder("userData"), this.#folder));
   }
 

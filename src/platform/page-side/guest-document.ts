@@ -8,7 +8,10 @@ if (window === window.top) {
   tellTitle();
 }
 hearLinks({ opensWindows: true });
-if ("isHidden" in globalThis) showLists();
+if ("isHidden" in globalThis) {
+  showLists();
+  keepFromPrograms();
+}
 
 /** The debugger doesn't say when a script changes it. */
 function tellTitle() {
@@ -21,5 +24,15 @@ function tellTitle() {
     look();
     const changes = { childList: true, characterData: true, subtree: true };
     if (document.head) new MutationObserver(look).observe(document.head, changes);
+  });
+}
+
+/** Whether another program may open, the browser would ask where nobody sees it, and hold the page meanwhile. */
+function keepFromPrograms() {
+  navigation.addEventListener("navigate", (event) => {
+    const { url } = event.destination;
+    if (/^(https?|blob|data|about|javascript):/.test(url)) return;
+    event.preventDefault();
+    tell({ leads: url });
   });
 }
