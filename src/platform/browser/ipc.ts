@@ -45,7 +45,7 @@ export function handle(channel: string, handler: Handler) {
   handlers.set(channel, handler);
 }
 
-handle(PATH_OF_FILE, ({ page }, number) => page.pathOfHeldFile(Number(number)));
+handle(PATH_OF_FILE, ({ page }, number) => page.pathOfFile(`heldFile(${Number(number)})`));
 handle(CLEAR_CACHE, ({ page }) => page.clearCache());
 
 /** Answers what a page asks while it loads; its scripts wait for it. */

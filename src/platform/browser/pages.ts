@@ -282,10 +282,10 @@ export class Page extends EventEmitter<Events> {
     return (await connection.call("Runtime.evaluate", { expression, contextId })).result;
   }
 
-  /** The path on disk of a file that the bridge holds under a number; null when it has none. */
-  async pathOfHeldFile(number: number): Promise<string | null> {
+  /** The path on disk of a file that an expression gives beside the page's scripts; null when it has none. */
+  async pathOfFile(expression: string): Promise<string | null> {
     const { debugger: connection } = await this.#target.promise;
-    const objectId = (await this.runBeside(`heldFile(${number})`))?.objectId;
+    const objectId = (await this.runBeside(expression))?.objectId;
     if (!objectId) return null;
     const { path } = await connection.call("DOM.getFileInfo", { objectId });
     await connection.call("Runtime.releaseObject", { objectId });

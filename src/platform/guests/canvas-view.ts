@@ -13,6 +13,8 @@ const SEEN = { format: "jpeg", quality: 80 } as const;
 const UNSEEN = { format: "jpeg", maxWidth: 1, maxHeight: 1 } as const;
 
 const BEFORE_NEXT_TRY_MS = 50;
+/** Many sites show where files can be dropped only once some are held over them. */
+const SHOWS_PLACE_MS = 100;
 /** A view that keeps its size for so long isn't being dragged any more. */
 const RESIZED_MS = 100;
 
@@ -99,7 +101,23 @@ export class CanvasView implements Disposable {
       const { text } = act;
       const [selectionStart, selectionEnd] = [text.length, text.length];
       await connection.call("Input.imeSetComposition", { text, selectionStart, selectionEnd });
-    } else if (act.does === "go") await this.#go(act.where);
+    } else if (act.does === "drop") await this.#drop(act);
+    else if (act.does === "go") await this.#go(act.where);
+  }
+
+  async #drop({ x, y, files: count }: Extract<ViewAct, { does: "drop" }>) {
+    const files: string[] = [];
+    for (let file = 0; file < count; file++) {
+      const path = await this.#host.pathOfFile(`guestViews.dropped(${this.#number}, ${file})`);
+      if (path) files.push(path);
+    }
+    if (!files.length) return;
+    const { debugger: page } = await this.#guest.page.ready;
+    const data = { items: [], files, dragOperationsMask: 1 };
+    for (const type of ["dragEnter", "dragOver", "drop"] as const) {
+      await page.call("Input.dispatchDragEvent", { type, x, y, data });
+      await wait(SHOWS_PLACE_MS);
+    }
   }
 
   async #go(where: Extract<ViewAct, { does: "go" }>["where"]) {

@@ -156,6 +156,17 @@ test("a list, a file and a window that signs in work as in a browser", async () 
   await click(40, 310);
   await until(async () => (await inGuest("file.files[0]?.name")) === "film.txt");
   back();
+  await inGuest(`ondragover = (event) => event.preventDefault();
+    ondrop = (event) => {
+      event.preventDefault();
+      event.dataTransfer.files[0].text().then((text) => { document.title = "dropped " + text });
+    }; 1`);
+  const { debugger: host } = await window.page.ready;
+  const data = { items: [], files: [file], dragOperationsMask: 1 };
+  for (const type of ["dragEnter", "dragOver", "drop"] as const) {
+    await host.call("Input.dispatchDragEvent", { type, x: 400, y: 300, data });
+  }
+  await until(async () => (await inGuest("document.title")) === "dropped film");
 
   assert.deepEqual(await inGuest('print(); [confirm("Sure?"), confirm("Really?")]'), [true, false]);
   // Nobody can answer the boxes behind these: a press for a passkey would be the last that the page hears.

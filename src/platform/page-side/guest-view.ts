@@ -23,6 +23,8 @@ const DOUBLE_CLICK_PX = 5;
 export class GuestView {
   readonly element: HTMLElement;
   readonly number: number;
+  /** The files that the user has dropped there last. */
+  dropped: File[] = [];
   #canvas = document.createElement("canvas");
   /** Has the keyboard: input methods write only where text can stand. */
   #field = document.createElement("textarea");
@@ -52,6 +54,7 @@ export class GuestView {
     this.#hearPointer();
     this.#hearKeys();
     this.#hearText();
+    this.#hearFiles();
     this.#sizes = new ResizeObserver(() => this.tell({ does: "size", size: this.size }));
     this.#sizes.observe(element);
     this.#sight = new IntersectionObserver((changes) => {
@@ -137,6 +140,22 @@ export class GuestView {
       this.tell({ does: "mouse", event: { type: "mouseWheel", x, y, ...how } });
     };
     canvas.addEventListener("wheel", wheel, { passive: false });
+  }
+
+  /** They are for the guest, and not for the page around it. */
+  #hearFiles() {
+    for (const kind of ["dragover", "drop"] as const) {
+      this.#canvas.addEventListener(kind, (event) => {
+        const { dataTransfer: data, offsetX: x, offsetY: y } = event;
+        if (!data?.types.includes("Files")) return;
+        event.preventDefault();
+        event.stopPropagation();
+        data.dropEffect = "copy";
+        if (kind === "dragover") return;
+        this.dropped = [...data.files];
+        this.tell({ does: "drop", x, y, files: this.dropped.length });
+      });
+    }
   }
 
   /** The page's own short cuts rest while its guest has the keyboard. */

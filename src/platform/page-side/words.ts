@@ -40,6 +40,8 @@ export type ViewAct =
   /** Text that an input method still changes. */
   | { does: "compose"; text: string }
   | { does: "insert"; text: string }
+  /** So many files of the user's are dropped there. */
+  | { does: "drop"; x: number; y: number; files: number }
   /** The element has left its document. */
   | { does: "close" };
 
