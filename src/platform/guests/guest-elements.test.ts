@@ -192,6 +192,7 @@ test("what a page would open as a tab stands apart from the pages that nobody se
   };
   const unseen = await browserWindowOf(guest().page);
   const made = (html: string) => `document.body.insertAdjacentHTML("beforeend", '${html}')`;
+  const press = { x: 350, y: 250, button: "middle", clickCount: 1 } as const;
   for (const [way, script] of [
     ["link", `${made('<a href="/link" target="_blank">')}; document.links[0].click()`],
     [
@@ -203,9 +204,18 @@ test("what a page would open as a tab stands apart from the pages that nobody se
       "form",
       `${made('<form action="/form" method="post" target="_blank">')}; document.forms[0].requestSubmit()`,
     ],
+    [
+      "aside",
+      'document.links[0].href = "/aside"; document.links[0].style = "position: fixed; inset: 200px 200px 100px 300px"; 1',
+    ],
     ["sent", 'document.forms[0].action = "/sent"; document.forms[0].submit()'],
   ]) {
     await inGuest(script ?? "");
+    if (way === "aside") {
+      const { debugger: page } = await guest().page.ready;
+      await page.call("Input.dispatchMouseEvent", { type: "mousePressed", ...press });
+      await page.call("Input.dispatchMouseEvent", { type: "mouseReleased", ...press });
+    }
     const found = () => allWindows().find(({ page }) => page.getURL().endsWith(`/${way}`));
     const opened = await until(found);
     assert.notEqual(await browserWindowOf(opened.page), unseen, way);

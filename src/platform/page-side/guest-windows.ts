@@ -29,7 +29,11 @@ for (const kind of ["click", "auxclick"] as const) {
     const says = (word: string) => link.relList.contains(word);
     const isApart = says("noopener") || (target.toLowerCase() === "_blank" && !says("opener"));
     const rel = says("noreferrer") ? "noreferrer" : isApart ? "noopener" : "";
-    open.call(window, link.href, target, asWindow(rel));
+    const { href } = link;
+    const openIt = () => open.call(window, href, target, asWindow(rel));
+    // During such a press the browser would make it a tab all the same.
+    if (isByUser) setTimeout(openIt);
+    else openIt();
   });
 }
 
