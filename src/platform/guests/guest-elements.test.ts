@@ -208,10 +208,14 @@ test("what a page would open as a tab stands apart from the pages that nobody se
       "aside",
       'document.links[0].href = "/aside"; document.links[0].style = "position: fixed; inset: 200px 200px 100px 300px"; 1',
     ],
+    [
+      "card",
+      'document.links[0].onauxclick = (event) => { event.preventDefault(); window.open("/card") }; 1',
+    ],
     ["sent", 'document.forms[0].action = "/sent"; document.forms[0].submit()'],
   ]) {
     await inGuest(script ?? "");
-    if (way === "aside") {
+    if (way === "aside" || way === "card") {
       const { debugger: page } = await guest().page.ready;
       await page.call("Input.dispatchMouseEvent", { type: "mousePressed", ...press });
       await page.call("Input.dispatchMouseEvent", { type: "mouseReleased", ...press });

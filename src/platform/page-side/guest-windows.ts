@@ -7,8 +7,18 @@ import { afterAll } from "./after-page.ts";
 const asWindow = (features = "") => `width=520,height=760,${features},popup`;
 const { open } = window;
 
+/** During such a press the browser makes a tab of every window, whatever is asked for. */
+const wantsTab = (event: Event | undefined) =>
+  event instanceof MouseEvent &&
+  (event.button === 1 || event.ctrlKey || event.metaKey || event.shiftKey);
+
 window.open = new Proxy(open, {
-  apply: (_, self, [url, name, features]) => open.call(self, url, name, asWindow(features)),
+  apply(_, self, [url, name, features]) {
+    const openIt = () => open.call(self, url, name, asWindow(features));
+    if (!wantsTab(window.event)) return openIt();
+    setTimeout(openIt);
+    return null;
+  },
 });
 
 const isElsewhere = (target: string) => target !== "" && !/^_(self|parent|top)$/i.test(target);
@@ -22,7 +32,7 @@ for (const kind of ["click", "auxclick"] as const) {
       .composedPath()
       .find((node) => node instanceof HTMLAnchorElement || node instanceof HTMLAreaElement);
     if (!link || !/^https?:$/.test(link.protocol) || link.hasAttribute("download")) return;
-    const isByUser = event.button === 1 || event.ctrlKey || event.metaKey || event.shiftKey;
+    const isByUser = wantsTab(event);
     const target = isByUser ? "_blank" : link.target || usual();
     if (!isElsewhere(target)) return;
     event.preventDefault();
@@ -31,7 +41,6 @@ for (const kind of ["click", "auxclick"] as const) {
     const rel = says("noreferrer") ? "noreferrer" : isApart ? "noopener" : "";
     const { href } = link;
     const openIt = () => open.call(window, href, target, asWindow(rel));
-    // During such a press the browser would make it a tab all the same.
     if (isByUser) setTimeout(openIt);
     else openIt();
   });
