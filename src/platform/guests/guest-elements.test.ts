@@ -212,6 +212,10 @@ test("what a page would open as a tab stands apart from the pages that nobody se
       "card",
       'document.links[0].onauxclick = (event) => { event.preventDefault(); window.open("/card") }; 1',
     ],
+    [
+      "made",
+      'Object.assign(document.createElement("a"), { href: "/made", target: "_blank" }).click()',
+    ],
     ["sent", 'document.forms[0].action = "/sent"; document.forms[0].submit()'],
   ]) {
     await inGuest(script ?? "");

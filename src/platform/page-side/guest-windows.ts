@@ -25,26 +25,35 @@ const isElsewhere = (target: string) => target !== "" && !/^_(self|parent|top)$/
 /** What a document says for all of its links and forms. */
 const usual = () => document.querySelector<HTMLBaseElement>("base[target]")?.target ?? "";
 
-for (const kind of ["click", "auxclick"] as const) {
-  afterAll(kind, (event) => {
-    if (event.defaultPrevented || event.button === 2) return;
-    const link = event
-      .composedPath()
-      .find((node) => node instanceof HTMLAnchorElement || node instanceof HTMLAreaElement);
-    if (!link || !/^https?:$/.test(link.protocol) || link.hasAttribute("download")) return;
-    const isByUser = wantsTab(event);
-    const target = isByUser ? "_blank" : link.target || usual();
-    if (!isElsewhere(target)) return;
-    event.preventDefault();
-    const says = (word: string) => link.relList.contains(word);
-    const isApart = says("noopener") || (target.toLowerCase() === "_blank" && !says("opener"));
-    const rel = says("noreferrer") ? "noreferrer" : isApart ? "noopener" : "";
-    const { href } = link;
-    const openIt = () => open.call(window, href, target, asWindow(rel));
-    if (isByUser) setTimeout(openIt);
-    else openIt();
-  });
+function follow(event: MouseEvent) {
+  if (event.defaultPrevented || event.button === 2) return;
+  const link = event
+    .composedPath()
+    .find((node) => node instanceof HTMLAnchorElement || node instanceof HTMLAreaElement);
+  if (!link || !/^(https?|blob):$/.test(link.protocol) || link.hasAttribute("download")) return;
+  const isByUser = wantsTab(event);
+  const target = isByUser ? "_blank" : link.target || usual();
+  if (!isElsewhere(target)) return;
+  event.preventDefault();
+  const says = (word: string) => link.relList.contains(word);
+  const isApart = says("noopener") || (target.toLowerCase() === "_blank" && !says("opener"));
+  const rel = says("noreferrer") ? "noreferrer" : isApart ? "noopener" : "";
+  const { href } = link;
+  const openIt = () => open.call(window, href, target, asWindow(rel));
+  if (isByUser) setTimeout(openIt);
+  else openIt();
 }
+for (const kind of ["click", "auxclick"] as const) afterAll(kind, follow);
+
+const { click } = HTMLElement.prototype;
+HTMLElement.prototype.click = new Proxy(click, {
+  apply(_, element) {
+    // The window hears nothing of a link that a script has made and put nowhere.
+    const isLoose = element instanceof HTMLAnchorElement && !element.isConnected;
+    if (isLoose) element.addEventListener("click", follow, { once: true });
+    click.call(element);
+  },
+});
 
 afterAll("submit", ({ defaultPrevented, target: form, submitter }) => {
   if (!defaultPrevented && form instanceof HTMLFormElement) openFor(form, submitter);
