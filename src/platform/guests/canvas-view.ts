@@ -15,6 +15,8 @@ const UNSEEN = { format: "jpeg", maxWidth: 1, maxHeight: 1 } as const;
 const BEFORE_NEXT_TRY_MS = 50;
 /** Many sites show where files can be dropped only once some are held over them. */
 const SHOWS_PLACE_MS = 100;
+/** To copy, link or move: sites choose one, as when files come from a desktop. */
+const ANY_USE = 1 | 2 | 16;
 /** A view that keeps its size for so long isn't being dragged any more. */
 const RESIZED_MS = 100;
 
@@ -113,7 +115,7 @@ export class CanvasView implements Disposable {
     }
     if (!files.length) return;
     const { debugger: page } = await this.#guest.page.ready;
-    const data = { items: [], files, dragOperationsMask: 1 };
+    const data = { items: [], files, dragOperationsMask: ANY_USE };
     for (const type of ["dragEnter", "dragOver", "drop"] as const) {
       await page.call("Input.dispatchDragEvent", { type, x, y, data });
       await wait(SHOWS_PLACE_MS);

@@ -156,7 +156,10 @@ test("a list, a file and a window that signs in work as in a browser", async () 
   await click(40, 310);
   await until(async () => (await inGuest("file.files[0]?.name")) === "film.txt");
   back();
-  await inGuest(`ondragover = (event) => event.preventDefault();
+  await inGuest(`ondragover = (event) => {
+      event.preventDefault();
+      event.dataTransfer.dropEffect = "move";
+    };
     ondrop = (event) => {
       event.preventDefault();
       event.dataTransfer.files[0].text().then((text) => { document.title = "dropped " + text });
