@@ -195,8 +195,10 @@ test("what a page would open as a tab stands apart from the pages that nobody se
   };
   const unseen = await browserWindowOf(guest().page);
   const made = (html: string) => `document.body.insertAdjacentHTML("beforeend", '${html}')`;
-  const press = { x: 350, y: 250, button: "middle", clickCount: 1 } as const;
-  for (const [way, script] of [
+  type Press = { button: "left" | "middle"; modifiers?: number };
+  const middle: Press = { button: "middle" };
+  const shift: Press = { button: "left", modifiers: 8 };
+  for (const [way, script, press] of [
     ["link", `${made('<a href="/link" target="_blank">')}; document.links[0].click()`],
     [
       "row",
@@ -210,22 +212,30 @@ test("what a page would open as a tab stands apart from the pages that nobody se
     [
       "aside",
       'document.links[0].href = "/aside"; document.links[0].style = "position: fixed; inset: 200px 200px 100px 300px"; 1',
+      middle,
     ],
     [
       "card",
       'document.links[0].onauxclick = (event) => { event.preventDefault(); window.open("/card") }; 1',
+      middle,
+    ],
+    [
+      "led", // by the page that has opened it
+      'document.links[0].onclick = (event) => { event.preventDefault(); window.open("/").location = "/led" }; 1',
+      shift,
     ],
     [
       "made",
       'Object.assign(document.createElement("a"), { href: "/made", target: "_blank" }).click()',
     ],
     ["sent", 'document.forms[0].action = "/sent"; document.forms[0].submit()'],
-  ]) {
-    await inGuest(script ?? "");
-    if (way === "aside" || way === "card") {
+  ] as [way: string, script: string, press?: Press][]) {
+    await inGuest(script);
+    if (press) {
       const { debugger: page } = await guest().page.ready;
-      await page.call("Input.dispatchMouseEvent", { type: "mousePressed", ...press });
-      await page.call("Input.dispatchMouseEvent", { type: "mouseReleased", ...press });
+      const how = { x: 350, y: 250, clickCount: 1, ...press };
+      await page.call("Input.dispatchMouseEvent", { type: "mousePressed", ...how });
+      await page.call("Input.dispatchMouseEvent", { type: "mouseReleased", ...how });
     }
     const found = () => allWindows().find(({ page }) => page.getURL().endsWith(`/${way}`));
     const opened = await until(found);

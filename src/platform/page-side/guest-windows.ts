@@ -9,8 +9,7 @@ const { open } = window;
 
 /** During such a press the browser makes a tab of every window, whatever is asked for. */
 const wantsTab = (event: Event | undefined) =>
-  event instanceof MouseEvent &&
-  (event.button === 1 || event.ctrlKey || event.metaKey || event.shiftKey);
+  event instanceof MouseEvent && (event.button === 1 || event.ctrlKey || event.metaKey);
 
 window.open = new Proxy(open, {
   apply(_, self, [url, name, features]) {
@@ -31,7 +30,7 @@ function follow(event: MouseEvent) {
     .composedPath()
     .find((node) => node instanceof HTMLAnchorElement || node instanceof HTMLAreaElement);
   if (!link || !/^(https?|blob):$/.test(link.protocol) || link.hasAttribute("download")) return;
-  const isByUser = wantsTab(event);
+  const isByUser = wantsTab(event) || event.shiftKey;
   const target = isByUser ? "_blank" : link.target || usual();
   if (!isElsewhere(target)) return;
   event.preventDefault();
