@@ -242,6 +242,9 @@ test("what a page would open as a tab stands apart from the pages that nobody se
     assert.notEqual(await browserWindowOf(opened.page), unseen, way);
     await opened.destroy();
   }
+  const isLeft = `${made('<p contenteditable><a href="/edited" target="_blank">')};
+    [...document.links].at(-1).dispatchEvent(new MouseEvent("click", { bubbles: true, cancelable: true }))`;
+  assert.equal(await inGuest(isLeft), true); // in a text that is being written a press sets the caret
 });
 
 test("a page that stands still is shown in its view's size after each change of that", async () => {

@@ -30,6 +30,7 @@ function follow(event: MouseEvent) {
     .composedPath()
     .find((node) => node instanceof HTMLAnchorElement || node instanceof HTMLAreaElement);
   if (!link || !/^(https?|blob):$/.test(link.protocol) || link.hasAttribute("download")) return;
+  if (link.isContentEditable) return; // a press there is for its text
   const isByUser = wantsTab(event) || event.shiftKey;
   const target = isByUser ? "_blank" : link.target || usual();
   if (!isElsewhere(target)) return;
