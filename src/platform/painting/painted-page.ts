@@ -157,6 +157,12 @@ export class PaintedPage extends EventEmitter<Events> {
     return this.#clock.picture(as);
   }
 
+  /** Ends it as one whose browser got stuck: those who wait for it hear so, and may open it anew. */
+  async giveUp() {
+    this.#clock.isStuck = true;
+    await this.#program.close();
+  }
+
   async clearCache() {
     await this.#page.call("Network.clearBrowserCache");
   }

@@ -10,6 +10,7 @@ import { programsFor, until } from "../../../tests/processes.ts";
 import { registerSchemes } from "../../platform/addresses.ts";
 import { closeNamedSessions } from "../../platform/browser/named-session.ts";
 import { defaultSession } from "../../platform/browser/session.ts";
+import { PaintedPage } from "../../platform/painting/painted-page.ts";
 import { WorkFolders } from "../work-folders/work-folders.ts";
 import { createWorkProtocolHandler } from "../work-folders/work-scheme.ts";
 import { OverlayRenderer } from "./overlay-renderer.ts";
@@ -68,6 +69,17 @@ test("a page that can be posed only once it was drawn is posed again", async () 
   const pose = "if (!window.isDrawn) { requestAnimationFrame(() => { isDrawn = true }); n = 0 }";
   const id = await overlays.open(OWNER, { ...SIZE, html: overlayPage({ pose }) });
   assert.equal(numberIn(await overlays.captureFrame(OWNER, id, 1), SIZE.width), 30);
+  await overlays.close(OWNER, id);
+});
+
+test("a frame that its browser never gives comes from a new one", async (t) => {
+  const id = await overlays.open(OWNER, { ...SIZE, html: overlayPage() });
+  const never = function (this: PaintedPage) {
+    return this.run("new Promise(() => {})") as ReturnType<PaintedPage["capture"]>;
+  };
+  t.mock.method(PaintedPage.prototype, "capture", never, { times: 1 });
+  assert.equal(numberIn(await overlays.captureFrame(OWNER, id, 1), SIZE.width), 30);
+  assert.equal(numberIn(await overlays.captureFrame(OWNER, id, 2), SIZE.width), 60);
   await overlays.close(OWNER, id);
 });
 

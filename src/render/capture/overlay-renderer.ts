@@ -132,12 +132,20 @@ export class OverlayRenderer {
     const pose: OverlayPose = { t, blocks: blockIds ?? null, mayStay: lastRgba !== undefined };
     overlay.lastRgba = undefined; // should this fail, the page may show anything
     const tooLate = `overlay ${drawn ? "" : "initial "}frame draw timed out`;
+    let isLast = false;
     overlay.lastRgba = await overlay.page.ask(async (page) => {
       const step = page.run(`__hfOverlayStep(${JSON.stringify(pose)})`);
       const hasChanged = await deadline(step, STEP_MS, tooLate);
       overlay.drawn = true;
       if (!hasChanged && lastRgba) return lastRgba;
-      const image = await deadline(page.capture(), CAPTURE_MS, "overlay frame capture timed out");
+      const capture = page.capture();
+      const captured = deadline(capture, CAPTURE_MS, "overlay frame capture timed out");
+      const image = await captured.catch(async (error) => {
+        if (isLast) throw error;
+        isLast = true;
+        await page.giveUp(); // rarely a browser never gets there, and a new one does
+        return capture;
+      });
       return normalizeBitmapToRgba(image, size.width, size.height);
     });
     return overlay.lastRgba;
