@@ -21,7 +21,6 @@ const SWITCHES = [
   "--mute-audio",
   "--enable-unsafe-swiftshader",
   "--disable-features=Translate",
-  "--enable-features=NetworkServiceInProcess2", // a process less, and the page is there sooner
   "--enable-blink-features=CSSImageAnimation", // for pictures that stand still
 ];
 
