@@ -10,6 +10,7 @@ import { scratchFolder } from "../../platform/files/scratch-folder.ts";
 import { LastingPage } from "../../platform/painting/lasting-page.ts";
 import { PaintedPage } from "../../platform/painting/painted-page.ts";
 import { queueByKey } from "../../platform/queue.ts";
+import { withinPatience } from "../../platform/within-patience.ts";
 import type { WorkFolders } from "../work-folders/work-folders.ts";
 import { prepareOverlayHtml } from "./overlay-document.ts";
 import type { OverlayPose } from "./overlay-pose.ts";
@@ -139,13 +140,11 @@ export class OverlayRenderer {
       overlay.drawn = true;
       if (!hasChanged && lastRgba) return lastRgba;
       const capture = page.capture();
-      const captured = deadline(capture, CAPTURE_MS, "overlay frame capture timed out");
-      const image = await captured.catch(async (error) => {
-        if (isLast) throw error;
+      if (!isLast && !(await withinPatience(capture, { waitMs: CAPTURE_MS }))) {
         isLast = true;
         await page.giveUp(); // rarely a browser never gets there, and a new one does
-        return capture;
-      });
+      }
+      const image = await deadline(capture, CAPTURE_MS, "overlay frame capture timed out");
       return normalizeBitmapToRgba(image, size.width, size.height);
     });
     return overlay.lastRgba;
