@@ -84,6 +84,7 @@ test("an agent works by the theme and the skill that the creator picks for a mes
   shelf.packages = [await skillPackage("directing", { "SKILL.md": "Show less." })];
   await studio.run("fetch('/auth/renew').then((answer) => answer.text())");
   await until(() => names() === "directing,tilt");
-  const directing = String(files()[0]);
-  await until(async () => (await readFile(directing, "utf8").catch(() => "")) === "Show less.");
+  // A skill that has changed is away for a moment before its new folder stands there.
+  const first = async () => readFile(String(files()[0]), "utf8").catch(() => "");
+  await until(async () => (await first()) === "Show less.");
 });
