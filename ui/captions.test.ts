@@ -58,6 +58,9 @@ const TITLES: [look: string, lines: string[]][] = [
   ["", ["東京の小さな喫茶店で撮影した、", "最高の朝ごはんを紹介します。", "ぜひご覧ください！"]],
   ["", ["서울의 작은 카페에서 촬영한", "아름다운 겨울 풍경을 소개합니다"]],
   ["clean", ["今朝早く東京の小さな喫茶店で、", "撮影した朝ごはんをご覧ください！"]],
+  ["", ["大阪食い倒れツアー\n", "第一話"]],
+  ["clean", ["大阪食い倒れツアー\n", "第一話"]],
+  ["", ["今天我们来聊聊怎么拍出好看的", "夜景"]], // and no character alone
 ];
 
 const BREAK_OUT = `red</style><img src=x>"'><b>`;
@@ -130,10 +133,11 @@ test("a sentence is played in every look and motion, and its markup stays text",
 
   await type("kind", "title");
   for (const [look, lines] of TITLES) {
-    await t.test(`a title ends its lines with phrases: ${lines[0]}`, async () => {
+    const shown = lines.map((line) => line.trim());
+    await t.test(`the lines of a title: ${look} ${shown[0]}`, async () => {
       await type("look", look);
       await type("text", lines.join(lines[0]?.includes(" ") ? " " : ""));
-      assert.deepEqual(await studio.run(TITLE_LINES), lines);
+      assert.deepEqual(await studio.run(TITLE_LINES), shown);
     });
   }
 
@@ -141,6 +145,7 @@ test("a sentence is played in every look and motion, and its markup stays text",
   const slam = (text: string) => ({ words: [{ text }], effect: "kinetic-slam" });
   const big: [kind: string, slots: Slots, element: string][] = [
     ["stat", { value: "1,234,567,890,123" }, ".stat-val"],
+    ["stat", { value: "1 234 567 890 €" }, ".stat-val"],
     ["caption", slam("Verantwortungsbewusstsein"), ".w"],
     ["caption", slam("Ответственность"), ".w"],
   ];

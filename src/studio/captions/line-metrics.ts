@@ -55,10 +55,10 @@ export const estWordEm = (text: string) =>
 
 /**
  * The size of big letters, where a long word would break in a tall picture: it then takes no more than a
- * share of the width of its container.
+ * share of the width of its container. Blanks within numbers and before what they count end no word.
  */
 export function sizeOnOneLine(text: string, fontPx: number, widestPct: number): string {
-  const words = text.replace(/[\u00c0-\u2e7f]/g, "A").split(/\s+/);
+  const words = text.replace(/[\u00c0-\u2e7f]/g, "A").split(/(?<!\d\S*)\s+/);
   const widestEm = Math.max(...words.map(estWordEm));
   const fits = widestEm * fontPx <= (widestPct / 100) * NARROWEST_PX;
   return fits ? `${fontPx}px` : `min(${fontPx}px,${n(widestPct / widestEm)}cqw)`;

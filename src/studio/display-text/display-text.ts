@@ -34,8 +34,10 @@ const graphemes = new Intl.Segmenter();
 /** Arabic letters are joined. */
 const BY_WORDS = /[\s\u0600-\u08ff]/;
 
-/** A text in pieces that can move one by one: its words, or its characters where it has no spaces. */
-export function displayTextUnits(text: string): string {
+/** A text in pieces that can move one by one: its words, or the characters of a line without spaces. */
+export const displayTextUnits = (text: string) => text.split(/\r?\n/).map(lineUnits).join("<br>");
+
+function lineUnits(text: string): string {
   if (!BY_WORDS.test(text)) return phrases(text).map(phraseMarkup).join("");
   const pieces = text.split(/(\s+)/);
   const order = readingOrder(text);

@@ -53,7 +53,8 @@ function classicCard(slots: Slots, id: string): RenderedGraphic {
     [
       "h1",
       "color:var(--fg);font-family:var(--font-head);font-size:104px;font-weight:800",
-      "text-align:center;max-width:82%;line-height:1.15;text-shadow:0 2px 30px rgba(0,0,0,0.5)",
+      "text-align:center;text-wrap:pretty;max-width:82%;line-height:1.15",
+      "text-shadow:0 2px 30px rgba(0,0,0,0.5)",
     ],
     [
       ".t-root::after",
