@@ -23,7 +23,8 @@ onSubmit(section, async (token) => {
 
 /** They are only looked for when somebody is about to choose one. */
 async function fill() {
-  const named = ({ family, style }: ComputerFont) => `${family} ${style}`;
+  const named = ({ family, localizedFamily = "", style }: ComputerFont) =>
+    `${family} ${localizedFamily} ${style}`;
   const listed = (await fonts.computer()).toSorted((a, b) => named(a).localeCompare(named(b)));
   choice.replaceChildren(...listed.map((font) => new Option(named(font), font.token)));
 }

@@ -1,12 +1,14 @@
 import "../../../tests/own-home.ts";
 import assert from "node:assert/strict";
+import { readFileSync } from "node:fs";
 import { copyFile, mkdir, mkdtempDisposable, readFile, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { test } from "node:test";
 import { run } from "../../platform/run.ts";
 import { ComputerFontList } from "./computer-fonts.ts";
-import { readFontFile } from "./sfnt.ts";
+import { FontReader } from "./font-reader.ts";
+import { assembleFace, readFontFile, recordsAt } from "./sfnt.ts";
 
 const FONTS = "/usr/share/fonts";
 const SANS = join(FONTS, "truetype/liberation/LiberationSans-Bold.ttf");
@@ -74,6 +76,68 @@ test("files that have not changed are not read again, and damaged ones do no har
   await writeFile(cache, "{");
   assert.deepEqual(await families(), ["Liberation Sans"]);
 });
+
+/** A font whose family has these names. */
+function named(names: [language: number, name: string][]) {
+  const font = new FontReader(readFileSync(SANS));
+  const texts = names.map(([, name]) => Buffer.from(name, "utf16le").swap16());
+  let offset = 0;
+  const records = names.flatMap(([language], i) => {
+    const length = texts[i]?.length ?? 0;
+    offset += length;
+    return [3, 1, language, 1, length, offset - length];
+  });
+  const numbers = Buffer.alloc(6 + records.length * 2);
+  for (const [i, number] of [0, names.length, numbers.length, ...records].entries()) {
+    numbers.writeUInt16BE(number, i * 2);
+  }
+  const tables = recordsAt(font, 0).map((table) => ({
+    ...table,
+    data:
+      table.tag === "name"
+        ? Buffer.concat([numbers, ...texts])
+        : font.slice(table.offset, table.length),
+  }));
+  return assembleFace(font.slice(0, 12), tables);
+}
+
+const localNames: [names: [number, string][], localized: string | null][] = [
+  [
+    [
+      [1033, "Yu Gothic"],
+      [1041, "游ゴシック"],
+    ],
+    "游ゴシック",
+  ],
+  [
+    [
+      [1033, "BM JUA"],
+      [1042, "배달의민족 주아"],
+    ],
+    "배달의민족 주아",
+  ],
+  [
+    [
+      [1033, "Source Han"],
+      [1041, "源ノ角"],
+      [2052, "思源黑体"],
+    ],
+    "思源黑体",
+  ],
+  [
+    [
+      [1031, "Schrift"],
+      [1033, "Script"],
+    ],
+    null,
+  ],
+];
+for (const [names, localized] of localNames) {
+  test(`a font is found by the name that its writers know: ${localized}`, () => {
+    const [face] = readFontFile(named(names)).faces;
+    assert.equal(face?.localizedFamily, localized);
+  });
+}
 
 test("whatever is broken in a font, it is said in the same few words", async () => {
   const whole = await readFile(SANS);
