@@ -56,16 +56,22 @@ test("files are found by links and relative names", async () => {
   ]);
 });
 
-test("a file that a Mac has named is found by the letters that an agent writes", async () => {
-  await using home = await mkdtempDisposable(join(tmpdir(), "sources-"));
-  const [folder, name] = ["여행 café", "가을.mp4"];
-  const there = join(await realpath(home.path), `${folder}/${name}`.normalize("NFD"));
-  await mkdir(dirname(there));
-  await writeFile(there, "");
-  const at = { ...ctx, workspace: home.path };
-  const { path } = await oneSource(needs, { path: `${folder}/${name}` }, at);
-  assert.equal(path, there);
-});
+const macNames: [written: string, onDisk: string][] = [
+  ["여행 café/가을.mp4", "여행 café/가을.mp4".normalize("NFD")],
+  ["Recordings/Screen 9.30.12 AM.mov", "Recordings/Screen 9.30.12\u202fAM.mov"],
+  ["Vídeos/Grabación 9.30 a. m..mov", "Vídeos/Grabación 9.30\u202fa.\u00a0m..mov"],
+];
+for (const [written, onDisk] of macNames) {
+  test(`a file that a Mac has named is found as an agent writes it: ${written}`, async () => {
+    await using home = await mkdtempDisposable(join(tmpdir(), "sources-"));
+    const there = join(await realpath(home.path), onDisk);
+    await mkdir(dirname(there));
+    await writeFile(there, "");
+    const at = { ...ctx, workspace: home.path };
+    const { path } = await oneSource(needs, { path: written }, at);
+    assert.equal(path, there);
+  });
+}
 
 test("a clip stands for its source, also by its sound", async () => {
   const clip = {

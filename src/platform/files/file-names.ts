@@ -102,16 +102,25 @@ export async function placeIn(folder: string, names: string[]): Promise<string> 
   return place;
 }
 
+/** As agents, pages and people write a name. */
+const asWritten = (name: string) => name.normalize("NFC").replace(/\s/g, " ");
+
 /**
- * A path as the disk has it, if anything lies there. Agents, pages and people write "é" and "가" as one
- * character, while a Mac may have named the file with their parts.
+ * A path as the disk has it, if anything lies there. Macs name files with the parts of "é" and "가", and
+ * their screen recordings with a narrow blank before "AM".
  */
 export async function asOnDisk(path: string): Promise<string> {
-  if (path.normalize("NFD") === path.normalize("NFC")) return path;
+  if (/^[!-~]*$/.test(path)) return path;
   const { root } = parse(path);
-  const names = relative(root, path).normalize("NFC").split(sep);
   try {
-    return (await lstat(path).catch(nullIfGone)) ? path : await placeIn(root, names);
+    if (await lstat(path).catch(nullIfGone)) return path;
+    let place = root;
+    for (const name of relative(root, path).split(sep)) {
+      const isThere = await lstat(join(place, name)).catch(nullIfGone);
+      const names = isThere ? [name] : await namesIn(place);
+      place = join(place, names.find((one) => asWritten(one) === asWritten(name)) ?? name);
+    }
+    return place;
   } catch {
     return path;
   }
