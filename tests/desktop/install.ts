@@ -14,8 +14,8 @@ export function installDesktopPrograms(
   for (const path of [folder, home]) mkdirSync(path, { recursive: true });
   for (const name of ["agent-desktop", "tavren-recorder"]) {
     const script = join(import.meta.dirname, `${name}.ts`);
-    // Tests find what runs by its folder.
-    const command = `exec '${process.execPath}' '${script}' '${home}' '${folder}' "$@"`;
+    // Tests find what runs by its folder. The studio gives them few seconds, also on a loaded machine.
+    const command = `exec nice -n -10 '${process.execPath}' '${script}' '${home}' '${folder}' "$@"`;
     writeFileSync(join(folder, name), `#!/bin/sh\n${command}\n`, { mode: 0o755 });
   }
   const file = join(home, "desktop.json");

@@ -5,6 +5,7 @@ import { once } from "node:events";
 import { after, before, test } from "node:test";
 import { fileURLToPath } from "node:url";
 import type { Worker } from "node:worker_threads";
+import { until } from "../../../tests/processes.ts";
 import { registerSchemes } from "../addresses.ts";
 import { createBridge, handle } from "./ipc.ts";
 import type { Page } from "./pages.ts";
@@ -81,7 +82,8 @@ test("a page calls and loads on after the browser has lost its process for the n
   const network = processInfo.find(({ type }) => type.includes("Network"));
   process.kill(network?.id as number, "SIGKILL");
   assert.equal(await page.run(untilAnswered), "there");
-  assert.equal(await page.run('fetch("/").then(({ ok }) => ok)'), true);
+  // What it asks for while the next one starts fails.
+  await until(() => page.run('fetch("/").then(({ ok }) => ok, () => false)'));
 });
 
 test("a page that is loaded again calls on after the browser has lost its cookies", async () => {
