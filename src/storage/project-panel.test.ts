@@ -363,6 +363,7 @@ test("what is said is found in every language, however it is typed", async () =>
     "The bike was a man's",
     "An E-Bike at 9 a.m.",
     "私のE-Bike(赤)です",
+    "オススメのたこ焼き、ガチです",
   ];
   const segments = lines.map((text, start) => ({ start, end: start + 1, text }));
   await at.projects.noteTranscript(red.contentSig, segments);
@@ -375,7 +376,7 @@ test("what is said is found in every language, however it is typed", async () =>
     ["cancion", [2]],
     ["STRASSE", [3]],
     ["AI", [4]],
-    ["が", [4]],
+    ["が", [4, 14]],
     ["か", []],
     ["한국".normalize("NFD"), [5]],
     ["하", []],
@@ -393,6 +394,7 @@ test("what is said is found in every language, however it is typed", async () =>
     ["e-bike", [12, 13]],
     ["e-bike(", [12, 13]],
     ["a.m.", [12]],
+    ["おすすめのﾀｺ焼き", [14]],
   ];
   for (const [query, places] of found) {
     const hits = await at.panel.searchFiles("trip", query);

@@ -56,9 +56,13 @@ function saidIn(segments: readonly Said[], needle: string, fold: (text: string) 
   });
 }
 
+const KATAKANA = /[ァ-ヶ]/g;
+/** From a katakana to its hiragana. */
+const KANA_STEP = 0x60;
+
 /**
- * Letter case, accents, kinds of apostrophes and the widths of letters make no difference: recognisers and
- * keyboards have them or not, and few type the hamza of "أ". Only capitals are alike in all languages: Turkish
+ * Letter case, accents, kinds of apostrophes and of kana, and the widths of letters make no difference:
+ * recognisers and keyboards have them or not, and few type the hamza of "أ". Only capitals are alike in all languages: Turkish
  * has two small ones for "I", German "ß" for "SS". Few write Korean blanks as the rules want them, and some
  * recognisers part Chinese and Japanese words.
  */
@@ -66,7 +70,8 @@ function asSearched(text: string): string {
   const plain = text
     .normalize("NFKD")
     .replace(/[\u0300-\u036f\u0640\u064b-\u065f]/g, "")
-    .replace(/[‘’ʼ]/g, "'");
+    .replace(/[‘’ʼ]/g, "'")
+    .replace(KATAKANA, (kana) => String.fromCharCode(kana.charCodeAt(0) - KANA_STEP));
   return evenlySpaced(
     plain.toUpperCase().normalize("NFC").replace(THOUSANDS, "").replace(PUNCTUATION, " "),
   );
