@@ -33,9 +33,17 @@ export type PageFacts = {
   screens: number;
 };
 
+/** A document and the components in it: whole sites lie in those, and a document's own lists leave them out. */
+export const ROOTS_OF = `function rootsOf(root) {
+  const inner = [...root.querySelectorAll("*")].flatMap(({ shadowRoot }) => shadowRoot ?? []);
+  return [root, ...inner.flatMap(rootsOf)];
+}`;
+
 /** Gives the `PageFacts` of the page that it is evaluated in, and leaves the page as it was. */
 export const FACTS_SCRIPT = String.raw`(() => {
-  const all = (selector) => [...document.querySelectorAll(selector)];
+  const [page, ...components] = (${ROOTS_OF})(document);
+  const all = (selector) =>
+    [page, ...components].flatMap((root) => [...root.querySelectorAll(selector)]);
   const collapsed = (text, most) =>
     String(text ?? "").replace(/\s+/g, " ").trim().slice(0, most);
   /** Longer ones are whole pictures that lie in the page itself, and would drown all else. */
@@ -59,7 +67,13 @@ export const FACTS_SCRIPT = String.raw`(() => {
   const found = (record) =>
     Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined));
 
-  const rendered = (document.body?.innerText ?? "")
+  const shown = components
+    .flatMap((root) => [...root.children])
+    .filter((one) => getComputedStyle(one).display !== "none");
+  const rendered = [document.body, ...shown]
+    .map((one) => one?.innerText ?? "")
+    .filter(Boolean)
+    .join("\n")
     .replace(/[ \t]+/g, " ")
     .replace(/\n\s*\n\s*\n/g, "\n\n")
     .trim();

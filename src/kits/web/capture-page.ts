@@ -15,7 +15,7 @@ import { pageFileName } from "./file-names.ts";
 import { keepMaterial, keepPicture, keptIn, type WebKitNeeds } from "./keep-material.ts";
 import { asJpeg, preview } from "./pictures.ts";
 import { recordScroll } from "./record-scroll.ts";
-import { openWebPage, type WebPage } from "./web-page.ts";
+import { notFound, openWebPage, type WebPage } from "./web-page.ts";
 import { CAPTURE_PAGE } from "./web-tool-schemas.ts";
 
 type Args = Record<string, unknown>;
@@ -34,7 +34,7 @@ export function capturePageTool(needs: WebKitNeeds): LocalTool {
     return withPage(url, device, async (page, facts) => {
       const find = saying(args.find);
       const screen = clampInt(args.screen, 0, facts.screens - 1, 0);
-      await page.scrollTo(find ? { find } : { screen });
+      await (find ? showPhrase(page, find) : page.scrollTo({ screen }));
       const picture = await page.capture();
       const receipt = await keepPicture(needs, ctx, {
         name: `${pageFileName(args.name, url, "screen")}.jpg`,
@@ -60,8 +60,7 @@ export function capturePageTool(needs: WebKitNeeds): LocalTool {
           signal.throwIfAborted();
           const { screens } = facts;
           const phrase = saying(find);
-          const found =
-            phrase && Math.floor((await page.scrollTo({ find: phrase })) / page.css.height);
+          const found = phrase && (await showPhrase(page, phrase));
           const length =
             typeof seconds === "number" && Number.isFinite(seconds) ? seconds : SECONDS;
           await using folder = await needs.scratch("web", "scroll");
@@ -103,6 +102,13 @@ export function capturePageTool(needs: WebKitNeeds): LocalTool {
       return receiptContent(await jobs.reply(job, args, signal, NAME, running));
     },
   };
+}
+
+/** Gives the screen that it is on. Another place isn't kept for it. */
+async function showPhrase(page: WebPage, phrase: string): Promise<number> {
+  const { top, isFound } = await page.scrollTo({ find: phrase });
+  if (!isFound) throw new Error(notFound(phrase));
+  return Math.floor(top / page.css.height);
 }
 
 async function withPage<T>(

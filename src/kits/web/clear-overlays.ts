@@ -76,6 +76,10 @@ export const CLEAR_OVERLAYS = `(() => {
     if (overflow === "hidden" || overflowY === "hidden") {
       root.style.setProperty("overflow", "auto", "important");
     }
+    // Pinned, a long page would end with the window.
+    if (getComputedStyle(root).position === "fixed" && root.offsetHeight > innerHeight) {
+      root.style.setProperty("position", "static", "important");
+    }
   }
   return hidden;
 })()`;

@@ -3,7 +3,7 @@ import type { LocalTool, ToolContent } from "../../agents/tool-server/tool-contr
 import { checkPublicUrl } from "../../platform/public-address.ts";
 import { clampInt, deviceOf, saying } from "./arguments.ts";
 import { preview } from "./pictures.ts";
-import { openWebPage } from "./web-page.ts";
+import { notFound, openWebPage } from "./web-page.ts";
 import { MAX_SCREENS, OPEN_PAGE } from "./web-tool-schemas.ts";
 
 const SCREENS = 3;
@@ -26,16 +26,17 @@ export function openPageTool(): LocalTool {
         const brief = { url: facts.url, title: facts.title, screens };
         const parts = [text(JSON.stringify(wantsFacts === false ? brief : facts))];
         let first = clampInt(from, 0, screens - 1, 0);
+        let isPlaced = false;
         const phrase = saying(find);
         if (phrase) {
-          const top = await page.scrollTo({ find: phrase });
-          first = Math.floor(top / page.css.height);
-          parts.push(text(`"${phrase}" is on screen ${first}`));
+          const { top, isFound } = await page.scrollTo({ find: phrase });
+          if (isFound) first = Math.floor(top / page.css.height);
+          isPlaced = isFound;
+          parts.push(text(isFound ? `"${phrase}" is on screen ${first}` : notFound(phrase)));
         }
         const end = Math.min(screens, first + clampInt(count, 1, MAX_SCREENS, SCREENS));
         for (let screen = first; screen < end; screen++) {
-          const isPlaced = phrase !== undefined && screen === first;
-          if (!isPlaced) await page.scrollTo({ screen });
+          if (!isPlaced || screen !== first) await page.scrollTo({ screen });
           parts.push(text(`screen ${screen} of ${screens}`), await preview(await page.capture()));
         }
         return parts;

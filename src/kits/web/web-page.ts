@@ -1,7 +1,7 @@
 import { setTimeout as wait } from "node:timers/promises";
 import { browsingSession } from "../../browser/browsing-session.ts";
 import { faultOf, loadWithin } from "../../browser/load-within.ts";
-import { FACTS_SCRIPT, type PageFacts } from "../../browser/page-facts.ts";
+import { FACTS_SCRIPT, type PageFacts, ROOTS_OF } from "../../browser/page-facts.ts";
 import { faultMessage, scoped } from "../../core/log.ts";
 import { SessionPage } from "../../platform/browser/session-page.ts";
 import { deadline } from "../../platform/deadline.ts";
@@ -66,7 +66,7 @@ const SCROLL_THROUGH = `(async () => {
 })()`;
 
 /**
- * Gives where the page then stands, once it has been painted there. Line breaks, kinds of blanks and of
+ * Gives where the page then stands, once it has been painted there, and whether it has the phrase. Line breaks, kinds of blanks and of
  * quotation marks, and characters that show nothing don't count: agents write what they have read. Nor do
  * blanks in Chinese and Japanese, which have none: a page's own line breaks come as such.
  */
@@ -77,22 +77,29 @@ const SCROLL_TO = String.raw`async (top, find) => {
       .replace(/ ?([\p{scx=Han}\p{scx=Hira}\p{scx=Kana}]) ?/gu, "$1").toLowerCase();
   const phrase = seen(find);
   const page = ${SCROLLER};
-  if (phrase) {
-    const texts = document.createTreeWalker(document.body ?? document, NodeFilter.SHOW_TEXT);
+  const placeIn = (root) => {
+    const texts = document.createTreeWalker(root.body ?? root, NodeFilter.SHOW_TEXT);
     while (texts.nextNode()) {
       const { data, parentElement } = texts.currentNode;
       if (!seen(data).includes(phrase)) continue;
-      const box = parentElement.getBoundingClientRect();
-      if (!box.width || !box.height) continue;
-      top = Math.max(0, box.top + page.scrollTop - innerHeight * 0.15);
-      break;
+      const box = (parentElement ?? root.host).getBoundingClientRect();
+      if (box.width && box.height) return box;
     }
-  }
+  };
+  let place;
+  for (const root of phrase ? (${ROOTS_OF})(document) : []) place ??= placeIn(root);
+  if (place) top = Math.max(0, place.top + page.scrollTop - innerHeight * 0.15);
   page.scrollTo({ top, behavior: "instant" });
   await new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve)));
   await new Promise((resolve) => setTimeout(resolve, 250));
-  return page.scrollTop;
+  return { top: page.scrollTop, isFound: !phrase || place !== undefined };
 }`;
+
+type Place = { top: number; isFound: boolean };
+
+/** What an agent is told of a phrase that can't be shown. */
+export const notFound = (phrase: string) =>
+  `"${phrase}" isn't on the page in one piece: try fewer of its words`;
 
 /** A public page in a window that nobody sees. Whoever opened it closes it. */
 export type WebPage = Awaited<ReturnType<typeof openWebPage>>;
@@ -151,10 +158,14 @@ export async function openWebPage(address: string, device: Device) {
       return { ...facts, screens: Math.ceil((await bottom()) / css.height) + 1 };
     },
 
-    /** Scrolls to a screen, or to where a phrase stands first. Gives the position in the page's points. */
-    async scrollTo({ screen = 0, find = "" }: { screen?: number; find?: string }): Promise<number> {
+    /**
+     * Scrolls to a screen, or to where a phrase stands first. Gives the position in the page's points, and
+     * whether the page has the phrase.
+     */
+    async scrollTo({ screen = 0, find = "" }: { screen?: number; find?: string }): Promise<Place> {
       const top = Math.max(0, Math.floor(screen)) * css.height;
-      return Number(await evaluate(`(${SCROLL_TO})(${top}, ${JSON.stringify(find.trim())})`));
+      const asked = `(${SCROLL_TO})(${top}, ${JSON.stringify(find.trim())})`;
+      return (await evaluate(asked)) as Place;
     },
 
     /** What the window shows, as a PNG of the device's full size. */

@@ -224,6 +224,35 @@ test("a site that scrolls inside an element is seen down to its end", async () =
   near(page, [250, 0, 0], "page");
 });
 
+test("an article in a site's own components is read, and seen down to its end under what pins it", async () => {
+  publish("portal.example", (_request, response) => {
+    response.setHeader("content-type", "text/html");
+    response.end(`<!doctype html><body style="position: fixed; overflow: hidden"><site-article></site-article>
+      <div class="consent" style="position: fixed; inset: 0">Cookies</div><script>
+      document.querySelector("site-article").attachShadow({ mode: "open" }).innerHTML =
+        '<style>h2 { margin-top: 3000px }</style><h1>Storm</h1><h2>At the <b>harbour</b></h2><p>Boats sank.</p>';
+    </script>`);
+  });
+  await using place = await project();
+  const [tool] = place.tools;
+  const look = async (find: string) => {
+    const args = { url: "portal.example", find, count: 1 };
+    const parts = (await tool?.call(args, toolContext(), new AbortController().signal)) ?? [];
+    return parts.flatMap((part) => ("text" in part ? part.text : []));
+  };
+  const [facts = "", ...said] = await look("boats sank");
+  const { text, headings, screens } = JSON.parse(facts);
+  assert.deepEqual([text, screens], ["Storm\nAt the harbour\nBoats sank.", 4]);
+  assert.equal(headings[1].text, "At the harbour");
+  assert.deepEqual(said, ['"boats sank" is on screen 2', "screen 2 of 4"]);
+
+  const missing = /"The boats" isn't on the page in one piece/;
+  assert.match((await look("The boats")).join(), missing);
+  const args = { url: "portal.example", what: "screen", find: "The boats" };
+  await assert.rejects(place.use("capture_page", args), missing);
+  assert.deepEqual(place.asked, []); // no other place was kept for it
+});
+
 test("a page that leads on while an agent looks at it is seen where it leads", async () => {
   await using place = await project();
   publish("gate.example", ({ url }, response) => {
