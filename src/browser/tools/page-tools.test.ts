@@ -219,6 +219,21 @@ for (const [what, html] of reachable) {
   });
 }
 
+/** As the usual libraries draw them. */
+const boxes: [what: string, style: string][] = [
+  ["under a see-through one", "position:absolute; inset:0; opacity:0"],
+  ["beside one without a size", "position:absolute; width:0; height:0; opacity:0"],
+];
+for (const [what, style] of boxes) {
+  test(`a choice that a site paints ${what} is made`, async () => {
+    await show(`<label><span style="position:relative; padding:9px"><input type="radio" style="${style}"
+      onchange="document.title = 'chosen'"></span>Me</label>`);
+    const { tree } = await target.aria.capture();
+    await target.input.click({ ref: /radio "Me" \[(.*)\]/.exec(tree)?.[1] ?? "" });
+    assert.equal(await target.cdp.currentTitle(), "chosen");
+  });
+}
+
 test("a click that is stopped halfway takes nothing, and holds no button down", async () => {
   const { cdp, input } = target;
   await show(`<button>Pay</button><script>

@@ -106,8 +106,14 @@ export const PROBE_FUNCTION_DECLARATION = String.raw`async function (options) {
   if (options.requireEnabled && disabled) return { status: "disabled", ...facts };
   if (options.requireEditable && !editable) return { status: "not_editable", ...facts };
 
+  const isEmpty = ({ width, height }) => width < 1 || height < 1;
+  const isChoice = ["checkbox", "radio"].includes(inputType);
+  // Sites paint their own boxes for these, under a see-through one or around one without a size.
+  const label = isChoice && element.closest("label");
+  let shown = element;
+  while (label && shown !== label && isEmpty(shown.getBoundingClientRect())) shown = shown.parentElement;
   const boxOf = () => {
-    const { x, y, width, height } = element.getBoundingClientRect();
+    const { x, y, width, height } = shown.getBoundingClientRect();
     return { x, y, width, height };
   };
   const ready = (center, rect) => ({
@@ -127,12 +133,12 @@ export const PROBE_FUNCTION_DECLARATION = String.raw`async function (options) {
   }
 
   const { display, visibility, opacity } = getComputedStyle(element);
-  const isEmpty = ({ width, height }) => width < 1 || height < 1;
-  const isUnseen = display === "none" || visibility === "hidden" || Number(opacity) === 0;
+  const isClear = Number(opacity) === 0 && !isChoice;
+  const isUnseen = display === "none" || visibility === "hidden" || isClear;
   if (isUnseen || isEmpty(first)) return { status: "hidden", ...facts };
   const { x, y, width, height } = first;
   if (y + height < 0 || y > innerHeight || x + width < 0 || x > innerWidth) {
-    element.scrollIntoView({ block: "center", inline: "center", behavior: "instant" });
+    shown.scrollIntoView({ block: "center", inline: "center", behavior: "instant" });
   }
   const before = boxOf();
   // A page in the background may get no frames.
@@ -149,7 +155,7 @@ export const PROBE_FUNCTION_DECLARATION = String.raw`async function (options) {
     return { x, y, width: Math.min(innerWidth, right) - x, height: Math.min(innerHeight, bottom) - y };
   };
   // A link over two lines has a piece in each, and perhaps nothing in the middle of both.
-  const pieces = [...element.getClientRects()].map(clipped).filter((piece) => !isEmpty(piece));
+  const pieces = [...shown.getClientRects()].map(clipped).filter((piece) => !isEmpty(piece));
   const [seen] = pieces.sort((a, b) => b.width * b.height - a.width * a.height);
   if (!seen) {
     return { status: "hidden", reason: "element is clipped outside viewport", ...facts };
@@ -173,8 +179,10 @@ export const PROBE_FUNCTION_DECLARATION = String.raw`async function (options) {
   const isSlotted = [...element.querySelectorAll("slot")].some((slot) =>
     slot.assignedElements({ flatten: true }).some((shown) => liesIn(hit, shown)),
   );
-  const label = hit.closest("label");
-  const isLabel = label && (label.control === element || (element.id && label.htmlFor === element.id));
+  const pressed = hit.closest("label");
+  const isLabel =
+    (pressed?.control === element || (element.id && pressed?.htmlFor === element.id)) &&
+    !hit.closest("a[href]"); // as in "I accept the terms"
   if (liesIn(hit, element)) {
     // A button may lie in the middle of what is pressed. A field only holds text.
     for (let at = hit; at !== element && !editable; at = at.parentNode ?? at.host) {
