@@ -3,6 +3,7 @@ import type { GenerationCheck, Receipt } from "../agents/tool-server/tool-contra
 import { faultMessage } from "../core/log.ts";
 import { isMediaStillThere, projectRoot } from "../kits/media/landed-files.ts";
 import type { JobReceipt, StartedJob } from "../kits/media/local-job-runner.ts";
+import { explainDiskFault } from "../platform/files/disk-faults.ts";
 import {
   type ConnectedJob,
   ConnectedMismatch,
@@ -65,7 +66,7 @@ export async function runConnectedAccountJob<W extends { webUrl: string }, T, P,
     const isMismatch = error instanceof ConnectedMismatch;
     const usual = isMismatch ? maker.mismatchCode : maker.failureCode;
     const code = error instanceof ConnectedTold ? error.code : usual;
-    return connectedRefusal(code, faultMessage(error));
+    return connectedRefusal(code, faultMessage(explainDiskFault(error)));
   };
   const reply = async (started: StartedJob): Promise<Receipt> => {
     const making = `${maker.label} is making the ${what} on the creator's own account; Tavren charges nothing for it.`;

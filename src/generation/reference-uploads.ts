@@ -1,6 +1,7 @@
 import { asText } from "../agents/runtimes/loosely.ts";
 import type { Receipt, ToolContext } from "../agents/tool-server/tool-contract.ts";
 import { faultMessage } from "../core/log.ts";
+import { explainDiskFault } from "../platform/files/disk-faults.ts";
 import type { GenerationNeeds } from "./generation-needs.ts";
 import { deriveJobKey } from "./job-key.ts";
 import { locate, referenceFields, referencesIn, withReferences } from "./references.ts";
@@ -73,7 +74,7 @@ export async function uploadReferences(
       );
     }
   } catch (error) {
-    return connectedRefusal("upload_failed", faultMessage(error));
+    return connectedRefusal("upload_failed", faultMessage(explainDiskFault(error)));
   }
   if (!isAnySent) return { args };
   const hasKey = asText(args.idempotencyKey).trim() !== "";

@@ -1,6 +1,7 @@
 import { createHash } from "node:crypto";
 import type { JobRow, ToolContext } from "../../agents/tool-server/tool-contract.ts";
 import { faultMessage } from "../../core/log.ts";
+import { explainDiskFault } from "../../platform/files/disk-faults.ts";
 import { withinPatience } from "../../platform/within-patience.ts";
 import { waitMsOf } from "./job-arguments.ts";
 import type { LocalJobSource } from "./job-sources.ts";
@@ -184,7 +185,7 @@ export class LocalJobRunner {
       work.notes = undefined;
       return work.receipt;
     } catch (error) {
-      work.error = stop.signal.aborted ? STOPPED : faultMessage(error);
+      work.error = stop.signal.aborted ? STOPPED : faultMessage(explainDiskFault(error));
       throw stop.signal.aborted ? new Error(STOPPED) : error;
     } finally {
       const isCurrent = this.#jobs.get(id)?.stop === stop;

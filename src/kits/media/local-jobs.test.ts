@@ -1,4 +1,5 @@
 import assert from "node:assert/strict";
+import { writeFile } from "node:fs/promises";
 import test from "node:test";
 import type { ToolContext } from "../../agents/tool-server/tool-contract.ts";
 import { localJobs } from "./job-sources.ts";
@@ -146,6 +147,15 @@ test("a removed project's work ends, and no other's", async () => {
   await runner.cancelAll("p1");
   await assert.rejects(gone.done, /^Error: cancelled: the work was stopped$/);
   assert.deepEqual(runner.unfinished(), [{ id: kept.id, kind: "render", projectId: "p2" }]);
+});
+
+test("who waits for a job reads in words what the disk refused", async () => {
+  const runner = new LocalJobRunner();
+  const film = work("film", { run: async () => writeFile("/dev/full", "film") as never });
+  const { id, done } = runner.start(ctx, film.spec);
+  await assert.rejects(done);
+  const [told] = await localJobs([runner.source()]).wait([id], 0, ctx, signal);
+  assert.equal(told?.error, "the disk is full: free some space, then try again");
 });
 
 test("an agent waits until the first of its jobs settles", async () => {

@@ -1,5 +1,7 @@
 const DISK_FULL = ["ENOSPC", "EDQUOT"];
 const NOT_ALLOWED = ["EACCES", "EPERM"];
+/** The last one is what macOS says of a file that a cloud has only online and can't fetch now. */
+const FAILING = ["EIO", "ENXIO", "ENODEV", "ESTALE", "Unknown system error -11"];
 
 export function isDiskFull(error: unknown): boolean {
   return DISK_FULL.includes((error as NodeJS.ErrnoException | null)?.code ?? "");
@@ -15,15 +17,23 @@ export function diskRefusal(error: unknown) {
   if (NOT_ALLOWED.includes(code)) return { kind: "noAccess", place } as const;
 }
 
+/** A disk that fails is no refusal: nothing there needs to be allowed or freed. */
+function failure(error: unknown) {
+  if (!(error instanceof Error) || !("syscall" in error)) return;
+  const { code = "", path: place = "" } = error as NodeJS.ErrnoException;
+  if (FAILING.includes(code)) return { kind: "failing", place } as const;
+}
+
 /**
  * An error that somebody will read: where the disk refused, it says what to do in place of the
  * system's own words, and keeps their code. Any other error stays as it is.
  */
 export function explainDiskFault(error: unknown): unknown {
-  const refusal = diskRefusal(error);
+  const refusal = diskRefusal(error) ?? failure(error);
   if (!refusal) return error;
   const at = refusal.place ? ` at "${refusal.place}"` : "";
   const messages = {
+    failing: `a disk gives errors${at}, or a cloud can't be reached for a file that is only there: check the connection, then try again`,
     diskFull: "the disk is full: free some space, then try again",
     readOnly: `nothing can be written${at}: the disk is read-only. Choose another place`,
     noAccess: `the system refuses access${at}: allow reading and writing there, then try again`,

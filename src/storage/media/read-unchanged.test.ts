@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
-import { mkdtempDisposable, rename, rm, utimes, writeFile } from "node:fs/promises";
+import { existsSync } from "node:fs";
+import { mkdtempDisposable, rename, rm, symlink, utimes, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { test } from "node:test";
@@ -52,4 +53,18 @@ test("what was found out for one film isn't kept for the one that has taken its 
   const sig = await contentSigForFile(path);
   await replace(path);
   await assert.rejects(readUnchanged([{ path, sig }], assert.fail), { message: CHANGED });
+});
+
+/** A file of Linux that is there, and gives an error to whoever reads it. */
+const FAILING = "/sys/devices/software/power/autosuspend_delay_ms";
+
+test("a film that its disk or cloud doesn't give isn't taken for one without sound", async (t) => {
+  if (!existsSync(FAILING)) return t.skip("no file here fails when it is read");
+  await using folder = await mkdtempDisposable(join(tmpdir(), "tavren-read-"));
+  const path = join(folder.path, "film.mp4");
+  await symlink(FAILING, path);
+  await assert.rejects(readUnchanged([{ path }], assert.fail), {
+    message: /^film.mp4 can't be read: a disk gives errors, or a cloud .*: check the connection/,
+    code: "EIO",
+  });
 });

@@ -1,5 +1,7 @@
 import { open, stat } from "node:fs/promises";
 import { basename } from "node:path";
+import { because } from "../../platform/because.ts";
+import { explainDiskFault } from "../../platform/files/disk-faults.ts";
 import { contentSigForFile, isContentSig } from "./content-signature.ts";
 
 /** A media file, and the content signature by which it was found, if it was. */
@@ -68,7 +70,10 @@ async function checkAll(looks: Look[], { mustExist }: { mustExist: boolean }) {
 async function lookAt({ path }: MediaFile): Promise<Look | null> {
   try {
     return { path, state: await stateOf(path), sig: await contentSigForFile(path) };
-  } catch {
+  } catch (error) {
+    // Programs that read films take what a disk doesn't give for a film without sound or picture.
+    const told = explainDiskFault(error);
+    if (told !== error) throw because(`${basename(path)} can't be read`, told);
     return null; // whoever reads it says so
   }
 }
