@@ -163,6 +163,43 @@ test("a sentence is played in every look and motion, and its markup stays text",
     });
   }
 
+  const typed = "It’s “here” – l’été…";
+  const quoting: [kind: string, slots: Slots, element: string][] = [
+    ["title", { text: typed }, "h1"],
+    ["title", { text: "", sub: typed, preset: "clean" }, ".sub"],
+    ["stat", { value: "1", label: typed }, ".stat-label"],
+    ["list", { items: [typed] }, "li"],
+    ["caption", { words: [{ text: typed }] }, ".t"],
+    ["caption", { words: [{ text: "新年" }], sub: typed }, ".cap-sub"],
+    ["caption", slam(typed), ".w"],
+  ];
+  for (const [kind, slots, element] of quoting) {
+    await t.test(`the marks of a ${kind} are as narrow as its letters: ${element}`, async () => {
+      const html = REGISTRY.get(kind)?.render(slots, "graphic").innerHtml;
+      const widest = await studio.run(`(() => {
+        const graphic = document.querySelector("#graphic");
+        graphic.innerHTML = ${JSON.stringify(html)};
+        graphic.style.fontFamily = "var(--font-body)";
+        const shown = graphic.querySelector("${element}");
+        const texts = document.createTreeWalker(shown, NodeFilter.SHOW_TEXT);
+        const range = document.createRange();
+        const scale = graphic.getBoundingClientRect().width / graphic.offsetWidth;
+        let widest = 0;
+        while (texts.nextNode()) {
+          const { data, parentElement } = texts.currentNode;
+          const fontPx = parseFloat(getComputedStyle(parentElement).fontSize) * scale;
+          for (const { index } of data.matchAll(/[‘’“”]/g)) {
+            range.setStart(texts.currentNode, index);
+            range.setEnd(texts.currentNode, index + 1);
+            widest = Math.max(widest, range.getBoundingClientRect().width / fontPx);
+          }
+        }
+        return widest;
+      })()`);
+      assert.ok(Number(widest) > 0.1 && Number(widest) < 0.7, `${widest} em`);
+    });
+  }
+
   for (const [kind, slots] of hostile) {
     await t.test(`a ${kind} full of markup`, async () => {
       const html = REGISTRY.get(kind)?.render(slots, "graphic").innerHtml;

@@ -4,7 +4,7 @@ import type { CaptionLook } from "./caption-animations.ts";
 import { captionFontCss } from "./caption-fonts.ts";
 import { captionStackScale, cycled, rowColor } from "./caption-lines.ts";
 import type { SettledCaption, SettledSub } from "./settled-caption.ts";
-import { orderOf } from "./word-order.ts";
+import { marksOf, orderOf } from "./word-order.ts";
 
 /** Without a plate, text needs a shadow to stand out from any picture. */
 const DEFAULT_SHADOW = "0 2px 12px rgba(0,0,0,0.85),0 0 3px rgba(0,0,0,0.8)";
@@ -82,12 +82,13 @@ function lettering(look: CaptionLook) {
 const outline = (width: string, color: string) =>
   `-webkit-text-stroke:${width} ${color};paint-order:stroke fill`;
 
-function wordRule({ look, fontPx, weight, overrides }: SettledCaption): Rule {
+function wordRule({ look, fontPx, weight, overrides, words }: SettledCaption): Rule {
   return [
     ".w",
     WORD,
     `color:${look.text};font-family:${captionFontCss(look, overrides.font)}`,
     `font-size:${fontPx}px;font-weight:${weight};line-height:1.2`,
+    marksOf(words),
     look.upper && "text-transform:uppercase",
     look.trackingEm && `letter-spacing:${n(look.trackingEm)}em`,
     ...lettering(look),
@@ -183,6 +184,7 @@ function subRules(
       ".cap-sub-line",
       LINE,
       orderOf(lines.flat()),
+      marksOf(lines.flat()),
       `max-width:100%;text-align:center;color:${look.text}`,
       `font-family:${captionFontCss(look, font)};font-size:${fontPx}px;font-weight:${weight}`,
       "line-height:1.35",

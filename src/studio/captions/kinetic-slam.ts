@@ -1,3 +1,4 @@
+import { narrowMarks } from "../templates/reading-order.ts";
 import { FILLING, scopedStyle, WHOLE_WORDS } from "../templates/scoped-style.ts";
 import type { RenderedGraphic } from "../templates/template-registry.ts";
 import { escapeHtml, round3 } from "../templates/text-conversions.ts";
@@ -36,6 +37,7 @@ export function renderSlam(words: readonly CaptionWord[], id: string, scale = 1)
       `position:absolute;color:var(--fg);font-size:${fontPx}px`,
       "font-weight:800;max-width:90%;text-align:center",
       WHOLE_WORDS,
+      narrowMarks(words.map(({ text }) => text).join("")),
     ],
   ]);
   const timeline = words.flatMap(({ start, end }, i) => {

@@ -1,3 +1,4 @@
+import { narrowMarks } from "../templates/reading-order.ts";
 import { n } from "../templates/text-conversions.ts";
 import { captionCanvasFontFamilies } from "./caption-fonts.ts";
 import {
@@ -69,6 +70,10 @@ export function captionWeight(preset: CaptionPreset, bold?: boolean): number {
   return bold ? CAPTION_WEIGHT_BOLD : CAPTION_WEIGHT_REGULAR;
 }
 
+/** A canvas can't be told to have narrow marks. */
+const straight = (text: string) =>
+  narrowMarks(text) ? text.replace(/[‘’]/g, "'").replace(/[“”]/g, '"') : text;
+
 /** How much a line holds, and how much of it each word takes, with the space after it. */
 export function lineMetrics(
   words: readonly CaptionWord[],
@@ -91,7 +96,7 @@ export function lineMetrics(
     words.map((word, i) => {
       const text = preset.upper ? word.text.toUpperCase() : word.text;
       const space = isSpacedAt(words, i) ? spacePx : 0;
-      const glyphs = measureText(text, cssFont) ?? estWordEm(text) * fontPx;
+      const glyphs = measureText(straight(text), cssFont) ?? estWordEm(text) * fontPx;
       return [word, glyphs + trackingPx * [...text].length + space];
     }),
   );

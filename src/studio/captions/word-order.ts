@@ -1,4 +1,4 @@
-import { readingOrder, turnedRuns } from "../templates/reading-order.ts";
+import { narrowMarks, readingOrder, turnedRuns } from "../templates/reading-order.ts";
 import { isSpacedAt } from "./words.ts";
 
 type Word = { text: string };
@@ -8,6 +8,10 @@ export type Shown<Item> = Item & { isSpaced: boolean };
 /** For the style of lines. */
 export const orderOf = (words: readonly Word[]) =>
   readingOrder(words.map(({ text }) => text).join(""));
+
+/** For the style of words. */
+export const marksOf = (words: readonly Word[]) =>
+  narrowMarks(words.map(({ text }) => text).join(""));
 
 /**
  * The words of a line in the order in which they are shown. Those that are read against it are turned

@@ -1,4 +1,4 @@
-import { languageMark, readingOrder } from "./reading-order.ts";
+import { languageMark, narrowMarks, readingOrder } from "./reading-order.ts";
 import { FILLING, scopedStyle, WHOLE_WORDS } from "./scoped-style.ts";
 import type { RenderedGraphic, Slots } from "./template-registry.ts";
 import { escapeHtml, str, strArr } from "./text-conversions.ts";
@@ -19,6 +19,7 @@ export function renderList(slots: Slots, id: string): RenderedGraphic {
       FILLING,
       "display:flex;flex-direction:column;justify-content:center;padding:0 9%",
       readingOrder(whole),
+      narrowMarks(whole),
       WHOLE_WORDS,
     ],
     [

@@ -9,6 +9,15 @@ export function readingOrder(text: string): string | false {
   return (text.match(LEFTWARD)?.length ?? 0) > letters / 2 && "direction:rtl";
 }
 
+const CHINESE_OR_JAPANESE = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]/u;
+
+/**
+ * For a style: fonts with Chinese letters have quotes and apostrophes as wide as those. Other languages need
+ * them narrow.
+ */
+export const narrowMarks = (text: string) =>
+  !CHINESE_OR_JAPANESE.test(text) && "font-variant-east-asian:proportional-width";
+
 /** Some of the letters that tell a language. Azerbaijani has the capitals of Turkish. */
 const LETTERS_OF = [
   ["ja", /[\p{Script=Hiragana}\p{Script=Katakana}]/u],

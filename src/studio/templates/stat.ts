@@ -1,5 +1,5 @@
 import { sizeOnOneLine } from "../captions/line-metrics.ts";
-import { languageMark } from "./reading-order.ts";
+import { languageMark, narrowMarks } from "./reading-order.ts";
 import { CENTRED_COLUMN, FILLING, scopedStyle, WHOLE_WORDS } from "./scoped-style.ts";
 import type { RenderedGraphic, Slots } from "./template-registry.ts";
 import { escapeHtml, str } from "./text-conversions.ts";
@@ -14,7 +14,14 @@ export function renderStat(slots: Slots, id: string): RenderedGraphic {
   const label = escapeHtml(str(slots.label));
   const language = languageMark(value + label);
   const style = scopedStyle(id, [
-    [".stat-root", FILLING, CENTRED_COLUMN, WHOLE_WORDS, "container-type:inline-size"],
+    [
+      ".stat-root",
+      FILLING,
+      CENTRED_COLUMN,
+      WHOLE_WORDS,
+      narrowMarks(value + label),
+      "container-type:inline-size",
+    ],
     [
       ".stat-val",
       "font-family:var(--font-num);font-weight:800",

@@ -9,7 +9,7 @@ import {
   isDisplayTextAnimationId,
 } from "../display-text/display-text-presets.ts";
 import { displayTextFontCss } from "../fonts/font-families.ts";
-import { languageMark, readingOrder } from "./reading-order.ts";
+import { languageMark, narrowMarks, readingOrder } from "./reading-order.ts";
 import { CENTRED_COLUMN, FILLING, scopedStyle, WHOLE_WORDS } from "./scoped-style.ts";
 import type { RenderedGraphic, Slots } from "./template-registry.ts";
 import { escapeHtml, round3, str } from "./text-conversions.ts";
@@ -49,7 +49,7 @@ function classicCard(slots: Slots, id: string): RenderedGraphic {
   const sub = str(slots.sub);
   const heading = `<h1 data-edit="text">${escapeHtml(text)}</h1>`;
   const style = scopedStyle(id, [
-    [".t-root", FILLING, CENTRED_COLUMN, WHOLE_WORDS],
+    [".t-root", FILLING, CENTRED_COLUMN, WHOLE_WORDS, narrowMarks(text + sub)],
     [
       "h1",
       "color:var(--fg);font-family:var(--font-head);font-size:104px;font-weight:800",
@@ -104,6 +104,7 @@ function displayTextStyle(slots: Slots, id: string, preset: string): string {
       `display:flex;flex-direction:column;align-items:${flexAlign ?? "center"}`,
       "justify-content:center;overflow:visible",
       WHOLE_WORDS,
+      narrowMarks(str(slots.text) + str(slots.sub)),
     ],
     [
       "h1",
