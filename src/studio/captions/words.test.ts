@@ -136,6 +136,25 @@ test("what a recogniser heard in pieces is one word again", () => {
   assert.deepEqual(groups, ["看看", "e-mail", "吧"]);
 });
 
+const abbreviations: [text: string, groups: string[]][] = [
+  ["Ask Dr. Lee, not St. John.", ["Ask", "Dr. Lee,", "not", "St. John."]],
+  ["La Sra. Gil está en EE. UU. hoy.", ["La", "Sra. Gil", "está", "en", "EE. UU.", "hoy."]],
+  [
+    "At 10 a.m. or 5 p. m. in J. K. Smith's",
+    ["At", "10 a.m.", "or", "5 p. m.", "in", "J. K. Smith's"],
+  ],
+  ["No. 1 said no. 5 said I. So", ["No. 1", "said", "no.", "5", "said", "I. So"]],
+];
+for (const [text, groups] of abbreviations) {
+  test(`the dots of '${text}' end no caption`, () => {
+    const found = lexicalWordGroups(wordsFromText(text, 0, 1));
+    assert.deepEqual(
+      found.map((group) => joinWords(group.map((word) => word.text))),
+      groups,
+    );
+  });
+}
+
 test("a bracket that was heard as a word of its own stands with what it holds", () => {
   const heard = ["彼は", "「", "本", "」", "と", "（", "紙", "）"].map((text, start) => ({
     text,

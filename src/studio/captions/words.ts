@@ -215,6 +215,10 @@ export function agreedWordSpans(
   return spans.length ? spans : [[0, wordCounts.length]];
 }
 
+/** Whose dot ends no clause: "Dr. Lee", "EE. UU.", "J. K. Rowling", "No. 1", and "5 p. m." with its number. */
+const ABBREVIATED =
+  /^(?:\P{L}*(?:(?:Mrs?|Ms|Dra?|Prof|Sra?|Srta|St|[Vv]s|EE)\. |\p{L}\. (?:\p{Lu}|\p{L}\.)|(?:No|Nr|Núm|Vol)\. \d)|.*\d [ap]\.)/u;
+
 /** The words that belong together: a recogniser may hear one word in pieces. */
 export function lexicalWordGroups(words: readonly CaptionWord[]): CaptionWord[][] {
   const texts = words.map(({ text }) => text);
@@ -227,7 +231,12 @@ export function lexicalWordGroups(words: readonly CaptionWord[]): CaptionWord[][
     const opens = group.findLastIndex(({ text }) => !HEARD_OPENERS.test(text)) + 1;
     if (next && opens > 0) next.unshift(...group.splice(opens));
   });
-  return groups;
+  return groups.reduce<CaptionWord[][]>((done, group) => {
+    const last = done.at(-1);
+    if (last && ABBREVIATED.test(`${last.at(-1)?.text} ${group[0]?.text}`)) last.push(...group);
+    else done.push(group);
+    return done;
+  }, []);
 }
 
 export const alnumCount = (text: string) => text.match(/[\p{L}\p{N}]/gu)?.length ?? 0;
