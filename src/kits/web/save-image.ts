@@ -21,6 +21,9 @@ const TOO_LARGE = "the picture is larger than 30 MB";
 const PRIVATE =
   "the address leads to this computer or its local network; only public pictures can be kept";
 
+/** So many a storage calls all its files. Pages show them, and what they are is seen by their bytes. */
+const NAMELESS = /^((application|binary)\/octet-stream)?$/;
+
 type Fetched = { url: URL; type: string; bytes: Buffer };
 
 /** Keeps a picture from the web as material. */
@@ -75,11 +78,12 @@ async function fetchPicture(
       headers: referrer ? { referer: referrer.href } : {},
       signal: AbortSignal.any([signal, limit]),
     });
-    const type = mediaTypeOf(answer);
+    const told = mediaTypeOf(answer);
+    const type = NAMELESS.test(told) ? "image/jpeg" : told;
     const problem = !answer.ok
       ? `the picture did not load: HTTP ${answer.status}`
       : !type.startsWith("image/") &&
-        `that address is not a picture (${type || "unknown type"}); open the page with open_page and pick from its pictures`;
+        `that address is not a picture (${type}); open the page with open_page and pick from its pictures`;
     if (problem) {
       await answer.body?.cancel().catch(() => {});
       throw new Error(problem);

@@ -65,6 +65,9 @@ publish("www.acme.example", ({ url, headers }, response) => {
   } else if (url === "/photo.jpg" && headers.referer) {
     response.setHeader("content-type", "image/jpg"); // no name of theirs, but many say it
     photo.then((bytes) => response.end(bytes));
+  } else if (url === "/bucket/1") {
+    response.setHeader("content-type", "binary/octet-stream");
+    photo.then((bytes) => response.end(bytes));
   } else if (url === "/torn.png") {
     response.writeHead(200, { "content-type": "image/png", "content-length": 9 });
     response.write("PNG", () => response.destroy());
@@ -359,6 +362,7 @@ test("pictures are kept as they are, or drawn", async () => {
   const save = async (args: object) => (await place.use("save_image", args)).receipt;
   const kept = await save({ url: `${page}photo.jpg`, page, name: `a${"𠝹".repeat(30)}` });
   assert.equal((await save({ url: `${page}photo.jpg`, page })).inProject, kept.inProject);
+  assert.equal((await save({ url: `${page}bucket/1` })).inProject, kept.inProject);
   assert.deepEqual(await readdir(place.media.path("library")), [basename(kept.inProject)]);
   assert.partialDeepStrictEqual(kept, { width: 30, height: 40, source: page });
   assert.deepEqual(await readFile(place.media.path(kept.inProject)), await photo);
