@@ -1,4 +1,5 @@
 /** What it costs a reader when a caption breaks at a place. */
+import { phraseEnds } from "./japanese-phrases.ts";
 import { type CaptionWord, segmentTokens } from "./words.ts";
 
 /** Words that belong together: a caption never breaks inside. */
@@ -13,12 +14,10 @@ const SENTENCE_ENDS = "。！？!?";
 const NUMERAL_END = /[\p{N}零〇一二三四五六七八九十百千万亿两萬億兩]$/u;
 const NUMERAL_START = /^[\p{N}零〇一二三四五六七八九十百千万亿萬億]/u;
 const CJK_TRAILING = /^(?:[的了吗呢啊吧呀哦嘛么们嗎麼們喔]|[着过得地著過]$)/;
-/** In Japanese, particles and endings are written in hiragana, and only few words are. */
-const HIRAGANA = /^\p{Script=Hiragana}/u;
-const HIRAGANA_WORD =
-  /^(?:[こそあど](?:[のれこ]|んな)|とても|たくさん|すぐ|もう|まだ|もっと|ずっと|ぜひ|きれい|みんな|みなさん|ありがと|[おご](?:\p{Script=Han}|$))/u;
-const KATAKANA_END = /[\p{Script=Katakana}ー]$/u;
-const KATAKANA_START = /^\p{Script=Katakana}/u;
+
+const HIRAGANA_START = /^\p{Script=Hiragana}/u;
+const HIRAGANA_END = /\p{Script=Hiragana}$/u;
+const HAN_START = /^\p{Script=Han}/u;
 
 const PAUSE_FULL_SEC = 0.35;
 const PAUSE_BONUS = 0.6;
@@ -26,7 +25,11 @@ const PAUSE_BONUS = 0.6;
 const PHRASE_BONUS = 0.3;
 const MIN_PAUSE_SEC = 0.04;
 const ENCLOSED_BREAK_COST = 1.5;
-const WITHIN_PHRASE_COST = 1;
+const WITHIN_PHRASE_COST = 1.5;
+/** From here on a title keeps two words together. */
+const BAD_BREAK_COST = 1;
+/** Between a word and its helper, as in "作る|ために", or two words of one phrase. */
+const LOOSE_PHRASE_COST = 0.35;
 
 export const endsClause = ({ text }: { text: string }) => PUNCT_END.test(text);
 
@@ -44,25 +47,33 @@ export function lineBreakCost(left: string, right: string): number {
     else if (/^\p{Script=Han}/u.test(start)) cost += 0.35;
   }
   if (CJK_TRAILING.test(lettersAndNumbers(right))) cost += 0.6;
-  if (isWithinPhrase(end, start)) cost += WITHIN_PHRASE_COST;
   return cost + (Number(isLoneHan(left)) + Number(isLoneHan(right))) / 2;
-}
-
-/** Of a Japanese text, whose words the segmenter often takes apart. */
-function isWithinPhrase(end: string, start: string): boolean {
-  if (HIRAGANA.test(start)) return !HIRAGANA_WORD.test(start);
-  return KATAKANA_END.test(end) && KATAKANA_START.test(start);
 }
 
 /** A text without spaces in pieces that a reader would like to see on one line. */
 export function phrases(text: string): string[] {
-  return segmentTokens(text).reduce<string[]>((done, token) => {
+  const tokens = segmentTokens(text);
+  const costs = phraseBreakCosts(tokens);
+  return tokens.reduce<string[]>((done, token, i) => {
     const last = done.at(-1);
-    if (last && lineBreakCost(last, token) >= WITHIN_PHRASE_COST)
-      done[done.length - 1] = last + token;
+    const cost = (costs[i - 1] ?? 0) + lineBreakCost(last ?? "", token);
+    if (last && cost >= BAD_BREAK_COST) done[done.length - 1] = last + token;
     else done.push(token);
     return done;
   }, []);
+}
+
+/** What a break after each text costs for the phrases of Japanese ones. */
+function phraseBreakCosts(texts: readonly string[]): number[] {
+  const ends = phraseEnds(texts.join(""));
+  let written = 0;
+  return texts.map((text, i) => {
+    written += text.length;
+    const next = texts[i + 1] ?? "";
+    if (!ends || endsClause({ text })) return 0;
+    if (ends.has(written)) return HIRAGANA_START.test(next) ? LOOSE_PHRASE_COST : 0;
+    return HIRAGANA_END.test(text) && HAN_START.test(next) ? LOOSE_PHRASE_COST : WITHIN_PHRASE_COST;
+  });
 }
 
 /** After which texts a break would fall inside brackets or a quotation. */
@@ -95,10 +106,17 @@ export function pauseBreakBonus(left?: CaptionWord, right?: CaptionWord): number
 
 /** The cost of a break between two neighbours, as a share of a line. */
 export function breakShare(groups: readonly WordGroup[]): BreakCost<WordGroup> {
-  const enclosed = enclosedBreaks(groups.map(({ text }) => text));
-  const inside = new Set(groups.filter((_, i) => enclosed.has(i)));
+  const texts = groups.map(({ text }) => text);
+  const enclosed = enclosedBreaks(texts);
+  const phraseCosts = phraseBreakCosts(texts);
+  const costAfter = new Map(
+    groups.map((group, i) => [
+      group,
+      (phraseCosts[i] ?? 0) + (enclosed.has(i) ? ENCLOSED_BREAK_COST : 0),
+    ]),
+  );
   return (left, right) =>
     lineBreakCost(left.text, right.text) +
-    (inside.has(left) ? ENCLOSED_BREAK_COST : 0) -
+    (costAfter.get(left) ?? 0) -
     pauseBreakBonus(left.members.at(-1), right.members[0]);
 }

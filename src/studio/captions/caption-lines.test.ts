@@ -110,11 +110,15 @@ test("a Thai line ends with its phrase", () => {
 });
 
 test("a Japanese line begins with a word, not with a particle or the rest of one", () => {
-  const lines = ["この料理を", "作るために必要な", "材料はたったの", "三つだけです"];
-  assert.deepEqual(
-    linesOf(wordsFromText(lines.join(""), 0, 1), getCaptionPreset("ln-clean")),
-    lines,
-  );
+  for (const lines of [
+    ["この料理を", "作るために必要な", "材料はたったの", "三つだけです"],
+    ["編集に時間が", "かかってしまって", "投稿が遅れました"],
+    ["みんなが", "知りたがっていた", "機材を全部", "紹介します"],
+    ["このカメラは", "手ブレ補正が", "思ったより", "すごかったです"],
+  ]) {
+    const words = wordsFromText(lines.join(""), 0, 1);
+    assert.deepEqual(linesOf(words, getCaptionPreset("ln-clean")), lines);
+  }
   const thanks = wordsFromText("今日も見てくれてありがとうございます", 0, 1);
   assert.equal(linesOf(thanks, getCaptionPreset("ln-clean")).at(-1), "ございます");
 });

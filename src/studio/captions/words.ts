@@ -50,6 +50,9 @@ const ONLY_OPENERS = /^[（(「『“‘《¿¡]+$/;
 const HEARD_OPENERS = /^[（(「『“‘《¿¡«]+$/;
 /** These may have a space before them, as in "12 €" and "A → B", and French has one in "« Oui ! »". */
 const OWN_SIGN = /^[-–—"'&%/·•*|｜?!:;«»\p{S}]/u;
+/** No Japanese word begins so, nor ends so: the segmenter parts "なかっ", "た" and "ん". */
+const JAPANESE_REST = /^(?:[んンーゝゞヽヾぁぃぅぇぉっゃゅょゎァィゥェォッャュョヮヵヶ]|[たて]$)/;
+const JAPANESE_STEM = /[っッ]$/;
 const EAST_ASIAN = /[\u4e00-\u9fff\u3040-\u30ff\uac00-\ud7af]/;
 
 /** Lines may end after these, also where no space is written. */
@@ -99,7 +102,9 @@ function tokensBy(words: Intl.Segmenter, text: string): string[] {
       const piece = segment.trim();
       if (!piece) continue;
       const isApart = /\s/.test(stretch[index - 1] ?? "") && OWN_SIGN.test(piece);
-      const isNew = isWordLike || isApart || !tokens.length || TRAILING_OPENER.test(piece);
+      const isRest = JAPANESE_REST.test(piece) || JAPANESE_STEM.test(tokens.at(-1) ?? "");
+      const isWord = isWordLike && !isRest;
+      const isNew = isWord || isApart || !tokens.length || TRAILING_OPENER.test(piece);
       if (isNew) tokens.push(piece);
       else tokens.push(tokens.pop() + piece);
     }
