@@ -155,6 +155,14 @@ test("a mix becomes the sound of every kind of picture", async () => {
   }
 });
 
+test("a sound that was mixed first is encoded while windows draw the picture", async () => {
+  const id = await open();
+  await mix(id);
+  exports.drawInParts(PAGE, id, 1);
+  const files = () => readdir(folder.path, { recursive: true });
+  await until(async () => (await files()).some((name) => basename(name) === "sound.m4a"));
+});
+
 test("what comes out of order is refused, and the film is made all the same", async () => {
   const id = await open();
   const refused = (work: Promise<unknown>, message: string) => assert.rejects(work, { message });

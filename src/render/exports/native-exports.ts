@@ -218,6 +218,7 @@ export class NativeExports {
     }
     if (film.picture) throw new Error("the picture of this export has begun already");
     film.picture = { kind: "parts", parts: Array.from({ length: count }, () => undefined) };
+    this.#encodeSound(film);
   }
 
   /** Begins a part, for the page that draws it. `frames` says how many it will have, if known. */
