@@ -13,7 +13,13 @@ const SENTENCE_ENDS = "。！？!?";
 
 const NUMERAL_END = /[\p{N}零〇一二三四五六七八九十百千万亿两萬億兩]$/u;
 const NUMERAL_START = /^[\p{N}零〇一二三四五六七八九十百千万亿萬億]/u;
-const CJK_TRAILING = /^(?:[的了吗呢啊吧呀哦嘛么们嗎麼們喔]|[着过得地著過]$)/;
+const CJK_TRAILING = /^(?:[的了吗呢啊吧呀哦嘛么们嗎麼們喔]|[着过得地著過里裡裏中上下后後]$)/;
+/** Words that only stand behind another one: "하는 게", "탈 수 있는", "천 원". */
+const KOREAN_TRAILING =
+  /^(?:[것거게걸건수줄데때]|것[은이을도들]\S*|거(?:예요|야|고|죠|지|라\S*)|[수때][가는도]|뻔\S*|만에|만큼\S*)$/;
+const KOREAN_PAIR = /^[것거수줄적] [같있없알몰]/;
+const KOREAN_COUNTED =
+  /(?:[\d십백천만억]|^[한두세네몇열]) (?:[원명개번분년월일살달주잔병장권대]|시간|마리|조각|가지|킬로|미터)/;
 
 const HIRAGANA_START = /^\p{Script=Hiragana}/u;
 const HIRAGANA_END = /\p{Script=Hiragana}$/u;
@@ -47,7 +53,13 @@ export function lineBreakCost(left: string, right: string): number {
     else if (/^\p{Script=Han}/u.test(start)) cost += 0.35;
   }
   if (CJK_TRAILING.test(lettersAndNumbers(right))) cost += 0.6;
+  if (isKoreanPhrase(end, lettersAndNumbers(right))) cost += BAD_BREAK_COST;
   return cost + (Number(isLoneHan(left)) + Number(isLoneHan(right))) / 2;
+}
+
+function isKoreanPhrase(left: string, right: string): boolean {
+  const both = `${left} ${right}`;
+  return KOREAN_TRAILING.test(right) || KOREAN_PAIR.test(both) || KOREAN_COUNTED.test(both);
 }
 
 /** A text without spaces in pieces that a reader would like to see on one line. */

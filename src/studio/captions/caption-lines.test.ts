@@ -66,6 +66,13 @@ const costs: [left: string, right: string, cost: number][] = [
   ["好", "的", 1.6],
   ["好，", "的", 0],
   ["in", "the", 0],
+  ["巷子", "里", 1.1],
+  ["편집하는", "게", 1],
+  ["탈", "수", 1],
+  ["수", "있는", 1],
+  ["두", "잔이랑", 1],
+  ["사람이", "많은", 0],
+  ["여기", "거리가", 0],
 ];
 for (const [left, right, cost] of costs) {
   test(`a break between ${left} and ${right}`, () =>
