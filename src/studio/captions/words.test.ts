@@ -136,17 +136,19 @@ test("what a recogniser heard in pieces is one word again", () => {
   assert.deepEqual(groups, ["看看", "e-mail", "吧"]);
 });
 
-const abbreviations: [text: string, groups: string[]][] = [
+const bound: [text: string, groups: string[]][] = [
   ["Ask Dr. Lee, not St. John.", ["Ask", "Dr. Lee,", "not", "St. John."]],
   ["La Sra. Gil está en EE. UU. hoy.", ["La", "Sra. Gil", "está", "en", "EE. UU.", "hoy."]],
   [
     "At 10 a.m. or 5 p. m. in J. K. Smith's",
     ["At", "10 a.m.", "or", "5 p. m.", "in", "J. K. Smith's"],
   ],
+  ["Am 3. Oktober ca. 5 Leute", ["Am", "3. Oktober", "ca. 5", "Leute"]],
+  ["Por R$ 2.000 ou 1 500 reais", ["Por", "R$ 2.000", "ou", "1 500", "reais"]],
   ["No. 1 said no. 5 said I. So", ["No. 1", "said", "no.", "5", "said", "I. So"]],
 ];
-for (const [text, groups] of abbreviations) {
-  test(`the dots of '${text}' end no caption`, () => {
+for (const [text, groups] of bound) {
+  test(`a caption keeps together what belongs so in '${text}'`, () => {
     const found = lexicalWordGroups(wordsFromText(text, 0, 1));
     assert.deepEqual(
       found.map((group) => joinWords(group.map((word) => word.text))),

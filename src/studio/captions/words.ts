@@ -220,9 +220,18 @@ export function agreedWordSpans(
   return spans.length ? spans : [[0, wordCounts.length]];
 }
 
-/** Whose dot ends no clause: "Dr. Lee", "EE. UU.", "J. K. Rowling", "No. 1", and "5 p. m." with its number. */
-const ABBREVIATED =
-  /^(?:\P{L}*(?:(?:Mrs?|Ms|Dra?|Prof|Sra?|Srta|St|[Vv]s|EE)\. |\p{L}\. (?:\p{Lu}|\p{L}\.)|(?:No|Nr|Núm|Vol)\. \d)|.*\d [ap]\.)/u;
+/** Neighbours that no caption parts. Dots such as theirs end no clause. */
+const BOUND = new RegExp(
+  [
+    "^\\P{L}*(?:Mrs?|Ms|Dra?|Prof|Sra?|Srta|St|[Vv]s|EE)\\. ", // "Dr. Lee", "EE. UU."
+    "^\\P{L}*\\p{L}\\. (?:\\p{Lu}|\\p{L}\\.)", // "J. K. Rowling", "p. m."
+    "^\\P{L}*(?:ca|No|Nr|Núm|Vol)\\. \\d",
+    "^\\d{1,2}\\. \\p{L}", // "3. Oktober"
+    "\\d (?:[ap]\\.|\\p{Sc}|\\d{3}(?!\\d))", // "5 p. m.", "10 €", "1 500"
+    "\\p{Sc} \\d", // "R$ 20"
+  ].join("|"),
+  "u",
+);
 
 /** The words that belong together: a recogniser may hear one word in pieces. */
 export function lexicalWordGroups(words: readonly CaptionWord[]): CaptionWord[][] {
@@ -238,7 +247,7 @@ export function lexicalWordGroups(words: readonly CaptionWord[]): CaptionWord[][
   });
   return groups.reduce<CaptionWord[][]>((done, group) => {
     const last = done.at(-1);
-    if (last && ABBREVIATED.test(`${last.at(-1)?.text} ${group[0]?.text}`)) last.push(...group);
+    if (last && BOUND.test(`${last.at(-1)?.text} ${group[0]?.text}`)) last.push(...group);
     else done.push(group);
     return done;
   }, []);
