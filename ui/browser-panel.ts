@@ -12,6 +12,7 @@ const SHOWN_MS = 9000;
 const section = corner(
   "Browser",
   `<form>
+     <button hidden></button><!-- pressed by Enter -->
      <button value="back" class="quiet" title="Back">←</button>
      <button value="forward" class="quiet" title="Forward">→</button>
      <button value="reload" class="quiet" title="Load again">↻</button>
@@ -90,7 +91,7 @@ onSubmit(section, (text, button) => {
     return "";
   }
   if (button === "new") openTab(HOME);
-  else if (button === "go") {
+  else if (button === "go" || !button) {
     const url = /^[a-z][a-z0-9+.-]*:/i.test(text) ? text : `https://${text}`;
     if (front) front.view.setAttribute("src", url);
     else openTab(url);
