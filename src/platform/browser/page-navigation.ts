@@ -3,6 +3,7 @@ import type { Protocol } from "devtools-protocol";
 import { fromBrowserText, toBrowserText } from "../addresses.ts";
 import { type DebuggerConnection, noteGone } from "./debugger-pipe.ts";
 import type { Page } from "./pages.ts";
+import { untilThere } from "./until-answered.ts";
 
 /** A page that is known to be stuck is hardly waited for when it is asked whether it objects to being left. */
 const STUCK_MS = 1000;
@@ -43,6 +44,8 @@ export class PageNavigation {
   /** Where the window begins. */
   #emptyDocument = "";
   #beginsAgain = false;
+  /** When the first document is all that the page can go back to. */
+  #begun: Promise<void> | undefined;
   #loader = "";
   #documents = new Map<string, PromiseWithResolvers<void>>();
   /** A navigation that has begun and may still be stopped by the document that it leaves. */
@@ -82,15 +85,13 @@ export class PageNavigation {
   async #go(url: string) {
     const connection = await this.#opened();
     const address = toBrowserAddress(url);
-    const isFirst = !this.#page.getURL();
-    if (isFirst) this.#first = url;
+    if (!this.#page.getURL()) this.#first = url;
     this.#loading = address.split("#", 1)[0] ?? "";
     const { errorText, loaderId } = await this.#try(connection, address);
     if (errorText) throw new LoadError(errorText.replace("net::", ""), url);
     if (loaderId) await this.#document(loaderId).promise;
+    await this.#begun;
     if (this.#page.isDestroyed) throw new LoadError("ERR_ABORTED", url);
-    // The empty document that the window began with is no place to go back to.
-    if (isFirst) await connection.call("Page.resetNavigationHistory");
   }
 
   async #try(connection: DebuggerConnection, url: string) {
@@ -156,6 +157,7 @@ export class PageNavigation {
 
   /** A new document is there. One that needed no request has not been judged yet. */
   arrived({ loaderId, url, unreachableUrl }: Protocol.Page.Frame) {
+    if (!this.#loader) this.#begun = this.#forgetEmpty().catch(noteGone);
     const isJudged = /^https?:/.test(url) || unreachableUrl !== undefined;
     if (!isJudged && url !== this.#loading) this.#judge(url, loaderId).catch(noteGone);
     this.#loader = loaderId;
@@ -166,6 +168,12 @@ export class PageNavigation {
     }
     this.#leaving = undefined;
     this.#mayLeaveNow = false;
+  }
+
+  /** What the window began with is no place to go back to, whatever came first. */
+  async #forgetEmpty() {
+    const connection = await this.#opened();
+    await untilThere(() => connection.call("Page.resetNavigationHistory"));
   }
 
   async #judge(url: string, loaderId: string) {

@@ -3,6 +3,7 @@ import type { Protocol } from "devtools-protocol";
 import { noteGone } from "../browser/debugger-pipe.ts";
 import { pageSide } from "../browser/page-side.ts";
 import type { Page } from "../browser/pages.ts";
+import { untilThere } from "../browser/until-answered.ts";
 import type { ViewAct, ViewSize } from "../page-side/words.ts";
 import type { GuestPage } from "./guest-page.ts";
 
@@ -12,18 +13,12 @@ const SEEN = { format: "jpeg", quality: 80 } as const;
 /** Without any pictures a page falls asleep, and whoever drives it waits. These cost next to nothing. */
 const UNSEEN = { format: "jpeg", maxWidth: 1, maxHeight: 1 } as const;
 
-const BEFORE_NEXT_TRY_MS = 50;
 /** Many sites show where files can be dropped only once some are held over them. */
 const SHOWS_PLACE_MS = 100;
 /** To copy, link or move: sites choose one, as when files come from a desktop. */
 const ANY_USE = 1 | 2 | 16;
 /** A view that keeps its size for so long isn't being dragged any more. */
 const RESIZED_MS = 100;
-
-function isWithoutDocument(error: Error): false {
-  if (error.message.includes("active page")) return false;
-  throw error;
-}
 
 /** Lets a document have views. To be done for each of its documents. */
 export async function prepareViews(host: Page): Promise<void> {
@@ -165,10 +160,7 @@ export class CanvasView implements Disposable {
     if (before) await page.call("Page.stopScreencast");
     if (!wanted) return;
     const start = () => page.call("Page.startScreencast", wanted);
-    // Between one document and the next there is nothing to draw.
-    while (this.#pictures === wanted && !(await start().then(() => true, isWithoutDocument))) {
-      await wait(BEFORE_NEXT_TRY_MS);
-    }
+    await untilThere(start, () => this.#pictures === wanted);
   }
 
   /** The page lives on, unseen. */

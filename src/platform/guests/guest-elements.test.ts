@@ -247,6 +247,18 @@ test("what a page would open as a tab stands apart from the pages that nobody se
   assert.equal(await inGuest(isLeft), true); // in a text that is being written a press sets the caret
 });
 
+test("the way back from a page that can't be reached doesn't lead to the empty one before it", async () => {
+  const { page } = await kept.open({ width: 800, height: 600 });
+  await assert.rejects(page.loadURL("https://nowhere.example/"));
+  const { debugger: connection } = await page.ready;
+  const places = async () => {
+    const { entries } = await connection.call("Page.getNavigationHistory");
+    return entries.map(({ url }) => url).join();
+  };
+  await until(async () => (await places().catch(() => "")) === "https://nowhere.example/");
+  await page.destroy();
+});
+
 test("a page that stands still is shown in its view's size after each change of that", async () => {
   await inGuest("document.activeElement.blur()"); // a caret that blinks would draw the page anew
   await inGuest(`mark = document.body.appendChild(document.createElement("div"));
