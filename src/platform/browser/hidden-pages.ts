@@ -22,7 +22,7 @@ export async function workUnseen(
   ]);
 }
 
-async function minimize(connection: DebuggerConnection) {
+export async function minimize(connection: DebuggerConnection) {
   const { windowId, bounds } = await connection.call("Browser.getWindowForTarget");
   if (bounds.windowState === "minimized") return;
   const minimized = { windowState: "minimized" } as const;

@@ -17,8 +17,12 @@ type Taken = (target: Target) => boolean;
 
 /** No switch keeps pages from opening windows, so each is stopped before its first request. */
 export function refuseWindows(session: Session, wanted: Wanted, taken: Taken = () => false) {
+  const closeTarget = async (targetId: string) => {
+    await session.closeTarget(targetId);
+    await session.hideCarrier();
+  };
   session.on("page", (target) => {
-    if (!taken(target)) refuseWindow(session, target, wanted).catch(noteGone);
+    if (!taken(target)) refuseWindow({ closeTarget }, target, wanted).catch(noteGone);
   });
 }
 

@@ -14,6 +14,7 @@ import { type Browser, inUsersLanguage, startBrowser } from "./browser.ts";
 import { prepareProfile } from "./browser-profile.ts";
 import { BrowserGone, type DebuggerConnection, noteGone } from "./debugger-pipe.ts";
 import { ruleDownloads, watchDownloads } from "./downloads.ts";
+import { minimize } from "./hidden-pages.ts";
 import { logIn } from "./proxy-login.ts";
 import { SessionCookies } from "./session-cookies.ts";
 import type { SessionFetch, SessionRequest } from "./session-fetch.ts";
@@ -359,6 +360,12 @@ export class Session extends EventEmitter<Events> {
       target.debugger.ended.then(forget);
     }, forget);
     return carrier;
+  }
+
+  /** The browser brings that window up for a tab of its own, as links of its warnings open. */
+  async hideCarrier(): Promise<void> {
+    const carrier = await this.#carrier;
+    if (carrier) await minimize(carrier.debugger);
   }
 
   /**

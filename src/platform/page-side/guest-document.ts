@@ -11,6 +11,7 @@ hearLinks({ opensWindows: true });
 if ("isHidden" in globalThis) {
   showLists();
   keepFromPrograms();
+  if (location.protocol === "chrome-error:") hideBrowsersLinks();
 }
 
 /** The debugger doesn't say when a script changes it. */
@@ -35,4 +36,11 @@ function keepFromPrograms() {
     event.preventDefault();
     tell({ leads: url });
   });
+}
+
+/** The browser would open its settings and help in a tab beside the pages that nobody sees. */
+function hideBrowsersLinks() {
+  const sheet = new CSSStyleSheet();
+  sheet.replaceSync("#learn-more-link, #enhanced-protection-message { display: none !important }");
+  document.adoptedStyleSheets.push(sheet);
 }
