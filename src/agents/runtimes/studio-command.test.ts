@@ -34,4 +34,14 @@ test("a command is there with its arguments, wherever the studio's folders lie",
   await installStudioCommand({ ...command, node: "C:\\100%\\node.exe", platform: "win32" });
   const batch = await readFile(join(bin, "say.cmd"), "utf8");
   assert.ok(batch.startsWith('@"C:\\100%%\\node.exe" "') && batch.endsWith('say.mjs" %*\r\n'));
+
+  const user = join(home, "김민수");
+  const own = {
+    node: join(user, "node.exe"),
+    script: join(user, "say.mjs"),
+    bin: join(user, "bin"),
+  };
+  await installStudioCommand({ ...command, ...own, platform: "win32" });
+  const plain = '@"%~dp0..\\node.exe" "%~dp0..\\say.mjs" %*\r\n';
+  assert.equal(await readFile(join(own.bin, "say.cmd"), "utf8"), plain);
 });

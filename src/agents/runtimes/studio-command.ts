@@ -24,7 +24,8 @@ export async function installStudioCommand(command: StudioCommand): Promise<stri
   await mkdir(bin, { recursive: true });
   await installScript(source, script, constants);
   if (platform === "win32") {
-    const line = `@${cmdQuote(node)} ${cmdQuote(win32.normalize(script))} %*\r\n`;
+    const [program, module] = [node, win32.normalize(script)].map((path) => inBatch(path, bin));
+    const line = `@${program} ${module} %*\r\n`;
     await writeFresh(join(bin, `${name}.cmd`), line);
   } else {
     const lines = `#!/bin/sh\nexec ${shQuote(node)} ${shQuote(script)} "$@"\n`;
@@ -45,4 +46,13 @@ export async function installScript(
 }
 
 const shQuote = (text: string) => `'${text.replaceAll("'", "'\\''")}'`;
-const cmdQuote = (text: string) => `"${text.replaceAll("%", "%%")}"`;
+
+/**
+ * A path as a batch file names it. Windows reads such files in an old character set, in which the user's own
+ * name may not come out right: a path that holds such letters begins at the file's folder instead.
+ */
+function inBatch(path: string, bin: string): string {
+  const isPlain = /^[ -~]*$/.test(path);
+  const [start, way] = isPlain ? ["", path] : ["%~dp0", win32.relative(bin, path)];
+  return `"${start}${way.replaceAll("%", "%%")}"`;
+}
