@@ -77,6 +77,11 @@ export const contentOf = ({ locator }: Clip) =>
 /** Where a clip's medium is had from. */
 export async function addressOf(clip: Clip): Promise<string> {
   const sig = contentOf(clip);
+  if (!sig) {
+    throw new Error(
+      `“${clip.label}” is only at the site: have an agent save it as a file and import that`,
+    );
+  }
   const { [sig]: medium } = await resolveLocalMediaBySig([sig]);
   if (!medium) {
     throw new Error(

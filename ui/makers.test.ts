@@ -70,6 +70,10 @@ test("a creator has pictures made by whom they pick, with an agent and without",
   await conversation.click("[value=send]");
   await press("Always allow");
   await studio.until("document.querySelector('.makers [name=image]').value === ''");
+
+  await toolHands(studio)("add_clips", { clips: [{ assetId: "made_job_1" }] });
+  await hands(studio, ".clips").click("[value=play]");
+  await hands(studio, ".clips").shows("output", "“sea” is only at the site: have an agent save it");
 });
 
 test("an agent has the seconds changed that a clip plays, and a killed studio leaves no cut", async () => {
