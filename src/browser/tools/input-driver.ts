@@ -70,6 +70,10 @@ const SELECT_ALL = `function () {
   if (/^(INPUT|TEXTAREA)$/.test(this.tagName) && this.select) this.select();
   else if (this.isContentEditable) getSelection().selectAllChildren(this);
 }`;
+/** Editors of rich text lose count of lines, and what is typed next would come among the last letters. */
+const TO_END = `function () {
+  if (this.isContentEditable) getSelection().modify("move", "forward", "documentboundary");
+}`;
 /** What a page's own script put back, or what takes no keys, such as a date. */
 const EMPTY = `function () {
   const kind = { INPUT: HTMLInputElement, TEXTAREA: HTMLTextAreaElement }[this.tagName];
@@ -220,6 +224,7 @@ export function createTrustedInputDriver(
     await press("Backspace", { signal });
     await call(node, EMPTY, signal).catch(() => {});
     if (value) await insert(value, signal);
+    await call(node, TO_END, signal).catch(() => {});
   }
 
   /** Runs a function on an element, in its page. */

@@ -287,6 +287,23 @@ test("lines that end as on Windows are typed once", async () => {
   assert.equal(typed, "one\ntwo");
 });
 
+test("what is typed after a text of several lines stands behind it", async () => {
+  // As editors of rich text do, this one draws its lines anew and loses count of them.
+  await show(`<div contenteditable>old</div><script>
+    const story = document.querySelector("div");
+    story.oninput = () => {
+      const lines = story.innerText.split("\\n").filter(Boolean);
+      if (lines.length < 2 || story.querySelector("p")) return;
+      story.innerHTML = lines.map((line) => "<p>" + line).join("");
+      getSelection().collapse(story.lastChild.firstChild, lines.at(-1).length - 1);
+    }</script>`);
+  await target.input.fill(css("div"), "From the pier.\nSee you!");
+  await target.input.type(null, " #sea");
+  const lines = "[...document.querySelectorAll('p')].map((one) => one.innerText)";
+  const typed = await target.cdp.evaluateInIsolatedWorld(lines);
+  assert.deepEqual(typed, ["From the pier.", "See you! #sea"]);
+});
+
 test("what is forbidden isn't clicked, and secrets are left to the creator", async () => {
   await show("<button disabled><span>Pay now</span></button>");
   const forbidden = [
