@@ -31,6 +31,8 @@ const PAUSE_BONUS = 0.6;
 const PHRASE_BONUS = 0.3;
 const MIN_PAUSE_SEC = 0.04;
 const ENCLOSED_BREAK_COST = 1.5;
+/** What stands there says how the word before is read, or how it is meant: "京都（きょうと）", "（笑）". */
+const BRACKET_COST = 0.6;
 const WITHIN_PHRASE_COST = 1.5;
 /** From here on a title keeps two words together. */
 const BAD_BREAK_COST = 1;
@@ -54,6 +56,7 @@ export function lineBreakCost(left: string, right: string): number {
   }
   if (CJK_TRAILING.test(lettersAndNumbers(right))) cost += 0.6;
   if (isKoreanPhrase(end, lettersAndNumbers(right))) cost += BAD_BREAK_COST;
+  if (right.startsWith("（")) cost += BRACKET_COST;
   return cost + (Number(isLoneHan(left)) + Number(isLoneHan(right))) / 2;
 }
 
