@@ -9,6 +9,7 @@ import {
   rmSync,
   statSync,
   utimesSync,
+  writeFileSync,
 } from "node:fs";
 import fs from "node:fs/promises";
 import { syncBuiltinESMExports } from "node:module";
@@ -136,6 +137,24 @@ test("a render that is made again under its name takes the place of the former",
     assert.notEqual(next?.contentSig, former?.contentSig);
     assert.deepEqual(replaced, [{ from: former?.assetId, to: next?.assetId }]);
   }
+});
+
+test("clips go on with what another program saves in a link's place, also while it is still new", async () => {
+  const { at, assets } = await withFilms();
+  await using _ = at;
+  const link = join(at.media, "red.mp4");
+  writeFileSync(`${link}.tmp`, "red, graded");
+  renameSync(`${link}.tmp`, link);
+  const early = await at.panel.panel("trip");
+  await at.save(
+    assets.filter(({ assetId }) => !early?.removed?.includes(assetId)),
+    ["red.mp4"],
+  );
+  at.clock.laterMs += 5000;
+  const { assets: later, replaced } = await at.openWhole();
+  const graded = later.find(({ label }) => label === "red.mp4");
+  assert.equal(graded?.contentSig, await at.sigOf(link));
+  assert.deepEqual(replaced, [{ from: "red.mp4", to: graded?.assetId }]);
 });
 
 test("a film that the creator removed can come back, and so can its name", async () => {

@@ -87,9 +87,9 @@ export async function follow({ folder, book, now, isMoving }: MediaDeps, thoroug
   const mayDrop = thorough && !(gone.length && (await isMoving(gone)));
   for (const entry of strays) {
     const isOccupied = seen.has(entry);
-    const mayStay = isOccupied
-      ? !missing.has(entry) && !taken.has(entry.path)
-      : inMedia(entry) && !isWhole;
+    // What takes a link's place may still be in the making: then nobody knows yet what its clips go on with.
+    const isKept = !missing.has(entry) || isUnsettled(seen.get(entry)?.file, lookedAt);
+    const mayStay = isOccupied ? isKept && !taken.has(entry.path) : inMedia(entry) && !isWhole;
     if (!mayDrop || mayStay) continue;
     seen.delete(entry);
     removed.push(entry.assetId);
@@ -171,6 +171,10 @@ export async function isOtherRecording(entry: MediaEntry, file: Stats): Promise<
 export function hasChanged({ seen }: Pick<Look, "seen">, entry: MediaEntry): boolean {
   const file = seen.get(entry)?.file;
   return Boolean(file && !isSame(file, entry));
+}
+
+function isUnsettled(file: Stats | null | undefined, now: number): boolean {
+  return Boolean(file && Math.abs(now - file.mtimeMs) <= SETTLED_MS);
 }
 
 /** Whether what lies at an entry's place may be another file than it had: a link that leads nowhere may be any. */
