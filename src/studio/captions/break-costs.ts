@@ -6,10 +6,10 @@ import { type CaptionWord, segmentTokens } from "./words.ts";
 export type WordGroup = { text: string; members: CaptionWord[] };
 export type BreakCost<Item> = (left: Item, right: Item) => number;
 
-const PUNCT_END = /[,，。.．!！?？;；、:：…]$/;
+const PUNCT_END = /[,，。.．!！?？;；、:：…،؛؟۔।]$/;
 const OPENERS = "《“‘「『（(【〈";
 const CLOSERS = "》”’」』）)】〉";
-const SENTENCE_ENDS = "。！？!?";
+const SENTENCE_ENDS = "。！？!?؟۔।";
 
 const NUMERAL_END = /[\p{N}零〇一二三四五六七八九十百千万亿两萬億兩]$/u;
 const NUMERAL_START = /^[\p{N}零〇一二三四五六七八九十百千万亿萬億]/u;

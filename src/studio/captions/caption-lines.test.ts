@@ -109,6 +109,16 @@ test("clauses stay whole where they fit", () => {
   assert.deepEqual(linesOf(spoken(["a", "pneumonoultramicroscopic-thing"]), plain).length, 2);
 });
 
+for (const lines of [
+  ["आज हम बाज़ार में आए हैं।", "चलिए देखते हैं!"],
+  ["السلام عليكم،", "اليوم سنذهب إلى سوق", "خان الخليلي في القاهرة."],
+]) {
+  test(`a sentence ends with its own marks: ${lines[0]}`, () => {
+    const words = wordsFromText(lines.join(" "), 0, 1);
+    assert.deepEqual(linesOf(words, getCaptionPreset("ln-clean")), lines);
+  });
+}
+
 test("a Thai line ends with its phrase", () => {
   const phrases = ["กล้องตัวนี้ดีมาก", "วันนี้เราจะมาพูดถึงกล้อง"];
   assert.deepEqual(
