@@ -145,6 +145,10 @@ const bound: [text: string, groups: string[]][] = [
   ],
   ["Am 3. Oktober ca. 5 Leute", ["Am", "3. Oktober", "ca. 5", "Leute"]],
   ["Por R$ 2.000 ou 1 500 reais", ["Por", "R$ 2.000", "ou", "1 500", "reais"]],
+  [
+    "Con 2 kg, 10 min a 20 km/h y 3 más",
+    ["Con", "2 kg,", "10 min", "a", "20 km/h", "y", "3", "más"],
+  ],
   ["１０：３０に集合", ["１０：３０", "に", "集合"]],
   ["No. 1 said no. 5 said I. So", ["No. 1", "said", "no.", "5", "said", "I. So"]],
 ];

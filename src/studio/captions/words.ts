@@ -229,6 +229,8 @@ const BOUND = new RegExp(
     "^\\d{1,2}\\. \\p{L}", // "3. Oktober"
     "\\d (?:[ap]\\.|\\p{Sc}|\\d{3}(?!\\d))", // "5 p. m.", "10 €", "1 500"
     "\\p{Sc} \\d", // "R$ 20"
+    "\\d (?:[kmcd]?[gml]|min|ms|[hs]|fps|px|[kMG]?Hz|[KMGT]B|[KMG]bps|kWh?|°\\p{Lu}?)(?!\\p{L})",
+    "[\\p{Script=Latin}\\d]/ [\\p{Script=Latin}\\d]{1,3}(?![\\p{L}\\d/])", // "km/h", "24/7"
     "[０-９]： [０-９]",
   ].join("|"),
   "u",
