@@ -151,6 +151,7 @@ const bound: [text: string, groups: string[]][] = [
   ],
   ["１０：３０に集合", ["１０：３０", "に", "集合"]],
   ["No. 1 said no. 5 said I. So", ["No. 1", "said", "no.", "5", "said", "I. So"]],
+  ["I was 12. We left.", ["I", "was", "12.", "We", "left."]],
 ];
 for (const [text, groups] of bound) {
   test(`a caption keeps together what belongs so in '${text}'`, () => {

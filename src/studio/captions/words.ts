@@ -220,13 +220,15 @@ export function agreedWordSpans(
   return spans.length ? spans : [[0, wordCounts.length]];
 }
 
+/** What German counts with a dot. It has capitals, as a new sentence does. */
+const AFTER_A_DOT = "Jan|Feb|Mär|Apr|Mai|Jun|Jul|Aug|Sep|Okt|Nov|Dez|Tag|Teil|Platz";
 /** Neighbours that no caption parts. Dots such as theirs end no clause. */
 const BOUND = new RegExp(
   [
     "^\\P{L}*(?:Mrs?|Ms|Dra?|Prof|Sra?|Srta|St|[Vv]s|EE)\\. ", // "Dr. Lee", "EE. UU."
     "^\\P{L}*\\p{L}\\. (?:\\p{Lu}|\\p{L}\\.)", // "J. K. Rowling", "p. m."
     "^\\P{L}*(?:ca|No|Nr|Núm|Vol)\\. \\d",
-    "^\\d{1,2}\\. \\p{L}", // "3. Oktober"
+    `^\\d{1,2}\\. (?:\\p{Ll}|${AFTER_A_DOT})`, // "3. Oktober"
     "\\d (?:[ap]\\.|\\p{Sc}|\\d{3}(?!\\d))", // "5 p. m.", "10 €", "1 500"
     "\\p{Sc} \\d", // "R$ 20"
     "\\d (?:[kmcd]?[gml]|min|ms|[hs]|fps|px|[kMG]?Hz|[KMGT]B|[KMG]bps|kWh?|°\\p{Lu}?)(?!\\p{L})",
