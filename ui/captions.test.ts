@@ -131,6 +131,17 @@ test("a sentence is played in every look and motion, and its markup stays text",
     });
   }
 
+  await t.test("a key word is marked also where it is two words of the text", async () => {
+    await type("kind", "caption");
+    await type("look", "kw-yellow");
+    await type("text", "在东京只吃便利店会怎么样");
+    await type("keys", "大阪、便利店");
+    const marked =
+      "[...document.querySelectorAll('#graphic .t')].filter((word) => word.style.color)";
+    assert.equal(await studio.run(`${marked}.map((word) => word.textContent).join("")`), "便利店");
+    await type("keys", "");
+  });
+
   await type("kind", "title");
   for (const [look, lines] of TITLES) {
     const shown = lines.map((line) => line.trim());

@@ -87,12 +87,21 @@ function offer(select: HTMLSelectElement, choices: string[][]) {
 /** The words as if somebody had said them: guessed times would leave them unmarked. */
 function spokenWords(): CaptionWord[] {
   const seconds = text.value.length * 0.12 + WORD_SEC;
-  const wanted = keys.value
-    .toLowerCase()
-    .split(/[\s,，]+/)
-    .filter(Boolean);
-  return wordsFromText(text.value, 0, seconds).map(({ timing: _, ...word }) => {
-    const emphasis = wanted.some((key) => word.text.toLowerCase().includes(key));
+  const words = wordsFromText(text.value, 0, seconds);
+  const wanted = keys.value.toLowerCase().split(/[\s,，、]+/);
+  // A key may be several words, as "便利店" is.
+  const whole = words.map((word) => word.text.toLowerCase()).join("");
+  const marked: [from: number, to: number][] = [];
+  for (const key of wanted.filter(Boolean)) {
+    for (let at = whole.indexOf(key); at >= 0; at = whole.indexOf(key, at + 1)) {
+      marked.push([at, at + key.length]);
+    }
+  }
+  let end = 0;
+  return words.map(({ timing: _, ...word }) => {
+    const start = end;
+    end += word.text.length;
+    const emphasis = marked.some(([from, to]) => from < end && to > start);
     return { ...word, emphasis };
   });
 }
