@@ -49,6 +49,8 @@ const Stream = z.object({
   color_range: text,
   sample_rate: text,
   channels: count,
+  start_time: text,
+  duration: text,
   side_data_list: z.array(tags).catch([]),
   tags,
   disposition: tags,
@@ -92,7 +94,7 @@ export function probeWith(ffprobe: () => string): MediaProbe {
 /** Reads ffprobe's report. */
 export function factsOf(report: unknown, sizeBytes: number): MediaFacts {
   const { format, streams } = Report.parse(report);
-  const durationSec = numberIn(format.duration);
+  const durationSec = lengthIn({ format, streams });
   const video = streams.find((stream) => stream.codec_type === "video");
   const audio = streams.find((stream) => stream.codec_type === "audio");
   return {
@@ -103,6 +105,27 @@ export function factsOf(report: unknown, sizeBytes: number): MediaFacts {
     ...(video && { video: videoFacts(video) }),
     ...(audio && { audio: audioFacts(audio) }),
   };
+}
+
+/**
+ * How long a film says that it is. Subtitles may go on after its end, as those do that were heard by a
+ * machine: they count in its header, but nothing is seen or heard there.
+ */
+export function lengthIn({ format, streams }: z.infer<typeof Report>): number | null {
+  const told = numberIn(format.duration);
+  const hasSubtitles = streams.some((stream) => stream.codec_type === "subtitle");
+  if (told === null || !hasSubtitles) return told;
+  const played = streams.filter(({ codec_type }) => /^(video|audio)$/.test(codec_type ?? ""));
+  const end = Math.max(...played.map(endOf));
+  return end > 0 ? Math.min(told, end) : told;
+}
+
+/** Infinity where a stream doesn't tell its end. */
+function endOf({ start_time, duration, tags }: Stream): number {
+  const seconds = numberIn(duration);
+  if (seconds !== null) return (numberIn(start_time) ?? 0) + seconds;
+  const [, hours, minutes, rest] = /^(\d+):(\d+):([\d.]+)$/.exec(String(tags.DURATION)) ?? [];
+  return rest ? (Number(hours) * 60 + Number(minutes)) * 60 + Number(rest) : Infinity;
 }
 
 /** With a header it is also known where the sound begins. */

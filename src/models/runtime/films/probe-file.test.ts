@@ -54,6 +54,20 @@ for (const [name, how] of recorded) {
   });
 }
 
+for (const name of ["saved.mp4", "saved.mkv"]) {
+  test(`${name} is as long as its picture and sound, whose subtitles go on`, async () => {
+    await using home = await mkdtempDisposable(join(tmpdir(), "probe-"));
+    const [film, spoken] = [join(home.path, name), join(home.path, "spoken.srt")];
+    await writeFile(spoken, "1\n00:00:00,500 --> 00:00:05,000\nBye!\n");
+    const streams = `-f lavfi -i color=s=32x32:d=2 -f lavfi -i sine=d=2 -i ${spoken}`;
+    const subtitles = name.endsWith("4") ? "mov_text" : "srt";
+    await made(`${streams} -map 0 -map 1 -map 2 -c:v mpeg4 -c:s ${subtitles} ${film}`);
+    const { durationSec } = await probeFile("ffprobe", film);
+    const facts = await probeWithLength(() => "ffprobe")(film);
+    assert.deepEqual([durationSec.toFixed(1), facts?.durationSec?.toFixed(1)], ["2.0", "2.0"]);
+  });
+}
+
 test("a recording whose end can't be read in time is as long as it seems", async () => {
   await using home = await mkdtempDisposable(join(tmpdir(), "probe-"));
   const path = join(home.path, "evening.mp3");

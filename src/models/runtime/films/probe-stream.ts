@@ -1,3 +1,4 @@
+import { lengthIn, Report } from "../../../storage/media/media-facts.ts";
 import { readOutput } from "../program-output.ts";
 import { KnownOfFiles } from "./known-of-files.ts";
 
@@ -59,5 +60,7 @@ async function ask(ffprobe: string, args: string[], signal: AbortSignal): Promis
   const pieces: Buffer[] = [];
   const fault = await readOutput(ffprobe, args, (piece) => pieces.push(piece), signal);
   if (fault !== null) throw new Error(fault);
-  return { streams: [], format: {}, ...JSON.parse(Buffer.concat(pieces).toString()) };
+  const told = { streams: [], format: {}, ...JSON.parse(Buffer.concat(pieces).toString()) };
+  const seconds = lengthIn(Report.parse(told));
+  return seconds === null ? told : { ...told, format: { ...told.format, duration: `${seconds}` } };
 }
