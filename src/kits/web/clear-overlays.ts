@@ -35,6 +35,16 @@ export const CLEAR_OVERLAYS = `(() => {
       .filter((one) => one.localName === "iframe" && one.offsetHeight > 1)
       .map(({ title, src }) => title + " " + src.split(/[?#]/)[0].replace("nocookie", ""))
       .join(" ");
+  /** Whether parts of the page lie beneath it. Under what stays as a page scrolls past it, there are none. */
+  const liesOver = (element) => {
+    const root = element.getRootNode();
+    const isPart = (one) => one.getRootNode() === root && !one.contains(element);
+    const covers = [0.1, 0.5, 0.9].some((down) => {
+      const pile = root.elementsFromPoint(innerWidth / 2, innerHeight * down);
+      return pile.includes(element) && pile.slice(pile.indexOf(element)).some(isPart);
+    });
+    return covers || (root.host ? liesOver(root.host) : false);
+  };
   const DIALOGS = 'dialog[open], [role="dialog"], [role="alertdialog"], [aria-modal="true"]';
   for (const one of elements) if (one.matches(DIALOGS) && isShown(one)) hide(one);
 
@@ -60,7 +70,11 @@ export const CLEAR_OVERLAYS = `(() => {
       covered < 0.6 &&
       WORDS.test(text.slice(0, 600) + " " + framesOf(element));
     const isBackdrop =
-      isFixed && covered > 0.9 && text.length < 40 && !element.querySelector("main, article, h1");
+      isFixed &&
+      covered > 0.9 &&
+      text.length < 40 &&
+      !element.querySelector("main, article, h1") &&
+      liesOver(element);
     // Lines of a film may say the same, but nothing in them can be pressed.
     const isNotice =
       isGreeting &&

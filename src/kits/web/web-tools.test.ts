@@ -256,6 +256,23 @@ test("an article in a site's own components is read, and seen down to its end un
   assert.deepEqual(place.asked, []); // no other place was kept for it
 });
 
+test("what stays behind a page as it scrolls is seen, and what lies over it isn't", async () => {
+  publish("fly.example", (_request, response) => {
+    response.setHeader("content-type", "text/html");
+    response.end(`<!doctype html><style>
+      .sky, .shade { position: fixed; inset: 0; background: #0000ff }
+      .shade { background: #00ff00 }
+      main { position: relative; height: 3000px }</style>
+      <div id="site"><div class="sky"></div><main>Fly</main></div><div class="shade"></div>`);
+  });
+  await using place = await project();
+  const args = { url: "fly.example", from: 1, count: 1 };
+  const parts = await place.tools[0]?.call(args, toolContext(), new AbortController().signal);
+  const [picture = ""] = (parts ?? []).flatMap((part) => ("data" in part ? part.data : []));
+  const [sky] = await pixelsOf(Buffer.from(picture, "base64"), [[600, 300]]);
+  near(sky, [0, 0, 255], "sky");
+});
+
 test("a page that leads on while an agent looks at it is seen where it leads", async () => {
   await using place = await project();
   publish("gate.example", ({ url }, response) => {
