@@ -14,7 +14,7 @@ import { resume, type Session, type Target } from "./session.ts";
 
 /** A world beside the page's own, for the scripts of this layer and the bridge. */
 export const WORLD = "application";
-const TELL = "tellShell";
+export const TELL = "tellShell";
 /** What the browser says to whoever asks something of a page without a process. */
 const CRASHED = "Target crashed";
 

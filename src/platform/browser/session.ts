@@ -362,10 +362,18 @@ export class Session extends EventEmitter<Events> {
     return carrier;
   }
 
-  /** The browser brings that window up for a tab of its own, as links of its warnings open. */
-  async hideCarrier(): Promise<void> {
+  /**
+   * The browser brings that window up for a tab of its own, as links of its warnings open, and for a floating
+   * video that goes back to its page. Says whether it was up.
+   */
+  async hideCarrier(): Promise<boolean> {
     const carrier = await this.#carrier;
-    if (carrier) await minimize(carrier.debugger);
+    if (!carrier) return false;
+    const { bounds } = await carrier.debugger.call("Browser.getWindowForTarget");
+    if (bounds.windowState === "minimized") return false;
+    await carrier.debugger.call("Page.bringToFront"); // a press in the page in front would bring it up again
+    await minimize(carrier.debugger);
+    return true;
   }
 
   /**

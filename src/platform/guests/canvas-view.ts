@@ -55,6 +55,13 @@ export class CanvasView implements Disposable {
       });
     });
     this.#steps.defer(stop);
+    let told = "";
+    this.#guest.onPointer = ({ cursor, tip }) => {
+      const look = `${JSON.stringify(cursor)}, ${JSON.stringify(tip)}`;
+      if (look === told) return;
+      told = look;
+      this.#host.runBeside(`guestViews.point(${this.#number}, ${look})`).catch(noteGone);
+    };
     this.#guest.onFileRequest = async ({ isMulti, give }) => {
       if (performance.now() - this.#usedAt > WISH_MS) return; // whoever drives the page sees to it
       const paths = await chooseFiles(isMulti).catch(() => undefined);
@@ -62,6 +69,7 @@ export class CanvasView implements Disposable {
     };
     this.#steps.defer(() => {
       this.#guest.onFileRequest = () => {};
+      this.#guest.onPointer = () => {};
     });
     await this.#resize(size);
   }
@@ -129,12 +137,12 @@ export class CanvasView implements Disposable {
     if (entry) await connection.call("Page.navigateToHistoryEntry", { entryId: entry.id });
   }
 
-  /** A view without a size is hidden, and its page isn't heard. */
+  /** A view without a size is hidden. Its page is heard once it has been seen, as a browser's tab is. */
   async #resize(size: ViewSize) {
     this.#size = size;
     const { debugger: page } = await this.#guest.page.ready;
-    this.#guest.isHeard = this.#hasSize;
     if (this.#hasSize) {
+      this.#guest.isHeard = true;
       // As many points as the screen has: 0 takes them from the browser.
       const metrics: Protocol.Emulation.SetDeviceMetricsOverrideRequest = {
         ...size,

@@ -173,7 +173,12 @@ test("a list, a file and a window that signs in work as in a browser", async () 
 
   assert.deepEqual(await inGuest('print(); [confirm("Sure?"), confirm("Really?")]'), [true, false]);
   // Nobody can answer the boxes behind these: a press for a passkey would be the last that the page hears.
-  for (const box of ["showSaveFilePicker", "PublicKeyCredential", "IdentityCredential"]) {
+  for (const box of [
+    "showSaveFilePicker",
+    "PublicKeyCredential",
+    "IdentityCredential",
+    "documentPictureInPicture",
+  ]) {
     assert.equal(await inGuest(`"${box}" in window`), false, box);
   }
   const leaves = `new Promise((done) => {
@@ -283,30 +288,52 @@ test("a page that stands still is shown in its view's size after each change of 
   await inGuest("mark.remove()");
 });
 
-test("a page is heard while it is seen, whatever it plays", async () => {
+test("the pointer looks as in a browser over links and tools, and the page hears when it leaves", async () => {
+  await inGuest(`mark = document.body.appendChild(document.createElement("p"));
+    mark.style = "position: fixed; left: 400px; top: 300px; width: 99px; height: 99px; cursor: col-resize";
+    mark.title = "Wider";
+    document.documentElement.onmouseleave = () => { mark.remove() }; 1`);
+  const { debugger: host } = await window.page.ready;
+  const isShown = async () => {
+    const { root } = await host.call("DOM.getDocument", { depth: -1, pierce: true });
+    const text = JSON.stringify(root);
+    return text.includes("cursor: col-resize") && text.includes('"title","Wider"');
+  };
+  for (let y = 310; !(await isShown()); y = 310 + (y % 80)) await mouse("mouseMoved", 440, y);
+  await mouse("mouseMoved", 640, 340);
+  await until(() => inGuest("!mark.isConnected"));
+});
+
+test("a page is heard from when it was first seen, whatever it plays, also behind another one", async () => {
   const second = Buffer.concat([wavHeader(8000, 1, 8000), Buffer.alloc(16_000)]);
   const silence = `data:audio/wav;base64,${second.toString("base64")}`;
   await inGuest(`sound = new Audio("${silence}"); sound.loop = true; sound.play()`);
-  const isMuted = async () => (await inGuest("sound.muted")) === true;
-  assert.equal(await isMuted(), false);
-  const view = 'document.querySelector("web-view").hidden';
-  await window.page.run(`${view} = true`);
-  await until(isMuted);
-  await window.page.run(`${view} = false`);
-  await until(async () => !(await isMuted()));
+  await window.page.run(`document.querySelector("web-view").hidden = true;
+    behind = document.body.appendChild(document.createElement("web-view"));
+    behind.hidden = true;
+    behind.setAttribute("partition", "persist:site");
+    behind.setAttribute("src", "https://site.example/"); 1`);
+  await until(async () => (await window.page.run('behind.getAttribute("guest-title")')) === "Site");
+  const unseen = guests.pop();
+  const isMuted = (script: string) => `${script}; sound.play(); sound.muted`;
+  const begin = `sound = new Audio("${silence}"); sound.loop = true`;
+  assert.equal(await unseen?.page.run(isMuted(begin)), true);
+  assert.equal(await inGuest("sound.muted"), false);
+  await window.page.run('document.querySelector("web-view").hidden = behind.hidden = false');
+  await until(async () => (await unseen?.page.run("sound.muted")) === false);
+  await window.page.run("behind.remove()");
 });
 
 test("a page gives its picture also while its view is hidden", async () => {
   const view = 'document.querySelector("web-view").hidden';
   await window.page.run(`${view} = true`);
-  await until(() => !guest().isHeard);
+  await wait(300); // until that has been heard
   await inGuest("document.activeElement.blur()"); // a caret that blinks would draw the page anew
   for (const which of ["first", "second", "third"]) {
     const picture = await deadline(guest().capture(), 20_000, `no ${which} picture`);
     assert.ok(picture.length > 1000);
   }
   await window.page.run(`${view} = false`);
-  await until(() => guest().isHeard);
 });
 
 test("a page that moves isn't sent on while its view is scrolled away, but stays awake", async () => {

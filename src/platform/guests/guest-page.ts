@@ -1,13 +1,17 @@
 import { randomUUID } from "node:crypto";
+import { setTimeout as wait } from "node:timers/promises";
 import type { Protocol } from "devtools-protocol";
 import { type DebuggerConnection, noteGone } from "../browser/debugger-pipe.ts";
 import { ATTACHING } from "../browser/page-guard.ts";
 import { pageSide } from "../browser/page-side.ts";
-import { Page, type PageScript, WORLD } from "../browser/pages.ts";
+import { Page, type PageScript, TELL, WORLD } from "../browser/pages.ts";
 import type { TakeWindow } from "../browser/refused-windows.ts";
 import { runApart } from "../browser/run-script.ts";
 import type { Session } from "../browser/session.ts";
 import { Window } from "../browser/windows.ts";
+import type { PointerLook, Word } from "../page-side/words.ts";
+
+const COMES_UP_MS = 2000;
 
 type Size = { width: number; height: number };
 type Sources = { silence: string; document: string; windows: string };
@@ -17,11 +21,12 @@ type FileRequest = { isMulti: boolean; give(paths: string[]): Promise<unknown> }
 /**
  * The browser's box for printing would wait where nobody sees it, and hold the page meanwhile. So would those for
  * passkeys and accounts elsewhere: without them, sites sign in by passwords and windows. Its newer boxes for files
- * are taken for cancelled at once: without them, sites save and ask for files as in all other browsers.
+ * are taken for cancelled at once: without them, sites save and ask for files as in all other browsers. A small
+ * window that floats would bring up that of the pages which nobody shall see.
  */
 const WITHOUT_BOXES = `window.print = () => {};
 for (const box of ["PublicKeyCredential", "IdentityCredential", "showOpenFilePicker", "showSaveFilePicker",
-  "showDirectoryPicker"]) delete window[box];`;
+  "showDirectoryPicker", "documentPictureInPicture"]) delete window[box];`;
 
 /** What a page asks in a box of the browser's. A text can't be answered. */
 export type PageQuestion = { message: string; isConfirm: boolean };
@@ -31,6 +36,8 @@ export class GuestPage {
   readonly page: Page;
   /** Hears when the page opens a file chooser. */
   onFileRequest: (request: FileRequest) => void = () => {};
+  /** Hears what the pointer looks like over the page. */
+  onPointer: (look: PointerLook) => void = () => {};
   /** Puts the page's questions to the user. Without it they are answered with no. */
   #answer: ((question: PageQuestion) => Promise<boolean>) | undefined;
   #scripts: PageScript[];
@@ -98,6 +105,11 @@ export class GuestPage {
       contexts.delete(executionContextId);
     });
     part.on("Runtime.executionContextsCleared", () => contexts.clear());
+    part.on("Runtime.bindingCalled", ({ payload }) => {
+      const word: Word = JSON.parse(payload);
+      if ("cursor" in word) this.onPointer(word);
+      else if ("landed" in word) this.#putAway().catch(noteGone);
+    });
     part.on("Page.fileChooserOpened", (chooser) => this.#chooserOpened(part, chooser));
     part.on("Target.attachedToTarget", ({ sessionId, targetInfo }) => {
       const child = part.child(sessionId);
@@ -115,6 +127,7 @@ export class GuestPage {
     await Promise.all([
       frame.call("Page.enable"),
       frame.call("Runtime.enable"),
+      frame.call("Runtime.addBinding", { name: TELL, executionContextName: WORLD }),
       ...this.#scripts.map(({ source, world }) =>
         frame.call("Page.addScriptToEvaluateOnNewDocument", {
           source,
@@ -124,6 +137,13 @@ export class GuestPage {
       this.#meet(frame),
     ]);
     await frame.call("Runtime.runIfWaitingForDebugger");
+  }
+
+  /** The button that brings a floating video back to its page also brings up the window of that, a moment later. */
+  async #putAway() {
+    for (const end = Date.now() + COMES_UP_MS; Date.now() < end; await wait(50)) {
+      if (await this.page.session.hideCarrier()) return;
+    }
   }
 
   #chooserOpened(part: DebuggerConnection, chooser: Protocol.Page.FileChooserOpenedEvent) {

@@ -1,3 +1,4 @@
+import { afterPage } from "./after-page.ts";
 import { askBeforeLeaving, hearLinks } from "./leaving.ts";
 import { showLists } from "./shown-lists.ts";
 import { tell } from "./words.ts";
@@ -12,6 +13,8 @@ if ("isHidden" in globalThis) {
   showLists();
   keepFromPrograms();
   if (location.protocol === "chrome-error:") hideBrowsersLinks();
+  tellPointer();
+  window.addEventListener("leavepictureinpicture", () => tell({ landed: true }), true);
 }
 
 /** The debugger doesn't say when a script changes it. */
@@ -43,4 +46,17 @@ function hideBrowsersLinks() {
   const sheet = new CSSStyleSheet();
   sheet.replaceSync("#learn-more-link, #enhanced-protection-message { display: none !important }");
   document.adoptedStyleSheets.push(sheet);
+}
+
+/** The browser shows both only where it draws the page itself. */
+function tellPointer() {
+  afterPage("mousemove", (event) => {
+    const [at] = event.composedPath();
+    if (!(at instanceof Element)) return;
+    // Pictures of the site's own have a usual form after them.
+    const form = getComputedStyle(at).cursor.split(" ").at(-1) ?? "auto";
+    const isText = form === "auto" && at instanceof HTMLElement && at.isContentEditable;
+    const tip = at.closest("[title]")?.getAttribute("title") ?? "";
+    tell({ cursor: isText ? "text" : form, tip });
+  });
 }

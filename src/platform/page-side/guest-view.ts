@@ -87,6 +87,12 @@ export class GuestView {
     this.tell({ does: "close" });
   }
 
+  /** Has the pointer look as it would in the page itself. */
+  point(cursor: string, tip: string) {
+    this.#canvas.style.cursor = cursor;
+    this.#canvas.title = tip;
+  }
+
   /** Shows a picture, a JPEG in Base64. */
   async draw(picture: string) {
     const number = ++this.#lastPicture;
@@ -132,6 +138,10 @@ export class GuestView {
     });
     canvas.addEventListener("pointerup", (event) => mouse("mouseReleased", event));
     canvas.addEventListener("pointermove", (event) => mouse("mouseMoved", event));
+    canvas.addEventListener("pointerleave", (event) => {
+      const at = { x: -1, y: -1, button: "none", modifiers: modifiersOf(event) } as const;
+      this.tell({ does: "mouse", event: { type: "mouseMoved", ...at } });
+    });
     canvas.addEventListener("contextmenu", (event) => event.preventDefault());
     const wheel = (event: WheelEvent) => {
       event.preventDefault();

@@ -67,6 +67,7 @@ import { GuestView } from "./guest-view.ts";
       return add(element).number;
     },
     draw: (number: number, picture: string) => views.get(number)?.draw(picture),
+    point: (number: number, cursor: string, tip: string) => views.get(number)?.point(cursor, tip),
     dropped: (number: number, file: number) => views.get(number)?.dropped[file],
     /** What the page can read of its guest, at the element itself. */
     label(number: number, facts: Record<string, string>) {

@@ -20,8 +20,14 @@ export type Word =
   | { chosen: string }
   /** The document of an outside site has another title. */
   | { titled: string }
+  /** What the pointer looks like where it now stands in an outside site, and the tip that belongs there. */
+  | PointerLook
+  /** A video no longer floats over the windows. */
+  | { landed: true }
   /** What happens to a view of another page, by its number. */
   | { view: number; act: ViewAct };
+
+export type PointerLook = { cursor: string; tip: string };
 
 export type ViewSize = { width: number; height: number };
 
