@@ -1,5 +1,5 @@
 import { ProjectTurns } from "./agents/host/project-turns.ts";
-import { projectWorkspace } from "./agents/host/project-workspace.ts";
+import { projectWorkspaces } from "./agents/host/project-workspaces.ts";
 import { workEndedFor } from "./core/running-work.ts";
 import { defaultSession } from "./platform/browser/session.ts";
 import { watchAccount } from "./shell/telemetry/start-telemetry.ts";
@@ -38,7 +38,7 @@ export async function main() {
     site,
     storage,
     mixExport: (...mix) => models.lanes.models.mixExport(...mix),
-    workspaceOf: projectWorkspace(() => agents),
+    workspacesOf: projectWorkspaces(() => agents),
     releaseOwned,
   });
   const browsing = startBrowsing({ storage });

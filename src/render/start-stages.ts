@@ -17,19 +17,19 @@ import type { WorkFolders } from "./work-folders/work-folders.ts";
 
 type Needs = {
   workFolders: WorkFolders;
-  /** The folder in which a project's agents work; null when it can't be known. */
-  workspaceOf(projectId: string): Promise<string | null>;
+  /** The folder in which a project's agents work, and then those of other accounts. */
+  workspacesOf(projectId: string): Promise<string[]>;
   /** The folder of the editor that is served now. */
   uiDir(): string;
 };
 
 /** Lets the editor play and draw web pages: its own overlays, and the code stages of agents. */
-export function startStages({ workFolders, workspaceOf, uiDir }: Needs) {
+export function startStages({ workFolders, workspacesOf, uiDir }: Needs) {
   const loadAnimationLibrary = animationLibrary(uiDir);
   const overlays = new OverlayRenderer({ workFolders, loadAnimationLibrary });
   const host = new CodeStageHost<Page>({
     workFolders,
-    workspaceOf,
+    workspacesOf,
     push: (page, change) => send(page, IPC.codeStageChanged, change),
     log: (line) => scoped("code-stage").warn(line),
   });

@@ -10,14 +10,14 @@ type Needs = {
   site: Site;
   storage: StudioStorage;
   mixExport: Parameters<typeof startExports>[0]["mixExport"];
-  /** The folder in which a project's agents work; null when it can't be known. */
-  workspaceOf(projectId: string): Promise<string | null>;
+  /** The folder in which a project's agents work, and then those of other accounts. */
+  workspacesOf(projectId: string): Promise<string[]>;
   /** Frees all that is held for a page. */
   releaseOwned(pageId: number): void;
 };
 
 /** Makes films, and draws what web pages add to them. */
-export function startRendering({ site, storage, mixExport, workspaceOf, releaseOwned }: Needs) {
+export function startRendering({ site, storage, mixExport, workspacesOf, releaseOwned }: Needs) {
   const exports = startExports({
     ffmpegPath,
     bridge: pageBridge,
@@ -28,7 +28,7 @@ export function startRendering({ site, storage, mixExport, workspaceOf, releaseO
   });
   const stages = startStages({
     workFolders: storage.workFolders,
-    workspaceOf,
+    workspacesOf,
     uiDir: currentUiDir,
   });
   return { exports, stages };

@@ -53,6 +53,12 @@ export class ProjectWorkspaces {
     return join(this.#needs.root, await this.account(), workspaceSegment(projectId));
   }
 
+  /** A project's folders of every account, whether they exist or not. */
+  async everyDirFor(projectId: string): Promise<string[]> {
+    const accounts = await this.#accountFolders();
+    return accounts.map((account) => join(account, workspaceSegment(projectId)));
+  }
+
   /** The workspaces of the current account. */
   async current(): Promise<string[]> {
     return foldersIn(join(this.#needs.root, await this.account()));
@@ -87,9 +93,7 @@ export class ProjectWorkspaces {
 
   /** Removes a project's workspaces of all accounts. */
   async remove(projectId: string) {
-    for (const account of await this.#accountFolders()) {
-      await this.#remove(join(account, workspaceSegment(projectId)));
-    }
+    for (const folder of await this.everyDirFor(projectId)) await this.#remove(folder);
   }
 
   async #accountFolders(): Promise<string[]> {

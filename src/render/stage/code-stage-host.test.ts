@@ -15,11 +15,11 @@ const QUIET_MS = 400;
 
 async function start() {
   const temp = await mkdtempDisposable(join(tmpdir(), "stages-"));
-  const folders = { workspace: join(temp.path, "workspace") };
+  const folders = { workspace: join(temp.path, "workspace"), signedOut: join(temp.path, "before") };
   const workFolders = new WorkFolders();
   const host = new CodeStageHost<Page>({
     workFolders,
-    workspaceOf: async (id) => (id === PROJECT ? folders.workspace : null),
+    workspacesOf: async (id) => (id === PROJECT ? [folders.workspace, folders.signedOut] : []),
     push: (page, change) => page.heard.push(change),
     log: (line) => assert.fail(line),
   });
@@ -91,6 +91,20 @@ test("a live page has an address of its own for each editor page, which goes wit
   await assert.rejects(host.resolveUrl(1, PROJECT, "edit/out.html"), {
     message: "code stage entry escapes project workspace",
   });
+});
+
+test("a film keeps the pages that were made before its creator signed in", async () => {
+  await using stages = await start();
+  const { host, workFolders, folders } = stages;
+  await stages.put("../before/edit/old.html");
+  await stages.put("../before/edit/both.html");
+  await stages.put("edit/both.html");
+  const rootOf = async (entry: string) => (await host.resolveUrl(1, PROJECT, entry))?.rootToken;
+  const tokens = [await rootOf("edit/old.html"), await rootOf("edit/both.html")];
+  const roots = tokens.map((token = "") => workFolders.root(token)); // while both play
+  assert.deepEqual(roots, [folders.signedOut, folders.workspace]);
+  const drawn = await host.resolveCaptureTarget("key", PROJECT, "edit/old.html");
+  assert.equal(drawn.workspace, folders.signedOut);
 });
 
 test("a burst of changes is told once, by its page, and none that doesn't count", async () => {

@@ -13,8 +13,8 @@ export type CodeStageChange = { projectId: string; path: string; revision: numbe
 
 type Needs<Page> = {
   workFolders: WorkFolders;
-  /** The folder in which a project's agents work. It may not exist yet. */
-  workspaceOf(projectId: string): Promise<string | null>;
+  /** The folder in which a project's agents work, and then those of other accounts. They may not exist. */
+  workspacesOf(projectId: string): Promise<string[]>;
   push(page: Page, change: CodeStageChange): void;
   log(line: string): void;
 };
@@ -46,7 +46,7 @@ export class CodeStageHost<Page extends { readonly isDestroyed: boolean }> {
   async resolveUrl(ownerId: number, projectId: string, entry: string, query?: string) {
     const found = await this.#find(projectId, entry);
     if (!found) return null;
-    const key = `code-stage:${ownerId}:${projectId}`;
+    const key = `code-stage:${ownerId}:${projectId}:${found.workspace}`;
     const rootToken = this.#needs.workFolders.open(key, found.workspace);
     const keys = this.#ownerFolderKeys.get(ownerId) ?? new Set();
     this.#ownerFolderKeys.set(ownerId, keys.add(key));
@@ -70,8 +70,8 @@ export class CodeStageHost<Page extends { readonly isDestroyed: boolean }> {
     claims.push(claim);
     return this.#inTurn(projectId, async () => {
       try {
-        const workspace = claim.cancelled ? null : await this.#needs.workspaceOf(projectId);
-        if (claim.cancelled || workspace === null) return false;
+        const [workspace] = claim.cancelled ? [] : await this.#needs.workspacesOf(projectId);
+        if (claim.cancelled || !workspace) return false;
         return await this.#serve(claim, projectId, workspace, target);
       } finally {
         this.#forget(projectId, claim);
@@ -112,15 +112,16 @@ export class CodeStageHost<Page extends { readonly isDestroyed: boolean }> {
   async #find(projectId: string, asked: string) {
     const entry = validateCodeStageEntry(asked);
     if (entry === null) throw new Error("invalid code stage entry path");
-    const workspace = await this.#needs.workspaceOf(projectId);
-    if (workspace === null) return null;
-    const file = join(workspace, entry);
-    if (!(await lstat(file).catch(() => null))) return null;
-    if (!(await staysInside(workspace, file))) {
-      throw new Error("code stage entry escapes project workspace");
+    // A film keeps its pages when its creator signs in or out.
+    for (const workspace of await this.#needs.workspacesOf(projectId)) {
+      const file = join(workspace, entry);
+      if (!(await lstat(file).catch(() => null))) continue;
+      if (!(await staysInside(workspace, file))) {
+        throw new Error("code stage entry escapes project workspace");
+      }
+      if ((await stat(file).catch(() => null))?.isFile()) return { workspace, entry };
     }
-    const isFile = (await stat(file).catch(() => null))?.isFile();
-    return isFile ? { workspace, entry } : null;
+    return null;
   }
 
   async #serve(claim: Claim, projectId: string, workspace: string, target: Page) {

@@ -16,7 +16,8 @@ import { CodeStageRenderer } from "./code-stage-renderer.ts";
 const OWNER = 1;
 const SPEC = { projectId: "trip", width: 320, height: 180 };
 const workFolders = new WorkFolders();
-const host = new CodeStageHost({ workFolders, workspaceOf: async () => home, push() {}, log() {} });
+const workspacesOf = async () => [home];
+const host = new CodeStageHost({ workFolders, workspacesOf, push() {}, log() {} });
 const renderer = new CodeStageRenderer({ host, workFolders, maxSessions: 2 });
 
 before(async () => {
