@@ -364,6 +364,7 @@ test("what is said is found in every language, however it is typed", async () =>
     "An E-Bike at 9 a.m.",
     "私のE-Bike(赤)です",
     "オススメのたこ焼き、ガチです",
+    "Đi Łódź bằng đường bộ",
   ];
   const segments = lines.map((text, start) => ({ start, end: start + 1, text }));
   await at.projects.noteTranscript(red.contentSig, segments);
@@ -395,6 +396,7 @@ test("what is said is found in every language, however it is typed", async () =>
     ["e-bike(", [12, 13]],
     ["a.m.", [12]],
     ["おすすめのﾀｺ焼き", [14]],
+    ["di lodz bang duong", [15]],
   ];
   for (const [query, places] of found) {
     const hits = await at.panel.searchFiles("trip", query);

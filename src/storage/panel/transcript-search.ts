@@ -60,11 +60,14 @@ const KATAKANA = /[ァ-ヶ]/g;
 /** From a katakana to its hiragana. */
 const KANA_STEP = 0x60;
 
+/** Their stroke is no accent that could be taken off, though who types without accents leaves it out too. */
+const STROKED: Record<string, string> = { Đ: "D", Ł: "L", Ø: "O" };
+
 /**
  * Letter case, accents, kinds of apostrophes and of kana, and the widths of letters make no difference:
- * recognisers and keyboards have them or not, and few type the hamza of "أ". Only capitals are alike in all languages: Turkish
- * has two small ones for "I", German "ß" for "SS". Few write Korean blanks as the rules want them, and some
- * recognisers part Chinese and Japanese words.
+ * recognisers and keyboards have them or not, and few type the hamza of "أ". Only capitals are alike in all
+ * languages: Turkish has two small ones for "I", German "ß" for "SS". Few write Korean blanks as the rules
+ * want them, and some recognisers part Chinese and Japanese words.
  */
 function asSearched(text: string): string {
   const plain = text
@@ -72,9 +75,8 @@ function asSearched(text: string): string {
     .replace(/[\u0300-\u036f\u0640\u064b-\u065f]/g, "")
     .replace(/[‘’ʼ]/g, "'")
     .replace(KATAKANA, (kana) => String.fromCharCode(kana.charCodeAt(0) - KANA_STEP));
-  return evenlySpaced(
-    plain.toUpperCase().normalize("NFC").replace(THOUSANDS, "").replace(PUNCTUATION, " "),
-  );
+  const capitals = plain.toUpperCase().replace(/[ĐŁØ]/g, (letter) => STROKED[letter] ?? letter);
+  return evenlySpaced(capitals.normalize("NFC").replace(THOUSANDS, "").replace(PUNCTUATION, " "));
 }
 
 function evenlySpaced(text: string): string {
