@@ -50,9 +50,10 @@ const ONLY_OPENERS = /^[（(「『“‘《¿¡]+$/;
 const HEARD_OPENERS = /^[（(「『“‘《¿¡«]+$/;
 /** These may have a space before them, as in "12 €" and "A → B", and French has one in "« Oui ! »". */
 const OWN_SIGN = /^[-–—"'&%/·•*|｜?!:;«»\p{S}]/u;
-/** No Japanese word begins so, nor ends so: the segmenter parts "なかっ", "た" and "ん". */
-const JAPANESE_REST = /^(?:[んンーゝゞヽヾぁぃぅぇぉっゃゅょゎァィゥェォッャュョヮヵヶ]|[たて]$)/;
-const JAPANESE_STEM = /[っッ]$/;
+/** No Japanese word begins so, nor ends so: the segmenter parts "なかっ" and "た", "食" and "べ", "ま" and "した". */
+const JAPANESE_REST =
+  /^(?:[んンーゝゞヽヾぁぃぅぇぉっゃゅょゎァィゥェォッャュョヮヵヶ]|[たてべめけげれえぎびみりち]$)/;
+const JAPANESE_STEM = /[っッ]$|^ま$/;
 const EAST_ASIAN = /[\u4e00-\u9fff\u3040-\u30ff\uac00-\ud7af]/;
 
 /** Lines may end after these, also where no space is written. */
