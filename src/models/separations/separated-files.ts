@@ -1,4 +1,4 @@
-import { constants } from "node:fs";
+import { constants, existsSync } from "node:fs";
 import { copyFile, type FileHandle, open, rm } from "node:fs/promises";
 import { join, parse } from "node:path";
 import { folderSegment, nameWithEnd, numbered } from "../../platform/files/file-names.ts";
@@ -14,21 +14,27 @@ const inTurn = queueByKey();
 
 /**
  * Has a sound written into a project's generated folder under a name that people can read, and
- * answers its path. Where the very same sound lies there already, that file is taken.
+ * answers its path. Where the very same sound lies there already, that file is taken: of a sound that is
+ * `kept` in a file of its own, nothing is written then.
  */
 export function generatedWav(
   folder: string,
   label: string,
   suffix: string,
   write: (path: string) => Promise<unknown>,
+  kept?: string,
 ): Promise<string> {
   return inTurn(folder, async () => {
     const target = await makeFolder(folder, GENERATED_DIR);
+    const placeOf = (n: number) => join(target, nameOf(label, suffix, n));
+    for (let n = 1; kept && existsSync(placeOf(n)); n++) {
+      if (await isSame(kept, placeOf(n))) return placeOf(n);
+    }
     const part = placeBeside(join(target, "sound.wav"));
     try {
       await write(part);
       for (let n = 1; ; n++) {
-        const path = join(target, nameOf(label, suffix, n));
+        const path = placeOf(n);
         if (await isSame(part, path)) return path;
         try {
           await moveToNew(part, path);
@@ -56,7 +62,7 @@ export async function stemsInto(
     if (kept === undefined) throw new Error(`the separation has no ${name}`);
     // It costs nothing where the disk can share the bytes.
     const copy = (path: string) => copyFile(kept, path, constants.COPYFILE_FICLONE);
-    paths[name] = await generatedWav(folder, label, name, copy);
+    paths[name] = await generatedWav(folder, label, name, copy, kept);
   }
   return paths;
 }

@@ -3,6 +3,7 @@ import { mkdtempDisposable, readdir, readFile, rm, writeFile } from "node:fs/pro
 import { tmpdir } from "node:os";
 import { basename, join } from "node:path";
 import { test } from "node:test";
+import { smallDisk } from "../../../tests/small-disk.ts";
 import { MediaStore } from "../../storage/media/media-keep.ts";
 import { wavHeader } from "../runtime/sound/wav.ts";
 import { generatedWav, stemsInto } from "./separated-files.ts";
@@ -149,6 +150,16 @@ test("files in a project have readable names, and the same sound lies there once
     message: "the separation has no bass",
   });
   assert.equal((await readdir(join(temp.path, "generated"))).length, 6);
+});
+
+test("a sound that lies in the project is found there, also on a full disk", async (t) => {
+  await using temp = await mkdtempDisposable(join(tmpdir(), "tavren-separated-"));
+  await using disk = await smallDisk(64);
+  if (!disk) return t.skip("no small disk can be mounted here");
+  const voice = join(temp.path, "voice");
+  await writeFile(voice, Buffer.alloc(40 * 1024, 1));
+  const copy = () => stemsInto(disk.path, { files: { voice } }, "take.mp4");
+  assert.deepEqual(await copy(), await copy());
 });
 
 const suffixes: [keep: string[], suffix: string][] = [
