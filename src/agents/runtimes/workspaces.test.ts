@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { mkdir, mkdtempDisposable, utimes, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
-import { basename, join } from "node:path";
+import { basename, dirname, join } from "node:path";
 import test from "node:test";
 import { ifExists } from "./runtime-choice.ts";
 import { ProjectWorkspaces } from "./workspaces.ts";
@@ -26,6 +26,23 @@ test("each account has its own workspaces, and the last one is remembered", asyn
   await writeFile(join(root, ".last-account"), "account-XYZ");
   assert.equal(await open().account(), "signed-out");
   assert.equal(await workspaces.dirFor("my project/1"), own);
+});
+
+test("agents go on with what they had begun before their creator signed in", async () => {
+  await using temp = await mkdtempDisposable(join(tmpdir(), "tavren-workspaces-"));
+  let user: string | null = null;
+  const workspaces = new ProjectWorkspaces({ root: temp.path, account: async () => user });
+  const begun = await workspaces.dirFor("p1");
+  await mkdir(begun, { recursive: true });
+  user = "u1";
+  assert.equal(await workspaces.dirFor("p1"), begun);
+  const own = await workspaces.dirFor("p2");
+  assert.notEqual(dirname(own), dirname(begun));
+  await mkdir(own, { recursive: true });
+  user = null;
+  await mkdir(await workspaces.dirFor("p2"));
+  user = "u1";
+  assert.equal(await workspaces.dirFor("p2"), own);
 });
 
 test("workspaces go with their projects", async () => {

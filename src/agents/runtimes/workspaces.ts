@@ -49,8 +49,12 @@ export class ProjectWorkspaces {
     return isSegment(text.trim()) ? text.trim() : SIGNED_OUT;
   }
 
+  /** What was begun before anybody signed in goes on where it lies, or agents would have lost it. */
   async dirFor(projectId: string): Promise<string> {
-    return join(this.#needs.root, await this.account(), workspaceSegment(projectId));
+    const segment = workspaceSegment(projectId);
+    const own = join(this.#needs.root, await this.account(), segment);
+    const begun = join(this.#needs.root, SIGNED_OUT, segment);
+    return !(await isThere(own)) && (await isThere(begun)) ? begun : own;
   }
 
   /** A project's folders of every account, whether they exist or not. */
@@ -122,6 +126,12 @@ function isSegment(text: string): boolean {
 export function workspaceSegment(id: string): string {
   return `${id.replace(/[^A-Za-z0-9_-]/g, "_").slice(0, 48)}-${sha256(id).slice(0, 10)}`;
 }
+
+const isThere = (folder: string) =>
+  stat(folder).then(
+    () => true,
+    () => false,
+  );
 
 async function foldersIn(folder: string): Promise<string[]> {
   const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
