@@ -272,6 +272,22 @@ test("the browser's own keys do nothing, unless the page wants them", async () =
   assert.deepEqual(heard, [ours, browsers, ours, browsers, browsers, ours]);
 });
 
+test("what a page writes to the console doesn't stay in memory for good", async () => {
+  const { page } = window;
+  const { debugger: connection } = await page.ready;
+  // The browser itself keeps the last thousand.
+  await page.run(`{
+    const state = { large: true };
+    written = new WeakRef(state);
+    console.log(state);
+    for (let line = 0; line < 1000; line++) console.log(line);
+  }`);
+  await until(async () => {
+    await connection.call("HeapProfiler.collectGarbage");
+    return page.run("written.deref() === undefined");
+  });
+});
+
 test("a page can save a file, and a site inside it can't", async () => {
   const save = (name: string) => `
     Object.assign(document.createElement("a"), {

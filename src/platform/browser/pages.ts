@@ -1,4 +1,5 @@
 import { EventEmitter } from "node:events";
+import { setTimeout as wait } from "node:timers/promises";
 import type { Protocol } from "devtools-protocol";
 import { fromBrowserText } from "../addresses.ts";
 import type { Word } from "../page-side/words.ts";
@@ -17,6 +18,7 @@ export const WORLD = "application";
 export const TELL = "tellShell";
 /** What the browser says to whoever asks something of a page without a process. */
 const CRASHED = "Target crashed";
+const FORGET_EVERY_MS = 1000;
 
 export type Frame = {
   readonly isMain: boolean;
@@ -388,6 +390,7 @@ export class Page extends EventEmitter<Events> {
       const isPaint = name === "firstPaint" && frameId === this.#mainFrame;
       if (isPaint && this.getURL()) this.emit("first-paint");
     });
+    forgetConsole(connection);
     connection.on("Inspector.targetCrashed", () => this.#contexts.clear());
     connection.on("Runtime.executionContextCreated", ({ context }) => {
       this.#contexts.set(context.id, context);
@@ -458,6 +461,19 @@ export class Page extends EventEmitter<Events> {
     this.#navigation.end();
     this.emit("destroyed");
   }
+}
+
+/** By itself the debugger keeps every object that scripts write to the console for as long as the document is there. */
+export function forgetConsole(connection: DebuggerConnection) {
+  let isWaiting = false;
+  connection.on("Runtime.consoleAPICalled", async () => {
+    if (isWaiting) return;
+    isWaiting = true;
+    await wait(FORGET_EVERY_MS, undefined, { ref: false });
+    isWaiting = false;
+    const written = { objectGroup: "console" };
+    await connection.call("Runtime.releaseObjectGroup", written).catch(noteGone);
+  });
 }
 
 /** Fails when the page's process ends. */

@@ -4,7 +4,7 @@ import type { Protocol } from "devtools-protocol";
 import { type DebuggerConnection, noteGone } from "../browser/debugger-pipe.ts";
 import { ATTACHING } from "../browser/page-guard.ts";
 import { pageSide } from "../browser/page-side.ts";
-import { Page, type PageScript, TELL, WORLD } from "../browser/pages.ts";
+import { forgetConsole, Page, type PageScript, TELL, WORLD } from "../browser/pages.ts";
 import type { TakeWindow } from "../browser/refused-windows.ts";
 import { runApart } from "../browser/run-script.ts";
 import type { Session } from "../browser/session.ts";
@@ -124,6 +124,7 @@ export class GuestPage {
   }
 
   async #meetFrame(frame: DebuggerConnection) {
+    forgetConsole(frame);
     await Promise.all([
       frame.call("Page.enable"),
       frame.call("Runtime.enable"),

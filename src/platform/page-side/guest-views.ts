@@ -66,7 +66,10 @@ import { GuestView } from "./guest-view.ts";
       document.documentElement.append(element);
       return add(element).number;
     },
-    draw: (number: number, picture: string) => views.get(number)?.draw(picture),
+    /** Gives no promise: the debugger would keep one for each picture. */
+    draw(number: number, picture: string) {
+      views.get(number)?.draw(picture);
+    },
     point: (number: number, cursor: string, tip: string) => views.get(number)?.point(cursor, tip),
     dropped: (number: number, file: number) => views.get(number)?.dropped[file],
     /** What the page can read of its guest, at the element itself. */
