@@ -67,9 +67,13 @@ export const FACTS_SCRIPT = String.raw`(() => {
   const found = (record) =>
     Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined));
 
-  const shown = components
-    .flatMap((root) => [...root.children])
-    .filter((one) => getComputedStyle(one).display !== "none");
+  /** Of what isn't shown, the browser gives all text: that of its style sheets too. */
+  const isShown = (one) => {
+    const range = new Range();
+    range.selectNode(one);
+    return range.getClientRects().length > 0;
+  };
+  const shown = components.flatMap((root) => [...root.children]).filter(isShown);
   const rendered = [document.body, ...shown]
     .map((one) => one?.innerText ?? "")
     .filter(Boolean)

@@ -35,16 +35,20 @@ export const CLEAR_OVERLAYS = `(() => {
       .filter((one) => one.localName === "iframe" && one.offsetHeight > 1)
       .map(({ title, src }) => title + " " + src.split(/[?#]/)[0].replace("nocookie", ""))
       .join(" ");
-  /** Whether parts of the page lie beneath it. Under what stays as a page scrolls past it, there are none. */
+  /** What lies at three heights where the element does too, from the front to the back. */
+  const pilesAt = (element) =>
+    [0.1, 0.5, 0.9]
+      .map((down) => element.getRootNode().elementsFromPoint(innerWidth / 2, innerHeight * down))
+      .filter((pile) => pile.includes(element));
   const liesOver = (element) => {
     const root = element.getRootNode();
     const isPart = (one) => one.getRootNode() === root && !one.contains(element);
-    const covers = [0.1, 0.5, 0.9].some((down) => {
-      const pile = root.elementsFromPoint(innerWidth / 2, innerHeight * down);
-      return pile.includes(element) && pile.slice(pile.indexOf(element)).some(isPart);
-    });
+    const covers = pilesAt(element).some((pile) => pile.slice(pile.indexOf(element)).some(isPart));
     return covers || (root.host ? liesOver(root.host) : false);
   };
+  /** Whether it stays as the page scrolls past it: parts of that lie over it, and none beneath. */
+  const staysBehind = (element) =>
+    pilesAt(element).some(([front]) => !element.contains(front)) && !liesOver(element);
   const DIALOGS = 'dialog[open], [role="dialog"], [role="alertdialog"], [aria-modal="true"]';
   for (const one of elements) if (one.matches(DIALOGS) && isShown(one)) hide(one);
 
@@ -74,7 +78,7 @@ export const CLEAR_OVERLAYS = `(() => {
       covered > 0.9 &&
       text.length < 40 &&
       !element.querySelector("main, article, h1") &&
-      liesOver(element);
+      !staysBehind(element);
     // Lines of a film may say the same, but nothing in them can be pressed.
     const isNotice =
       isGreeting &&

@@ -26,17 +26,16 @@ export function openPageTool(): LocalTool {
         const brief = { url: facts.url, title: facts.title, screens };
         const parts = [text(JSON.stringify(wantsFacts === false ? brief : facts))];
         let first = clampInt(from, 0, screens - 1, 0);
-        let isPlaced = false;
         const phrase = saying(find);
         if (phrase) {
           const { top, isFound } = await page.scrollTo({ find: phrase });
-          if (isFound) first = Math.floor(top / page.css.height);
-          isPlaced = isFound;
+          first = Math.floor(top / page.css.height);
           parts.push(text(isFound ? `"${phrase}" is on screen ${first}` : notFound(phrase)));
         }
         const end = Math.min(screens, first + clampInt(count, 1, MAX_SCREENS, SCREENS));
         for (let screen = first; screen < end; screen++) {
-          if (!isPlaced || screen !== first) await page.scrollTo({ screen });
+          const isPlaced = phrase !== undefined && screen === first;
+          if (!isPlaced) await page.scrollTo({ screen });
           parts.push(text(`screen ${screen} of ${screens}`), await preview(await page.capture()));
         }
         return parts;

@@ -23,6 +23,10 @@ const PRIVATE =
 
 /** So many a storage calls all its files. Pages show them, and what they are is seen by their bytes. */
 const NAMELESS = /^((application|binary)\/octet-stream)?$/;
+const notPicture = (type: string) =>
+  new Error(
+    `that address is not a picture (${type || "unknown type"}); open the page with open_page and pick from its pictures`,
+  );
 
 type Fetched = { url: URL; type: string; bytes: Buffer };
 
@@ -41,7 +45,12 @@ export function saveImageTool(needs: WebKitNeeds): LocalTool {
         : await fetchPicture(await checkPublicUrl(address), referrer, signal);
       const { url, type, bytes } = fetched;
       if (bytes.length > MAX_IMAGE_BYTES) throw new Error(TOO_LARGE);
-      const picture = (await readPicture(bytes, type)) ?? (await drawn(fetched));
+      const isNameless = NAMELESS.test(type);
+      const picture =
+        (await readPicture(bytes, isNameless ? "image/jpeg" : type)) ??
+        (await drawn(fetched).catch((error) => {
+          throw isNameless ? notPicture(type) : error;
+        }));
       const receipt = await keepPicture(needs, ctx, {
         name: `${pageFileName(name, url, "image")}.${picture.type === "jpeg" ? "jpg" : "png"}`,
         bytes: picture.bytes,
@@ -78,15 +87,13 @@ async function fetchPicture(
       headers: referrer ? { referer: referrer.href } : {},
       signal: AbortSignal.any([signal, limit]),
     });
-    const told = mediaTypeOf(answer);
-    const type = NAMELESS.test(told) ? "image/jpeg" : told;
+    const type = mediaTypeOf(answer);
     const problem = !answer.ok
-      ? `the picture did not load: HTTP ${answer.status}`
-      : !type.startsWith("image/") &&
-        `that address is not a picture (${type}); open the page with open_page and pick from its pictures`;
+      ? new Error(`the picture did not load: HTTP ${answer.status}`)
+      : !type.startsWith("image/") && !NAMELESS.test(type) && notPicture(type);
     if (problem) {
       await answer.body?.cancel().catch(() => {});
-      throw new Error(problem);
+      throw problem;
     }
     return { url, type, bytes: await readBounded(answer, MAX_IMAGE_BYTES, TOO_LARGE) };
   } catch (error) {

@@ -66,9 +66,9 @@ const SCROLL_THROUGH = `(async () => {
 })()`;
 
 /**
- * Gives where the page then stands, once it has been painted there, and whether it has the phrase. Line breaks, kinds of blanks and of
- * quotation marks, and characters that show nothing don't count: agents write what they have read. Nor do
- * blanks in Chinese and Japanese, which have none: a page's own line breaks come as such.
+ * Gives where the page then stands, once it has been painted there, and whether it has the phrase. Line breaks,
+ * kinds of blanks and of quotation marks, and characters that show nothing don't count: agents write what they
+ * have read. Nor do blanks in Chinese and Japanese, which have none: a page's own line breaks come as such.
  */
 const SCROLL_TO = String.raw`async (top, find) => {
   const seen = (text) =>

@@ -68,6 +68,8 @@ publish("www.acme.example", ({ url, headers }, response) => {
   } else if (url === "/bucket/1") {
     response.setHeader("content-type", "binary/octet-stream");
     photo.then((bytes) => response.end(bytes));
+  } else if (url === "/bucket/2") {
+    response.end("no picture");
   } else if (url === "/torn.png") {
     response.writeHead(200, { "content-type": "image/png", "content-length": 9 });
     response.write("PNG", () => response.destroy());
@@ -231,9 +233,11 @@ test("an article in a site's own components is read, and seen down to its end un
   publish("portal.example", (_request, response) => {
     response.setHeader("content-type", "text/html");
     response.end(`<!doctype html><body style="position: fixed; overflow: hidden"><site-article></site-article>
+      <nav hidden><site-menu></site-menu></nav>
       <div class="consent" style="position: fixed; inset: 0">Cookies</div><script>
       document.querySelector("site-article").attachShadow({ mode: "open" }).innerHTML =
         '<style>h2 { margin-top: 3000px }</style><h1>Storm</h1><h2>At the <b>harbour</b></h2><p>Boats sank.</p>';
+      document.querySelector("site-menu").attachShadow({ mode: "open" }).innerHTML = '<p>Closed</p>';
     </script>`);
   });
   await using place = await project();
@@ -265,12 +269,19 @@ test("what stays behind a page as it scrolls is seen, and what lies over it isn'
       main { position: relative; height: 3000px }</style>
       <div id="site"><div class="sky"></div><main>Fly</main></div><div class="shade"></div>`);
   });
+  publish("brief.example", (_request, response) => {
+    response.setHeader("content-type", "text/html");
+    response.end(`<!doctype html><body style="background: #0000ff">Members only
+      <div style="position: fixed; inset: 0; background: #00ff00"></div>`);
+  });
   await using place = await project();
-  const args = { url: "fly.example", from: 1, count: 1 };
-  const parts = await place.tools[0]?.call(args, toolContext(), new AbortController().signal);
-  const [picture = ""] = (parts ?? []).flatMap((part) => ("data" in part ? part.data : []));
-  const [sky] = await pixelsOf(Buffer.from(picture, "base64"), [[600, 300]]);
-  near(sky, [0, 0, 255], "sky");
+  for (const url of ["fly.example", "brief.example"]) {
+    const args = { url, from: 1, count: 1 };
+    const parts = await place.tools[0]?.call(args, toolContext(), new AbortController().signal);
+    const [picture = ""] = (parts ?? []).flatMap((part) => ("data" in part ? part.data : []));
+    const [seen] = await pixelsOf(Buffer.from(picture, "base64"), [[600, 300]]);
+    near(seen, [0, 0, 255], url);
+  }
 });
 
 test("a page that leads on while an agent looks at it is seen where it leads", async () => {
@@ -393,6 +404,7 @@ test("pictures are kept as they are, or drawn", async () => {
 
   const refusals: [args: object, refusal: RegExp][] = [
     [{ url: page }, /^Error: that address is not a picture \(text\/html\); open the page/],
+    [{ url: `${page}bucket/2` }, /^Error: that address is not a picture \(unknown type\); open/],
     [{ url: `${page}torn.png` }, /^Error: the connection was closed before all had come$/],
     [{ svg: "<svg/>" }, /`page` is required with `svg`/],
     [{ svg: TOO_TALL, page }, /^Error: the picture could not be read$/],
