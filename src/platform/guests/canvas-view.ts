@@ -67,7 +67,9 @@ export class CanvasView implements Disposable {
       const paths = await chooseFiles(isMulti).catch(() => undefined);
       if (paths?.length) await give(paths).catch(noteGone);
     };
+    this.#guest.onPutAway = () => this.take({ does: "size", size: { ...this.#size } });
     this.#steps.defer(() => {
+      this.#guest.onPutAway = () => {};
       this.#guest.onFileRequest = () => {};
       this.#guest.onPointer = () => {};
     });

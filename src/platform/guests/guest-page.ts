@@ -38,6 +38,8 @@ export class GuestPage {
   onFileRequest: (request: FileRequest) => void = () => {};
   /** Hears what the pointer looks like over the page. */
   onPointer: (look: PointerLook) => void = () => {};
+  /** Hears that the page was up in a window for a moment, in whose size it is drawn since. */
+  onPutAway: () => void = () => {};
   /** Puts the page's questions to the user. Without it they are answered with no. */
   #answer: ((question: PageQuestion) => Promise<boolean>) | undefined;
   #scripts: PageScript[];
@@ -140,10 +142,13 @@ export class GuestPage {
     await frame.call("Runtime.runIfWaitingForDebugger");
   }
 
-  /** The button that brings a floating video back to its page also brings up the window of that, a moment later. */
+  /**
+   * The button that brings a floating video back to its page also brings up the window of that, a moment later.
+   * So do links of other windows that lead the page on.
+   */
   async #putAway() {
     for (const end = Date.now() + COMES_UP_MS; Date.now() < end; await wait(50)) {
-      if (await this.page.session.hideCarrier()) return;
+      if (await this.page.session.hideCarrier()) return this.onPutAway();
     }
   }
 
@@ -203,7 +208,12 @@ export class GuestPage {
         // It was only there for the file, and would stay empty.
         window.page.ready.then(() => window.destroy()).catch(noteGone);
       });
-      window.once("closed", stopListening);
+      const hide = () => this.#putAway().catch(noteGone);
+      this.page.on("did-navigate", hide);
+      window.once("closed", () => {
+        stopListening();
+        this.page.off("did-navigate", hide);
+      });
       await window.page.ready;
       await session.coverHidden(); // the page made last is in front of those that nobody sees
     };
