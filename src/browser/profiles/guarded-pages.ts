@@ -1,4 +1,5 @@
 import { scoped } from "../../core/log.ts";
+import { APP_WORK_OWNER, workEnded, workStarted } from "../../core/running-work.ts";
 import { publicPlaces } from "../../platform/browser/guarded-session.ts";
 import { type Partition, partition } from "../../platform/guests/partition.ts";
 import { systemResolve } from "../../platform/public-address.ts";
@@ -40,6 +41,10 @@ export function prepareGuardedPageSession(options: GuardedSessionOptions): Guard
           return isAllowedAuthenticatedSessionUrl(address) ? systemResolve(host) : [];
         },
     savesFiles: allowDownloads,
+    noteFile(file, isComing) {
+      if (isComing) workStarted(APP_WORK_OWNER, file, "media");
+      else workEnded(APP_WORK_OWNER, file);
+    },
     mayUse: (permission) => !isEphemeral && BROWSER_PERMISSIONS.includes(permission),
   };
   const prepared: GuardedPages = {

@@ -8,6 +8,7 @@ const log = logger("session");
 export function watchDownloads(
   browser: DebuggerConnection,
   mayDownload: (frameId: string) => boolean,
+  note: (file: string, isComing: boolean) => void,
 ): ReadonlySet<string> {
   const coming = new Set<string>();
   const refused = new Set<string>();
@@ -15,7 +16,7 @@ export function watchDownloads(
 
   browser.on("Browser.downloadWillBegin", ({ guid, frameId, suggestedFilename }) => {
     coming.add(guid);
-    if (mayDownload(frameId)) return;
+    if (mayDownload(frameId)) return note(guid, true);
     refused.add(guid);
     log.info(`a page inside a page was not let save "${suggestedFilename}"`);
     browser.call("Browser.cancelDownload", { guid }).catch(report);
@@ -23,9 +24,13 @@ export function watchDownloads(
   browser.on("Browser.downloadProgress", ({ guid, state, filePath }) => {
     if (state === "inProgress") return;
     coming.delete(guid);
+    note(guid, false);
     if (!refused.delete(guid)) return;
     // A small file is there before it can be stopped.
     if (filePath) rm(filePath, { force: true }).catch(report);
+  });
+  browser.ended.then(() => {
+    for (const guid of coming) note(guid, false);
   });
   ruleDownloads(browser).catch(report);
   return coming;

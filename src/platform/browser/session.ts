@@ -74,6 +74,8 @@ export class Session extends EventEmitter<Events> {
   mayDownload: (frameId: string) => boolean = () => true;
   /** Whether all frames may save files, as in a browser, or none. Without it each is judged. */
   savesFiles?: boolean;
+  /** Hears of each file, by the browser's name, when it begins to come and when it does no longer. */
+  noteFile: (file: string, isComing: boolean) => void = () => {};
   allowsDevTools = true;
   /** What its pages call themselves to sites, once there is a browser. */
   userAgent?: string;
@@ -251,7 +253,11 @@ export class Session extends EventEmitter<Events> {
         if (!root.isBrowserGone) log.warn(error.message);
       });
     }
-    this.#coming = watchDownloads(root, (frameId) => this.savesFiles ?? this.mayDownload(frameId));
+    this.#coming = watchDownloads(
+      root,
+      (frameId) => this.savesFiles ?? this.mayDownload(frameId),
+      (file, isComing) => this.noteFile(file, isComing),
+    );
     root.ended.then(() => {
       for (const page of this.#awaited.values()) page.reject(new BrowserGone());
       this.#awaited.clear();

@@ -417,10 +417,12 @@ test("files that a page has begun to save come whole, though the page is closed 
         <iframe name="unseen" hidden></iframe> <a href="/all.zip" target="unseen">Save</a>`);
     }
   });
+  const coming = new Set<string>();
   const files = partition("passing");
   files.rules = {
     addressesOf: ({ host }) => systemResolve(host),
     savesFiles: true,
+    noteFile: (file, isComing) => (isComing ? coming.add(file) : coming.delete(file)),
     mayUse: () => false,
   };
   const guest = await files.open({ width: 800, height: 600 });
@@ -435,6 +437,7 @@ test("files that a page has begun to save come whole, though the page is closed 
   await until(() => allWindows().length === 1); // none stays open that was only there for a file
   await page.destroy();
   await wait(4000); // without a page or a file its browser would have gone
+  assert.equal(coming.size, 3); // whoever closes the application is asked first
   rest.resolve();
   for (const name of ["films.zip", "more.zip", "all.zip"]) {
     const read = async () => {
@@ -443,4 +446,5 @@ test("files that a page has begun to save come whole, though the page is closed 
     };
     assert.deepEqual(await until(read), films);
   }
+  await until(() => coming.size === 0);
 });

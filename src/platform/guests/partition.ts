@@ -21,6 +21,8 @@ export type PartitionRules = {
   /** Where a host outside may be reached, whoever asks: no connection passes this by. */
   addressesOf: Guard;
   savesFiles: boolean;
+  /** Hears of each file that begins to come, and when it does no longer. */
+  noteFile?(file: string, isComing: boolean): void;
   /** Whether its pages may use something of the browser's. */
   mayUse(permission: string): boolean;
 };
@@ -80,6 +82,7 @@ export class Partition {
       socket: nextSocket("guests"),
     });
     session.savesFiles = rules.savesFiles;
+    session.noteFile = (file, isComing) => rules.noteFile?.(file, isComing);
     session.mayUse = (_origin, permission) => rules.mayUse(permission);
     session.allowsDevTools = false;
     this.#givenBack = session.cookies.giveBack(this.#passing).catch(noteGone);
