@@ -41,7 +41,9 @@ async function scanPackets(ffprobe: string, path: string, signal: AbortSignal): 
     first = Math.min(first, start);
     end = Math.max(end, start + Math.max(0, seconds));
   };
-  const args = ["-v", "error", "-show_entries", "packet=pts_time,duration_time", "-of", "csv=p=0"];
+  const told = ["-show_entries", "packet=pts_time,duration_time", "-of", "csv=p=0"];
+  // Of itself ffprobe writes each packet's line alone, which takes more time than to read hours of film.
+  const args = ["-v", "error", ...told, "-o", "pipe:1"];
   await readOutput(
     ffprobe,
     [...args, path],
