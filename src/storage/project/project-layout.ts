@@ -96,7 +96,8 @@ export async function placeOf(folder: string, path: string): Promise<string> {
 }
 
 export function diskIsAway(cause?: unknown): never {
-  throw new Error("the projects' disk is away: connect it, then try again", { cause });
+  const advice = "connect it, or put their folder back if it was deleted, then try again";
+  throw new Error(`the projects' disk is away: ${advice}`, { cause });
 }
 
 /** Makes a folder in a project's own, which must be there: without it, its disk is away. */
