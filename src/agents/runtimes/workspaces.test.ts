@@ -36,6 +36,7 @@ test("agents go on with what they had begun before their creator signed in", asy
   await mkdir(begun, { recursive: true });
   user = "u1";
   assert.equal(await workspaces.dirFor("p1"), begun);
+  assert.deepEqual(await workspaces.current(), [begun]); // so its skills stay up to date
   const own = await workspaces.dirFor("p2");
   assert.notEqual(dirname(own), dirname(begun));
   await mkdir(own, { recursive: true });

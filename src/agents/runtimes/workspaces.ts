@@ -3,6 +3,7 @@ import { mkdir, readdir, readFile, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { removeEntrySafe } from "../../platform/files/remove-entry.ts";
 import { writeFileWhole } from "../../platform/files/write-file.ts";
+import { ifExists } from "./runtime-choice.ts";
 
 const LAST_ACCOUNT = ".last-account";
 const SIGNED_OUT = "signed-out";
@@ -54,7 +55,7 @@ export class ProjectWorkspaces {
     const segment = workspaceSegment(projectId);
     const own = join(this.#needs.root, await this.account(), segment);
     const begun = join(this.#needs.root, SIGNED_OUT, segment);
-    return !(await isThere(own)) && (await isThere(begun)) ? begun : own;
+    return (await ifExists(own)) ?? (await ifExists(begun)) ?? own;
   }
 
   /** A project's folders of every account, whether they exist or not. */
@@ -63,9 +64,11 @@ export class ProjectWorkspaces {
     return accounts.map((account) => join(account, workspaceSegment(projectId)));
   }
 
-  /** The workspaces of the current account. */
+  /** The workspaces of the current account, and those that it may go on with. */
   async current(): Promise<string[]> {
-    return foldersIn(join(this.#needs.root, await this.account()));
+    const accounts = [...new Set([await this.account(), SIGNED_OUT])];
+    const folders = accounts.map((account) => foldersIn(join(this.#needs.root, account)));
+    return (await Promise.all(folders)).flat();
   }
 
   /**
@@ -126,12 +129,6 @@ function isSegment(text: string): boolean {
 export function workspaceSegment(id: string): string {
   return `${id.replace(/[^A-Za-z0-9_-]/g, "_").slice(0, 48)}-${sha256(id).slice(0, 10)}`;
 }
-
-const isThere = (folder: string) =>
-  stat(folder).then(
-    () => true,
-    () => false,
-  );
 
 async function foldersIn(folder: string): Promise<string[]> {
   const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
