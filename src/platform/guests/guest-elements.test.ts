@@ -292,6 +292,7 @@ test("the pointer looks as in a browser over links and tools, and the page hears
   await inGuest(`mark = document.body.appendChild(document.createElement("p"));
     mark.style = "position: fixed; left: 400px; top: 300px; width: 99px; height: 99px; cursor: col-resize";
     mark.title = "Wider";
+    mark.onmousemove = (event) => event.stopPropagation();
     document.documentElement.onmouseleave = () => { mark.remove() }; 1`);
   const { debugger: host } = await window.page.ready;
   const isShown = async () => {

@@ -1,4 +1,3 @@
-import { afterPage } from "./after-page.ts";
 import { askBeforeLeaving, hearLinks } from "./leaving.ts";
 import { showLists } from "./shown-lists.ts";
 import { tell } from "./words.ts";
@@ -14,7 +13,8 @@ if ("isHidden" in globalThis) {
   keepFromPrograms();
   if (location.protocol === "chrome-error:") hideBrowsersLinks();
   tellPointer();
-  window.addEventListener("leavepictureinpicture", () => tell({ landed: true }), true);
+  const landed = ({ isTrusted }: Event) => isTrusted && tell({ landed: true });
+  window.addEventListener("leavepictureinpicture", landed, true);
 }
 
 /** The debugger doesn't say when a script changes it. */
@@ -50,13 +50,21 @@ function hideBrowsersLinks() {
 
 /** The browser shows both only where it draws the page itself. */
 function tellPointer() {
-  afterPage("mousemove", (event) => {
-    const [at] = event.composedPath();
-    if (!(at instanceof Element)) return;
+  let at: EventTarget | undefined;
+  const look = () => {
+    const place = at;
+    at = undefined;
+    if (!(place instanceof Element)) return;
     // Pictures of the site's own have a usual form after them.
-    const form = getComputedStyle(at).cursor.split(" ").at(-1) ?? "auto";
-    const isText = form === "auto" && at instanceof HTMLElement && at.isContentEditable;
-    const tip = at.closest("[title]")?.getAttribute("title") ?? "";
+    const form = getComputedStyle(place).cursor.split(" ").at(-1) ?? "auto";
+    const isText = form === "auto" && place instanceof HTMLElement && place.isContentEditable;
+    const tip = place.closest("[title]")?.getAttribute("title") ?? "";
     tell({ cursor: isText ? "text" : form, tip });
-  });
+  };
+  const moved = (event: MouseEvent) => {
+    if (!event.isTrusted) return; // sites make such events too, by the thousand
+    if (!at) requestAnimationFrame(look); // the page may give it another form, and stop the event
+    [at] = event.composedPath();
+  };
+  window.addEventListener("mousemove", moved, true);
 }
