@@ -6,7 +6,8 @@ import { type CaptionWord, segmentTokens } from "./words.ts";
 export type WordGroup = { text: string; members: CaptionWord[] };
 export type BreakCost<Item> = (left: Item, right: Item) => number;
 
-const PUNCT_END = /[,，。.．!！?？;；、:：…،؛؟۔।]$/;
+/** In Korean, laughter and tears end a sentence that has no other mark. */
+const PUNCT_END = /(?:[,，。.．!！?？;；、:：…،؛؟۔।]|[ㅋㅎㅠㅜ]{2})$/;
 const OPENERS = "《“‘「『（(【〈";
 const CLOSERS = "》”’」』）)】〉";
 const SENTENCE_ENDS = "。！？!?؟۔।";
@@ -14,12 +15,29 @@ const SENTENCE_ENDS = "。！？!?؟۔।";
 const NUMERAL_END = /[\p{N}零〇一二三四五六七八九十百千万亿两萬億兩]$/u;
 const NUMERAL_START = /^[\p{N}零〇一二三四五六七八九十百千万亿萬億]/u;
 const CJK_TRAILING = /^(?:[的了吗呢啊吧呀哦嘛么们嗎麼們喔]|[着过得地著過里裡裏中上下后後]$)/;
+/** What stands before its word: "最重要", "在上海". */
+const CHINESE_LEADING = /^[最很太更也就都还還又再才不没沒在把被给給跟和从從对對会會要能让讓]$/;
+/** What belongs to the word before it in Hindi, Thai and Vietnamese. */
+const TRAILING = new RegExp(
+  `^(?:${[
+    "का|की|के|को|में|पर|से|ने|तक|भी|ही|है|हैं|हूँ|था|थे|थी",
+    "นี้|นั้น|ค่ะ|คะ|ครับ|นะ|เลย|ด้วย|กัน|มาก|วาน|ๆ|ใหญ่",
+    "này|đó|kia|ấy|nhé|nha|nhỉ|ạ",
+  ].join("|")})$`,
+);
+/** What is counted follows, unlike after prices, years and laughter, which is "555" in Thai. */
+const COUNT_END =
+  /(?:^|\s)(?!(?:19|2[05]|١٩|٢٠)\p{Nd}\p{Nd}$|555+$)\p{Nd}+(?:[.,]\p{Nd}+|[-–~]\p{Nd}{1,2})*%?$/u;
+/** "Grand Canyon", "iPhone 17" */
+const NAME = /\p{Lu}[\p{L}\p{M}]* [\p{Lu}\p{Nd}]/u;
 /** Words that only stand behind another one: "하는 게", "탈 수 있는", "천 원". */
 const KOREAN_TRAILING =
-  /^(?:[것거게걸건수줄데때]|것[은이을도들]\S*|거(?:예요|야|고|죠|지|라\S*)|[수때][가는도]|뻔\S*|만에|만큼\S*)$/;
-const KOREAN_PAIR = /^[것거수줄적] [같있없알몰]/;
+  /^(?:[것거게걸건수줄데때]|것[은이을도들]\S*|거(?:예요|야|고|죠|지|라\S*)|[수때][가는도]|뻔\S*|만에|만큼\S*|[ㅋㅎㅠㅜ]+)$/;
+/** Also verbs that help another one: "하고 싶은", "쉽지 않은", "만들어 주세요", "먹어 보니까". */
+const KOREAN_PAIR =
+  /^[것거수줄적] [같있없알몰]|고 [싶있]|지 [않못마말]|\p{L} (?:주[시세셔는고]|[줘줬봤봐]|드[리릴려]|보[니시세고])/u;
 const KOREAN_COUNTED =
-  /(?:[\d십백천만억]|^[한두세네몇열]) (?:[원명개번분년월일살달주잔병장권대]|시간|마리|조각|가지|킬로|미터)/;
+  /[\d십백천만억] (?:[원명개번분년월일살달주잔병장권대]|시간|마리|조각|가지|킬로|미터)|^(?:[한두세네몇열]|한두|서너|다섯|여섯|일곱|여덟|아홉) /;
 
 const HIRAGANA_START = /^\p{Script=Hiragana}/u;
 const HIRAGANA_END = /\p{Script=Hiragana}$/u;
@@ -41,7 +59,7 @@ const LOOSE_PHRASE_COST = 0.35;
 
 export const endsClause = ({ text }: { text: string }) => PUNCT_END.test(text);
 
-const lettersAndNumbers = (text: string) => text.replace(/[^\p{L}\p{N}]/gu, "");
+const lettersAndNumbers = (text: string) => text.replace(/[^\p{L}\p{M}\p{N}]/gu, "");
 
 export const isLoneHan = (text: string) => /^\p{Script=Han}$/u.test(lettersAndNumbers(text));
 
@@ -53,11 +71,16 @@ export function lineBreakCost(left: string, right: string): number {
   if (NUMERAL_END.test(end)) {
     if (NUMERAL_START.test(start)) cost += 0.6;
     else if (/^\p{Script=Han}/u.test(start)) cost += 0.35;
+    else if (/^\p{L}/u.test(start) && COUNT_END.test(left)) cost += 0.35;
   }
-  if (CJK_TRAILING.test(lettersAndNumbers(right))) cost += 0.6;
-  if (isKoreanPhrase(end, lettersAndNumbers(right))) cost += BAD_BREAK_COST;
+  const next = lettersAndNumbers(right);
+  if (NAME.test(`${left} ${right}`)) cost += 0.35;
+  if (CJK_TRAILING.test(next) || TRAILING.test(next)) cost += 0.6;
+  if (CHINESE_LEADING.test(end)) cost += 0.6;
+  if (isKoreanPhrase(end, next)) cost += BAD_BREAK_COST;
   if (right.startsWith("（")) cost += BRACKET_COST;
-  return cost + (Number(isLoneHan(left)) + Number(isLoneHan(right))) / 2;
+  const isLoneStart = isLoneHan(right) && !CHINESE_LEADING.test(next);
+  return cost + (Number(isLoneHan(left)) + Number(isLoneStart)) / 2;
 }
 
 function isKoreanPhrase(left: string, right: string): boolean {
@@ -111,9 +134,10 @@ export function enclosedBreaks(texts: readonly string[]): Set<number> {
   return enclosed;
 }
 
-/** Where the speaker pauses, a break is welcome, and where a space parts phrases. */
+/** Where the speaker pauses, a break is welcome, and where a space parts phrases: "5 กลีบ" is one. */
 export function pauseBreakBonus(left?: CaptionWord, right?: CaptionWord): number {
-  if (left?.isSpaced) return PHRASE_BONUS;
+  const isWithinPhrase = left?.text.endsWith("ๆ") || COUNT_END.test(left?.text ?? "");
+  if (left?.isSpaced && !isWithinPhrase) return PHRASE_BONUS;
   const gapSec = (right?.start ?? Number.NaN) - (left?.end ?? Number.NaN);
   if (!Number.isFinite(gapSec) || gapSec <= MIN_PAUSE_SEC) return 0;
   return Math.min(1, gapSec / PAUSE_FULL_SEC) * PAUSE_BONUS;

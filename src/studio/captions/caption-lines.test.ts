@@ -74,6 +74,21 @@ const costs: [left: string, right: string, cost: number][] = [
   ["두", "잔이랑", 1],
   ["사람이", "많은", 0],
   ["여기", "거리가", 0],
+  ["말하고", "싶은", 1],
+  ["만들어", "주시는", 1],
+  ["좋아요", "ㅋㅋㅋ", 1],
+  ["ㅋㅋㅋ", "여러분도", 0],
+  ["台南", "最", 0],
+  ["最", "有名", 1.1],
+  ["₹24,999", "में", 0.6],
+  ["máy", "này", 0.6],
+  ["45", "minutes", 0.35],
+  ["25-30", "Min", 0.35],
+  ["2019", "we", 0],
+  ["$2,400", "a", 0],
+  ["5555", "ใคร", 0],
+  ["iPhone", "17", 0.35],
+  ["Grand", "Canyon", 0.35],
 ];
 for (const [left, right, cost] of costs) {
   test(`a break between ${left} and ${right}`, () =>
@@ -119,12 +134,15 @@ for (const lines of [
   });
 }
 
-test("a Thai line ends with its phrase", () => {
-  const phrases = ["กล้องตัวนี้ดีมาก", "วันนี้เราจะมาพูดถึงกล้อง"];
-  assert.deepEqual(
-    linesOf(wordsFromText(phrases.join(" "), 0, 1), getCaptionPreset("ln-clean")),
-    phrases,
-  );
+test("a Thai line ends with its phrase, and numbers stand with what they count", () => {
+  for (const lines of [
+    ["กล้องตัวนี้ดีมาก", "วันนี้เราจะมาพูดถึงกล้อง"],
+    ["กระเทียม 5 กลีบ", "พริกขี้หนู", "10 เม็ด ใบกะเพรา"],
+  ]) {
+    const words = wordsFromText(lines.join(" "), 0, 1);
+    const unspaced = lines.map((line) => line.replaceAll(" ", ""));
+    assert.deepEqual(linesOf(words, getCaptionPreset("ln-clean")), unspaced);
+  }
 });
 
 test("a Japanese line begins with a word, not with a particle or the rest of one", () => {

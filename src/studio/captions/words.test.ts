@@ -25,6 +25,10 @@ const texts: [text: string, tokens: string[]][] = [
   ["…好", ["…", "好"]],
   ["你好!Hello,all we—you", ["你好!", "Hello,", "all", "we—", "you"]],
   ["今日は #東京 #夏休み2026", ["今日", "は", "#東京", "#夏休み2026"]],
+  ["ご視聴とお届け", ["ご視聴", "と", "お届け"]],
+  ["ต้องเตรียมโปรโมชั่น", ["ต้องเตรียม", "โปรโมชั่น"]],
+  ["快兩個小時", ["快", "兩個小時"]],
+  ["010-1234-5678이고 2026/3/15, 20°C", ["010-1234-5678이고", "2026/3/15,", "20°C"]],
 ];
 for (const [text, tokens] of texts) {
   test(`'${text}' in pieces`, () => assert.deepEqual(segmentTokens(text), tokens));
@@ -71,6 +75,7 @@ const heard: [words: string, shown: string][] = [
   ["un 'core', tell ’em at 5 o 'clock well— you", "un 'core', tell ’em at 5 o'clock well—you"],
   ["Vor- und Nachteile I- I mean the ** is", "Vor- und Nachteile I- I mean the ** is"],
   ["♪ Rock 'n' roll 'em ♪", "♪ Rock 'n' roll 'em ♪"],
+  ["At 350° for 15 m² 네~ 좋아요", "At 350° for 15 m² 네~ 좋아요"],
 ];
 for (const [words, shown] of heard) {
   test(`the spaces between the heard words '${words}'`, () =>
@@ -150,6 +155,10 @@ const bound: [text: string, groups: string[]][] = [
     "Con 2 kg, 10 min a 20 km/h y 3 más",
     ["Con", "2 kg,", "10 min", "a", "20 km/h", "y", "3", "más"],
   ],
+  ["Call (555) 123-4567 or 0171 2345678", ["Call", "(555) 123-4567", "or", "0171 2345678"]],
+  ["Na Av. Brasil, nº 12, a Profa. Rita", ["Na", "Av. Brasil,", "nº 12,", "a", "Profa. Rita"]],
+  ["Chào tất cả các bạn!", ["Chào", "tất cả", "các bạn!"]],
+  ["سنلتقي إن شاء الله غداً", ["سنلتقي", "إن شاء الله", "غداً"]],
   ["１０：３０に集合", ["１０：３０", "に", "集合"]],
   ["No. 1 said no. 5 said I. So", ["No. 1", "said", "no.", "5", "said", "I. So"]],
   ["I was 12. We left.", ["I", "was", "12.", "We", "left."]],

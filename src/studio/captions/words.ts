@@ -1,4 +1,5 @@
 import { round3 } from "../templates/text-conversions.ts";
+import { isVietnameseWord } from "./vietnamese-words.ts";
 
 /** A word of a caption and when it is spoken, in seconds of its media. */
 export type CaptionWord = {
@@ -26,7 +27,8 @@ const UNIT = [
   `(?:${MYRIAD}|[千百])?(?:元|块|美元|人民币|人|个|倍|次|年|月|天|秒|分钟|小时|公斤|公里`,
   "塊|人民幣|個|分鐘|小時)", // in Taiwan
 ].join("|");
-const NUMBER = `\\p{Sc}?[+-]?[0-9]+(?:[.,:][0-9]+)*(?:[%％]|\\.(?:[ºª]|er(?!${LETTER}))|${UNIT}|${MYRIAD}|${LETTER}${WORD_REST})?`;
+/** Dates, ranges and phone numbers have strokes: "2026/3/15", "10~15", "010-1234-5678". */
+const NUMBER = `\\p{Sc}?[+-]?[0-9]+(?:[.,:/~〜～–-][0-9]+)*(?:[%％]|°${LETTER}?|\\.(?:[ºª]|er(?!${LETTER}))|${UNIT}|${MYRIAD}|${LETTER}${WORD_REST})?`;
 const EMOJI = String.raw`[\p{ExtPict}\p{EMod}\p{RI}\u200d\u20e3\ufe0f]`;
 /** What opens quotations elsewhere closes them in German. */
 const GERMAN_END = "(?:[.,!?…]*“(?=[-\\s.,!?;:…)]|$))?";
@@ -37,7 +39,7 @@ const SIGN = "[-–—&+=♪♫]";
  */
 const PROTECTED_SEGMENT_TEXT = new RegExp(
   [
-    `(?:(?<!\\S)[-–—]?["'«»„”’¿¡#@.…[]*)?(?:${LETTER}${WORD_REST}|${NUMBER})${GERMAN_END}`,
+    `(?:(?<!\\S)[-–—]?["'«»„”’¿¡#@.…°[]*)?(?:${LETTER}${WORD_REST}|${NUMBER})${GERMAN_END}`,
     "(?<![\\p{L}\\p{N}#＃])[#＃][\\p{L}\\p{M}\\p{Nd}_]+",
     `(?<!\\S)${EMOJI}+`,
   ].join("|"),
@@ -50,10 +52,12 @@ const ONLY_OPENERS = /^[（(「『“‘《¿¡]+$/;
 const HEARD_OPENERS = /^[（(「『“‘《¿¡«]+$/;
 /** These may have a space before them, as in "12 €" and "A → B", and French has one in "« Oui ! »". */
 const OWN_SIGN = /^[-–—"'&%/·•*|｜?!:;«»\p{S}]/u;
-/** No Japanese word begins so, nor ends so: the segmenter parts "なかっ" and "た", "食" and "べ", "ま" and "した". */
+/** No Japanese word begins so, nor ends so: the segmenter parts "なかっ" and "た", "食" and "べ", "お" and "届け". */
 const JAPANESE_REST =
   /^(?:[んンーゝゞヽヾぁぃぅぇぉっゃゅょゎァィゥェォッャュョヮヵヶ]|[たてべめけげれえぎびみりち]$)/;
-const JAPANESE_STEM = /[っッ]$|^ま$/;
+const JAPANESE_STEM = /[っッ]$|^[まおご]$/;
+/** Nor does a Thai word begin so: the segmenter lacks "โปรโมชั่น", "คอมเมนต์" and "เตรียม". */
+const THAI_REST = /^(?:([ก-ฮ])\1*$|[ก-ฮ]{1,2}์|(?:โม|ชั่น|ชัน|รี|ยม|เทนต์|เมน|เจ็ต|ไค|ทูบ|กอิน)$)/;
 const EAST_ASIAN = /[\u4e00-\u9fff\u3040-\u30ff\uac00-\ud7af]/;
 
 /** Lines may end after these, also where no space is written. */
@@ -61,7 +65,10 @@ const CLAUSE_END = /(?:[,!?;…]|\.{3})$/;
 
 /** These count only where they are words of their own, unlike in "2026日本" and "5分享". */
 const COUNTER = "(?:[円本回枚岁歲歳日時分つ]|時間|日間|分間|回目)";
-const COUNTED = new RegExp(`[0-9０-９](?:${UNIT}|${MYRIAD}|${COUNTER})?$`, "u");
+const COUNTED = new RegExp(
+  `[0-9０-９一二两兩三四五六七八九十百](?:${UNIT}|${MYRIAD}|${COUNTER})?$`,
+  "u",
+);
 const COUNTS = new RegExp(`^(?:${UNIT}|${COUNTER}|[目間钱錢])\\P{L}*$`, "u");
 
 const SEGMENT_CACHE_MAX = 1024;
@@ -103,8 +110,8 @@ function tokensBy(words: Intl.Segmenter, text: string): string[] {
       const piece = segment.trim();
       if (!piece) continue;
       const isApart = /\s/.test(stretch[index - 1] ?? "") && OWN_SIGN.test(piece);
-      const isRest = JAPANESE_REST.test(piece) || JAPANESE_STEM.test(tokens.at(-1) ?? "");
-      const isWord = isWordLike && !isRest;
+      const isRest = JAPANESE_REST.test(piece) || THAI_REST.test(piece);
+      const isWord = isWordLike && !isRest && !JAPANESE_STEM.test(tokens.at(-1) ?? "");
       const isNew = isWord || isApart || !tokens.length || TRAILING_OPENER.test(piece);
       if (isNew) tokens.push(piece);
       else tokens.push(tokens.pop() + piece);
@@ -226,15 +233,17 @@ const AFTER_A_DOT = "Jan|Feb|Mär|Apr|Mai|Jun|Jul|Aug|Sep|Okt|Nov|Dez|Tag|Teil|P
 /** Neighbours that no caption parts. Dots such as theirs end no clause. */
 const BOUND = new RegExp(
   [
-    "^\\P{L}*(?:Mrs?|Ms|Dra?|Prof|Sra?|Srta|St|[Vv]s|EE)\\. ", // "Dr. Lee", "EE. UU."
+    "^\\P{L}*(?:Mrs?|Ms|Dra?|Profa?|Sra?|Srta|St|Av|TP|डॉ|[Vv]s|EE)\\. ", // "Dr. Lee", "EE. UU."
     "^\\P{L}*\\p{L}\\. (?:\\p{Lu}|\\p{L}\\.)", // "J. K. Rowling", "p. m."
-    "^\\P{L}*(?:ca|No|Nr|Núm|Vol)\\. \\d",
+    "^\\P{L}*(?:(?:ca|No|Nr|Núm|Vol)\\.|[Nn]\\.?[º°]) \\d",
     `^\\d{1,2}\\. (?:\\p{Ll}|${AFTER_A_DOT})`, // "3. Oktober"
-    "\\d (?:[ap]\\.|\\p{Sc}|\\d{3}(?!\\d))", // "5 p. m.", "10 €", "1 500"
+    "\\d (?:[ap]\\.|\\p{Sc})", // "5 p. m.", "10 €"
+    "\\d\\)? \\d{3}", // "1 500", "(555) 123-4567", "138 0013 8000"
     "\\p{Sc} \\d", // "R$ 20"
     "\\d (?:[kmcd]?[gml]|min|ms|[hs]|fps|px|[kMG]?Hz|[KMGT]B|[KMG]bps|kWh?|°\\p{Lu}?)(?!\\p{L})",
     "[\\p{Script=Latin}\\d]/ [\\p{Script=Latin}\\d]{1,3}(?![\\p{L}\\d/])", // "km/h", "24/7"
     "[０-９]： [０-９]",
+    "^(?:إن|ما) شاء$|^شاء الله", // as often as "hopefully" and "wow"
   ].join("|"),
   "u",
 );
@@ -253,7 +262,8 @@ export function lexicalWordGroups(words: readonly CaptionWord[]): CaptionWord[][
   });
   return groups.reduce<CaptionWord[][]>((done, group) => {
     const last = done.at(-1);
-    if (last && BOUND.test(`${last.at(-1)?.text} ${group[0]?.text}`)) last.push(...group);
+    const place = `${last?.at(-1)?.text} ${group[0]?.text}`;
+    if (last && (BOUND.test(place) || isVietnameseWord(place))) last.push(...group);
     else done.push(group);
     return done;
   }, []);
@@ -262,7 +272,7 @@ export function lexicalWordGroups(words: readonly CaptionWord[]): CaptionWord[][
 export const alnumCount = (text: string) => text.match(/[\p{L}\p{N}]/gu)?.length ?? 0;
 
 const BEFORE_SPACE = new RegExp(
-  `(?:(?:[.,!?;:'")\\]%#+*٪،؛؟۔]|\\p{Sc}|(?:${DIGIT}|${LETTER})-?)[”’“…«»]*|${EMOJI}|^${SIGN}|^»)$`,
+  `(?:(?:[.,!?;:'")\\]%#+*°٪،؛؟۔]|(?<!\\d)~|\\p{No}|\\p{Sc}|(?:${DIGIT}|${LETTER})-?)[”’“…«»]*|${EMOJI}|^${SIGN}|^»)$`,
   "u",
 );
 const AFTER_SPACE = new RegExp(
