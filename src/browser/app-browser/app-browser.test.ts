@@ -7,6 +7,7 @@ import { until } from "../../../tests/processes.ts";
 import { publish } from "../../../tests/public-web.ts";
 import { defaultSession } from "../../platform/browser/session.ts";
 import { Window } from "../../platform/browser/windows.ts";
+import { replaceDialogs } from "../../platform/dialogs.ts";
 import { closePartitions } from "../../platform/guests/partition.ts";
 import { hostBrowser, startBrowser, tabs } from "./app-browser.ts";
 import { BrowserTabs, type NavigateRequest } from "./browser-tabs.ts";
@@ -105,6 +106,43 @@ test("a site that wants a name and a password says so, and opens by an address w
   }
   const address = await window.page.run(`${view}.getAttribute("guest-address")`);
   assert.equal(address, "https://preview.example/");
+});
+
+test("the creator is asked before a site is left that still holds what they wrote", async () => {
+  publish("mail.example", (_request, response) => {
+    response.end(`<title>Mail</title><textarea style="position: fixed; inset: 0"></textarea><script>
+      const [text] = document.getElementsByTagName("textarea");
+      onbeforeunload = (event) => text.value && event.preventDefault();
+      text.oninput = () => { document.title = text.value };
+    </script>`);
+  });
+  publish("next.example", (_request, response) => void response.end("<title>Next</title>"));
+  const view = 'document.querySelectorAll("web-view")[2]';
+  const go = (host: string) => window.page.run(`${view}.setAttribute("src", "https://${host}/")`);
+  const shows = (title: string) =>
+    until(async () => (await window.page.run(`${view}.getAttribute("guest-title")`)) === title);
+  await go("mail.example");
+  await shows("Mail");
+  const { debugger: editor } = await window.page.ready;
+  const place = `(({ x, y }) => [x + 50, y + 50])(${view}.getBoundingClientRect())`;
+  const [x = 0, y = 0] = (await window.page.run(place)) as number[];
+  for (const type of ["mousePressed", "mouseReleased"] as const) {
+    await editor.call("Input.dispatchMouseEvent", { type, x, y, button: "left", clickCount: 1 });
+  }
+  await editor.call("Input.dispatchKeyEvent", { type: "keyDown", key: "a", text: "a" });
+  await shows("a");
+
+  const asked: string[] = [];
+  const stayThenLeave = async ({ message }: { message: string }) =>
+    asked.push(message) === 1 ? 1 : 0;
+  const back = replaceDialogs({ messageBox: stayThenLeave });
+  await go("next.example");
+  await until(() => asked.length === 1);
+  await shows("a");
+  await go("next.example");
+  await shows("Next");
+  back();
+  assert.deepEqual(asked, ["Work is still in progress", "Work is still in progress"]);
 });
 
 test("the editor is asked for a page, and answers once", async () => {

@@ -3,6 +3,7 @@ import { IPC } from "../../core/ipc-table.ts";
 import { scoped } from "../../core/log.ts";
 import { BROWSER_PARTITION } from "../../core/schemes.ts";
 import { shellLanguage } from "../../core/settings.ts";
+import type { ShellMessageKey } from "../../core/shell-messages/en.ts";
 import { shellText } from "../../core/shell-messages.ts";
 import { send } from "../../platform/browser/ipc.ts";
 import { pages as allPages, type Page } from "../../platform/browser/pages.ts";
@@ -60,7 +61,6 @@ export function hostBrowser(page: Page) {
   hostGuests(page, {
     mayShow: attachWebview,
     async answer({ message, isConfirm }) {
-      const text = (key: "updateCheck.ok" | "workbench.cancel") => shellText(shellLanguage(), key);
       const buttons = [text("updateCheck.ok"), ...(isConfirm ? [text("workbench.cancel")] : [])];
       const [type, cancelId] = isConfirm ? (["question", 1] as const) : (["info", 0] as const);
       const asked = { parent: windowOf(page), type, message, buttons, defaultId: 0, cancelId };
@@ -70,13 +70,33 @@ export function hostBrowser(page: Page) {
       const { id } = guest.page;
       guests.set(id, { guest, host: page });
       guest.page.once("destroyed", () => guests.delete(id));
-      guardGuest(guest, (address) => {
-        if (mayNavigate(address)) return true;
-        log.info(`kept a page from opening a ${schemeOf(address)} address`);
-        return false;
-      });
+      guardGuest(
+        guest,
+        (address) => {
+          if (mayNavigate(address)) return true;
+          log.info(`kept a page from opening a ${schemeOf(address)} address`);
+          return false;
+        },
+        // What the creator has begun there is asked about. Agents leave other pages as they like.
+        () => guest.usedAt === 0 || askToLeave(page),
+      );
     },
   });
+}
+
+const text = (key: ShellMessageKey) => shellText(shellLanguage(), key);
+
+async function askToLeave(editor: Page): Promise<boolean> {
+  const answer = await messageBox({
+    parent: windowOf(editor),
+    type: "question",
+    message: text("leave.title"),
+    detail: text("leave.detail"),
+    buttons: [text("leave.leave"), text("leave.stay")],
+    defaultId: 1,
+    cancelId: 1,
+  });
+  return answer === 0;
 }
 
 function guestOf(pageId: number): GuestPage {

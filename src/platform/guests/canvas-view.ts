@@ -35,7 +35,6 @@ export class CanvasView implements Disposable {
   #isSeen = true;
   /** The pictures that are drawn of the page now. */
   #pictures: typeof SEEN | typeof UNSEEN | undefined;
-  #usedAt = 0;
   #isEnded = false;
 
   constructor(host: Page, number: number, guest: GuestPage) {
@@ -63,7 +62,7 @@ export class CanvasView implements Disposable {
       this.#host.runBeside(`guestViews.point(${this.#number}, ${look})`).catch(noteGone);
     };
     this.#guest.onFileRequest = async ({ isMulti, give }) => {
-      if (performance.now() - this.#usedAt > WISH_MS) return; // whoever drives the page sees to it
+      if (performance.now() - this.#guest.usedAt > WISH_MS) return; // whoever drives the page sees to it
       const paths = await chooseFiles(isMulti).catch(() => undefined);
       if (paths?.length) await give(paths).catch(noteGone);
     };
@@ -98,10 +97,10 @@ export class CanvasView implements Disposable {
       this.#isSeen = act.isSeen;
       await this.#choosePictures();
     } else if (act.does === "mouse") {
-      if (act.event.type !== "mouseMoved") this.#usedAt = performance.now();
+      if (/Pressed|Released/.test(act.event.type)) this.#guest.usedAt = performance.now();
       await connection.call("Input.dispatchMouseEvent", act.event);
     } else if (act.does === "key") {
-      this.#usedAt = performance.now();
+      this.#guest.usedAt = performance.now();
       await connection.call("Input.dispatchKeyEvent", act.event);
     } else if (act.does === "insert") await connection.call("Input.insertText", { text: act.text });
     else if (act.does === "compose") {

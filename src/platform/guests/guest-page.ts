@@ -40,6 +40,8 @@ export class GuestPage {
   onPointer: (look: PointerLook) => void = () => {};
   /** Hears that the page was up in a window for a moment, in whose size it is drawn since. */
   onPutAway: () => void = () => {};
+  /** When its user last pressed something in its document; 0 before that. */
+  usedAt = 0;
   /** Puts the page's questions to the user. Without it they are answered with no. */
   #answer: ((question: PageQuestion) => Promise<boolean>) | undefined;
   #scripts: PageScript[];
@@ -82,6 +84,14 @@ export class GuestPage {
         .catch(() => false)
         .then((accept) => connection.call("Page.handleJavaScriptDialog", { accept }))
         .catch(noteGone);
+    });
+    this.page.on("did-navigate", () => {
+      this.usedAt = 0;
+    });
+    // The browser's own question whether the page may be left brings its window up, too.
+    connection.on("Page.javascriptDialogClosed", () => {
+      const hidden = this.page.session.hideCarrier();
+      hidden.then(() => this.onPutAway()).catch(noteGone);
     });
     await this.#meet(connection);
     // In front of its window a press would bring that up.
