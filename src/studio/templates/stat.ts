@@ -1,5 +1,5 @@
 import { sizeOnOneLine } from "../captions/line-metrics.ts";
-import { languageMark, narrowMarks } from "./reading-order.ts";
+import { languageMark, narrowMarks, readingOrder } from "./reading-order.ts";
 import { CENTRED_COLUMN, FILLING, scopedStyle, WHOLE_WORDS } from "./scoped-style.ts";
 import type { RenderedGraphic, Slots } from "./template-registry.ts";
 import { escapeHtml, str } from "./text-conversions.ts";
@@ -24,12 +24,14 @@ export function renderStat(slots: Slots, id: string): RenderedGraphic {
     ],
     [
       ".stat-val",
+      readingOrder(value),
       "font-family:var(--font-num);font-weight:800",
       `font-size:${sizeOnOneLine(str(slots.value), 280, WIDEST_PCT)};line-height:1`,
       "letter-spacing:-0.03em;color:var(--accent);text-shadow:var(--glow)",
     ],
     [
       ".stat-label",
+      readingOrder(label),
       "margin-top:28px;font-family:var(--font-head);font-size:48px;font-weight:600;color:var(--fg)",
     ],
   ]);

@@ -66,6 +66,13 @@ const graphics: [
       '<span class="t-unit">15</span></bdi><span class="t-unit">.</span>',
     ],
   ],
+  ["title", { text: "مراجعة هاتف iPhone!", sub: "iPhone" }, ["h1{direction:rtl"], /sub{direction/],
+  ["stat", { value: "٢٥٪", label: "Vues" }, ["stat-val{direction:rtl"], /label{direction/],
+  [
+    "title",
+    { text: "iPhone 17 Proを使ってみた", preset: "marker" },
+    ['<span class="t-unit">Proを</span><span class="t-unit">使ってみた</span>'],
+  ],
   ["list", { title: "iPhone", items: ["الأول", "الثاني"] }, ["direction:rtl"]],
   [
     "list",

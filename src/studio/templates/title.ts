@@ -52,6 +52,7 @@ function classicCard(slots: Slots, id: string): RenderedGraphic {
     [".t-root", FILLING, CENTRED_COLUMN, WHOLE_WORDS, narrowMarks(text + sub)],
     [
       "h1",
+      readingOrder(text),
       "color:var(--fg);font-family:var(--font-head);font-size:104px;font-weight:800",
       "text-align:center;text-wrap:pretty;max-width:82%;line-height:1.15",
       "text-shadow:0 2px 30px rgba(0,0,0,0.5)",
@@ -63,6 +64,7 @@ function classicCard(slots: Slots, id: string): RenderedGraphic {
     ],
     [
       ".sub",
+      readingOrder(sub),
       "color:var(--accent);font-size:42px;font-weight:600;margin-top:24px;letter-spacing:0.04em",
     ],
   ]);
@@ -148,6 +150,7 @@ function displayTextStyle(slots: Slots, id: string, preset: string): string {
     ],
     [
       ".sub",
+      readingOrder(str(slots.sub)),
       "color:var(--display-accent);font-family:var(--font-body)",
       `font-size:${Math.max(24, Math.round(fontPx * 0.42))}px;font-weight:650;margin-top:.5em`,
       `letter-spacing:.04em;text-align:${align}`,
