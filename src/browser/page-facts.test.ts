@@ -126,3 +126,17 @@ test("colours count by how much of the page they cover, and a long text is cut",
   assert.deepEqual([text.length, textTruncated], [12_000, true]);
   await page.close();
 });
+
+test("what a page puts off drawing until it comes near the window is read too", async () => {
+  publish("talk.example", (_request, response) => {
+    response.setHeader("content-type", "text/html");
+    response.end(`<!doctype html><style>article { content-visibility: auto; height: 2000px }</style>
+      <article><h2>Asked</h2></article><article></article><article><h2>Answered</h2>Yes</article>`);
+  });
+  const page = await SessionPage.open(guardedSession("facts"), SCREEN);
+  await page.load("https://talk.example/");
+  const { text, headings } = (await page.runApart(FACTS_SCRIPT)) as PageFacts;
+  assert.deepEqual([text, headings.length], ["Asked\nAnswered\nYes", 2]);
+  assert.equal(await page.run("document.adoptedStyleSheets.length"), 0);
+  await page.close();
+});

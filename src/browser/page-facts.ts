@@ -67,6 +67,11 @@ export const FACTS_SCRIPT = String.raw`(() => {
   const found = (record) =>
     Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined));
 
+  // Where a page puts off drawing what is far from its window, the browser gives no text of that.
+  const atOnce = new CSSStyleSheet();
+  atOnce.replaceSync(":not([hidden]) { content-visibility: visible !important }");
+  for (const root of [page, ...components]) root.adoptedStyleSheets.push(atOnce);
+
   /** Of what isn't shown, the browser gives all text: that of its style sheets too. */
   const isShown = (one) => {
     const range = new Range();
@@ -95,6 +100,8 @@ export const FACTS_SCRIPT = String.raw`(() => {
     }))
     .filter(({ text, url }) => text && /^https?:/.test(url ?? "") && isNewLink(url))
     .slice(0, 40);
+
+  for (const root of [page, ...components]) root.adoptedStyleSheets.pop();
 
   const pictures = all("img").filter(({ currentSrc }) => isAddress(currentSrc));
   const isNewImage = known();

@@ -13,6 +13,8 @@ const KIND_MS = 2000;
 const READY_MS = 10_000;
 const READY_EVERY_MS = 200;
 const SETTLE_MS = 1200;
+const COMING_MS = 6000;
+const COMING_EVERY_MS = 150;
 const SCROLL_THROUGH_MS = 20_000;
 const LATE_OVERLAYS_MS = 1500;
 const EVALUATE_TIMEOUT_MS = 15_000;
@@ -46,6 +48,8 @@ const SCROLLER = `(() => {
   return document.elementsFromPoint(innerWidth / 2, innerHeight / 2).find(scrolls) ?? root;
 })()`;
 
+const BOTTOM = `(({ scrollHeight, clientHeight }) => scrollHeight - clientHeight)(${SCROLLER})`;
+
 /**
  * Makes what loads only when it comes into view come before it is looked for. From then on a page that snaps
  * to places of its own stays wherever it is scrolled to.
@@ -64,6 +68,43 @@ const SCROLL_THROUGH = `(async () => {
   page.scrollTo({ top: 0, behavior: "instant" });
   await pause(400);
 })()`;
+
+/** Figures that count up as they come into view are wrong until they stand. Some texts never do. */
+const TEXTS_STAND = `new Promise((resolve) => {
+  const stand = () => {
+    changes.disconnect();
+    resolve();
+  };
+  let still = setTimeout(stand, 500);
+  const changes = new MutationObserver(() => {
+    clearTimeout(still);
+    still = setTimeout(stand, 500);
+  });
+  changes.observe(document, { childList: true, characterData: true, subtree: true });
+  setTimeout(stand, 4000);
+})`;
+
+/** What fades or slides in, or is on its way, as the page comes to a place. */
+const IN_PLACE = `async () => {
+  const until = performance.now() + 2500;
+  const isInView = (one) => {
+    const { top, bottom, left, right } = one.getBoundingClientRect();
+    return bottom > 0 && top < innerHeight && right > 0 && left < innerWidth;
+  };
+  const endsSoon = ({ playState, currentTime, effect }) =>
+    playState === "running" && effect?.getComputedTiming().endTime - currentTime < 2000;
+  for (;;) {
+    const coming = [
+      ...document.getAnimations().filter(endsSoon).map(({ finished }) => finished),
+      ...[...document.images].filter((one) => !one.complete && isInView(one)).map((one) => one.decode()),
+    ];
+    const left = until - performance.now();
+    if (coming.length === 0 || left <= 0) return;
+    const late = new Promise((resolve) => setTimeout(resolve, left));
+    await Promise.race([Promise.allSettled(coming), late]);
+    await new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve)));
+  }
+}`;
 
 /**
  * Gives where the page then stands, once it has been painted there, and whether it has the phrase. Line breaks,
@@ -92,6 +133,7 @@ const SCROLL_TO = String.raw`async (top, find) => {
   page.scrollTo({ top, behavior: "instant" });
   await new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve)));
   await new Promise((resolve) => setTimeout(resolve, 250));
+  await (${IN_PLACE})();
   return { top: page.scrollTop, isFound: !phrase || place !== undefined };
 }`;
 
@@ -133,8 +175,14 @@ export async function openWebPage(address: string, device: Device) {
     // The browser shows it in a frame that nobody can read or picture.
     const kind = await evaluate("document.contentType", KIND_MS).catch(() => "");
     if (kind === "application/pdf") throw new Error("the page did not open: it is a PDF");
-    await settle(evaluate);
-    await clearOverlays(evaluate);
+    // It may lead on to another meanwhile, as after a look at the visitor's browser.
+    for (let looks = 0, begun: unknown; looks < 2; looks++) {
+      const before = begun;
+      begun = await evaluate("performance.timeOrigin");
+      if (begun === before) break;
+      await settle(page, evaluate);
+      await clearOverlays(page, evaluate);
+    }
     if (page.fault) throw notOpened(page.fault);
   } catch (error) {
     void page.close();
@@ -142,10 +190,7 @@ export async function openWebPage(address: string, device: Device) {
   }
 
   /** How far it can be scrolled, in the page's points. */
-  const bottom = async () => {
-    const way = "({ scrollHeight, clientHeight }) => scrollHeight - clientHeight";
-    return Number(await evaluate(`(${way})(${SCROLLER})`));
-  };
+  const bottom = async () => Number(await evaluate(BOTTOM));
 
   return {
     device,
@@ -153,9 +198,9 @@ export async function openWebPage(address: string, device: Device) {
     evaluate,
     bottom,
     async facts(): Promise<PageFacts> {
-      await evaluate(DOCUMENT_READ);
-      const facts = (await evaluate(FACTS_SCRIPT)) as PageFacts;
-      return { ...facts, screens: Math.ceil((await bottom()) / css.height) + 1 };
+      const read = `(async () => [await (${DOCUMENT_READ}), ${FACTS_SCRIPT}, ${BOTTOM}])()`;
+      const [, facts, way] = (await evaluate(read)) as [unknown, PageFacts, number];
+      return { ...facts, screens: Math.ceil(way / css.height) + 1 };
     },
 
     /**
@@ -203,21 +248,35 @@ const notOpened = (fault: string) =>
 
 type Evaluate = (code: string, limitMs?: number) => Promise<unknown>;
 
-async function settle(evaluate: Evaluate) {
+async function settle(page: SessionPage, evaluate: Evaluate) {
   const until = performance.now() + READY_MS;
   const isReady = () => evaluate('document.readyState === "complete"').catch(() => true);
   while (!(await isReady()) && performance.now() < until) await wait(READY_EVERY_MS);
   await wait(SETTLE_MS);
+  await allHasCome(page);
   await evaluate(SCROLL_THROUGH, SCROLL_THROUGH_MS).catch((error) => {
     log.warn(`page settle: ${faultMessage(error)}`);
   });
 }
 
-/** Some come only after a while. */
-async function clearOverlays(evaluate: Evaluate) {
-  for (const afterMs of [0, LATE_OVERLAYS_MS]) {
-    await wait(afterMs);
+/** Many pages ask for what they show only when they have loaded. */
+async function allHasCome(page: SessionPage) {
+  const until = performance.now() + COMING_MS;
+  // One answer is often followed by the next question.
+  for (let still = page.isWaiting ? 0 : 2; still < 2 && performance.now() < until; ) {
+    await wait(COMING_EVERY_MS);
+    still = page.isWaiting ? 0 : still + 1;
+  }
+}
+
+async function clearOverlays(page: SessionPage, evaluate: Evaluate) {
+  const clear = async () => {
     const hidden = Number(await evaluate(CLEAR_OVERLAYS).catch(() => 0));
     if (hidden > 0) log.info(`page: ${hidden} banner or pop-up hidden`);
-  }
+  };
+  await clear();
+  // Some come only after a while.
+  const textsStand = evaluate(TEXTS_STAND).catch(() => {});
+  await Promise.all([wait(LATE_OVERLAYS_MS), textsStand, allHasCome(page)]);
+  await clear();
 }

@@ -284,6 +284,31 @@ test("what stays behind a page as it scrolls is seen, and what lies over it isn'
   }
 });
 
+test("what a site asks for late, counts up or fades in is read and seen as it ends", async () => {
+  publish("figures.example", ({ url }, response) => {
+    response.setHeader("content-type", "text/html");
+    const page = `<!doctype html><style>
+      body { margin: 1000px 0 0 }
+      main { height: 810px; background: #0000ff; opacity: 0; transition: opacity 1s }
+      .seen { opacity: 1 }</style><main></main><script>
+      const main = document.querySelector("main");
+      let customers = 0;
+      const count = () => { if (customers < 30) main.textContent = ++customers + " customers" };
+      fetch("/figures").then(() => new IntersectionObserver(([{ isIntersecting }]) => {
+        main.classList.toggle("seen", isIntersecting);
+        if (isIntersecting && !customers) setInterval(count, 100);
+      }).observe(main));</script>`;
+    setTimeout(() => response.end(page), url === "/figures" ? 4000 : 0);
+  });
+  await using place = await project();
+  const args = { url: "figures.example", from: 1, count: 1 };
+  const { receipt, images } = await place.use("open_page", args);
+  assert.equal(receipt.text, "30 customers");
+  const [picture] = images.flatMap((part) => ("data" in part ? part.data : []));
+  const [seen] = await pixelsOf(Buffer.from(picture ?? "", "base64"), [[600, 600]]);
+  near(seen, [0, 0, 255], "what fades in");
+});
+
 test("a page that leads on while an agent looks at it is seen where it leads", async () => {
   await using place = await project();
   publish("gate.example", ({ url }, response) => {

@@ -23,6 +23,9 @@ delete window.documentPictureInPicture;
 delete Navigator.prototype.serviceWorker;
 `;
 
+/** What comes later than this is for something else than what the page shows: some wait so for news. */
+const ON_ITS_WAY_MS = 5000;
+
 /** How large a page takes its window to be, and how many points of a picture each of its own has. */
 export type Screen = { width: number; height: number; scale: number };
 
@@ -46,6 +49,8 @@ export class SessionPage extends EventEmitter<Events> {
   #asked = "";
   #fault = "";
   #isGone = false;
+  /** When it asked for what hasn't come yet. */
+  #awaited = new Map<string, number>();
 
   private constructor(session: NamedSession, { debugger: page, info }: Target) {
     super();
@@ -82,6 +87,12 @@ export class SessionPage extends EventEmitter<Events> {
    */
   get fault(): string {
     return this.#fault;
+  }
+
+  /** Whether pictures or answers are on their way that its scripts may have asked for. */
+  get isWaiting(): boolean {
+    const since = performance.now() - ON_ITS_WAY_MS;
+    return this.#awaited.values().some((asked) => asked > since);
   }
 
   /** Settles when the document and all that belongs to it have been read. */
@@ -169,6 +180,11 @@ export class SessionPage extends EventEmitter<Events> {
     page.on("Network.loadingFailed", ({ type, errorText }) => {
       if (type === "Document") failed = errorText;
     });
+    page.on("Network.requestWillBeSent", ({ requestId, type = "Other" }) => {
+      if (["Fetch", "XHR", "Image"].includes(type)) this.#awaited.set(requestId, performance.now());
+    });
+    page.on("Network.loadingFinished", ({ requestId }) => this.#awaited.delete(requestId));
+    page.on("Network.loadingFailed", ({ requestId }) => this.#awaited.delete(requestId));
     page.on("Page.frameNavigated", ({ frame }) => {
       if (frame.parentId || frame.url === this.#emptyDocument) return;
       this.#url = fromBrowserText(frame.unreachableUrl ?? frame.url);
