@@ -61,7 +61,7 @@ export async function runConnectedAccountJob<W extends { webUrl: string }, T, P,
   job: ConnectedJob<W, T, P, A>,
   signal?: AbortSignal,
 ): Promise<GenerationCheck> {
-  const { maker, tool, what, note } = job;
+  const { maker, tool, what, note, takes } = job;
   const refusal = (error: unknown) => {
     const isMismatch = error instanceof ConnectedMismatch;
     const usual = isMismatch ? maker.mismatchCode : maker.failureCode;
@@ -70,7 +70,11 @@ export async function runConnectedAccountJob<W extends { webUrl: string }, T, P,
   };
   const reply = async (started: StartedJob): Promise<Receipt> => {
     const making = `${maker.label} is making the ${what} on the creator's own account; Tavren charges nothing for it.`;
-    const next = note ? `${making} ${note}` : making;
+    // The product's site speaks no line twice, and agents are told so.
+    const charge =
+      takes.length > 1 &&
+      `${maker.label} charges every line of a call anew, also those spoken before: to change some, pass only them.`;
+    const next = [making, note, charge].filter(Boolean).join(" ");
     const now = new AbortController().signal;
     return { answer: await needs.jobs.reply(started, { waitSec: 0 }, now, tool, next) };
   };

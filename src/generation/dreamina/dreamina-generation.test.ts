@@ -15,7 +15,14 @@ import type { FailureMarks } from "../tavren-offer.ts";
 import { dreaminaGeneration } from "./dreamina-generation.ts";
 import { dreaminaGenerator } from "./generator.ts";
 
-type Receipt = { ok: boolean; error?: string; fix?: string; jobId: string; status?: string };
+type Receipt = {
+  ok: boolean;
+  error?: string;
+  fix?: string;
+  jobId: string;
+  status?: string;
+  next?: string;
+};
 const PICKS = { generate_image: "seedream-4", generate_speech: "speaker", generate_audio: "band" };
 const KINDS = {
   generate_image: "image",
@@ -367,6 +374,10 @@ test("a text is spoken line by line, and music has the length that the account m
     /^"999" is not a voice of speaker on .* \(line 0\)\. .*Voice 40 \(40\), and 90 more\./,
   );
   const spoken = await studio.ask("generate_speech", { lines, voiceId: 3, speed: 2 });
+  assert.match(
+    spoken.answer.next ?? "",
+    /charges every line .*: to change some, pass only them\. /,
+  );
   assert.partialDeepStrictEqual(await studio.row(spoken.answer.jobId), {
     status: "succeeded",
     lines: [{ n: 0 }, { n: 1 }],
