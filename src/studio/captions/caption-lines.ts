@@ -9,7 +9,7 @@ import {
 } from "./break-costs.ts";
 import { BASE_CAPTION_FONT_PX, type CaptionPreset, type CaptionStack } from "./caption-presets.ts";
 import { type LineMetrics, type LineOptions, lineMetrics } from "./line-metrics.ts";
-import { type CaptionWord, joinWords, lexicalWordGroups } from "./words.ts";
+import { type CaptionWord, lexicalWordGroups, textOf } from "./words.ts";
 
 const PUNCT_ROW_BONUS = 0.3;
 /** How full the rows may get: less full ones leave more freedom where to break. */
@@ -32,7 +32,7 @@ function layoutOf(words: readonly CaptionWord[], preset: CaptionPreset, ...room:
 }
 
 const groupOf = (members: CaptionWord[]): WordGroup => ({
-  text: joinWords(members.map(({ text }) => text)),
+  text: textOf(members),
   members,
 });
 

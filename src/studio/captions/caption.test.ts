@@ -112,6 +112,21 @@ const captions: [what: string, slots: Slots, holds: string[], lacks?: string[]][
     ['<span class="w sp" id="c-w0"><span class="t">So<', 'class="w sp" id="c-w2"'],
   ],
   [
+    "a year that was heard in pieces",
+    { words: [{ text: "今" }, { text: "は" }, { text: "20" }, { text: "26" }, { text: "年" }] },
+    ['class="w" id="c-w2"><span class="t">20<'],
+  ],
+  [
+    "a phone number with its spaces",
+    { words: wordsFromText("电话 138 0013 8000", 0, 9) },
+    ['class="w sp" id="c-w1"><span class="t">138<'],
+  ],
+  [
+    "Thai words with the spaces that were heard",
+    { words: [{ text: "ทุก" }, { text: "คน" }, { text: " วัน" }, { text: "นี้" }] },
+    ['class="w" id="c-w0"', 'class="w sp" id="c-w1"', 'class="w" id="c-w2"'],
+  ],
+  [
     "a word that is wider than the canvas",
     { words: [...words, { text: "Veranstaltungsorganisation", start: 6 }], scale: 2 },
     ["#c-s2 .w{font-size:74px}"],

@@ -5,7 +5,7 @@ import { getCaptionPreset } from "./caption-presets.ts";
 import { renderSlam } from "./kinetic-slam.ts";
 import { renderPresetCaption } from "./preset-caption.ts";
 import { inTurn } from "./word-times.ts";
-import type { CaptionWord } from "./words.ts";
+import { type CaptionWord, withHeardSpaces } from "./words.ts";
 
 /** A value that would end its style rule, or the style element, is no colour. */
 const UNSAFE_IN_STYLE = /[<>{};\\\p{Cc}]/u;
@@ -81,9 +81,9 @@ function captionWordsOf(value: unknown): readonly CaptionWord[] {
   const words = given.map((word): CaptionWord => {
     const start = finite(word?.start) ?? lastEnd;
     lastEnd = finite(word?.end) ?? start;
-    return { ...word, text: str(word?.text).trim(), start, end: lastEnd };
+    return { ...word, text: str(word?.text), start, end: lastEnd };
   });
-  return inTurn(words);
+  return inTurn(withHeardSpaces(words));
 }
 
 const finite = (value: unknown) => (Number.isFinite(value) ? (value as number) : undefined);

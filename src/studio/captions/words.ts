@@ -8,8 +8,11 @@ export type CaptionWord = {
   end: number;
   /** "estimated" times were spread over the text, not heard. */
   timing?: string;
-  /** A space was written after it where its script needs none: it parts phrases in Thai and Japanese. */
-  isSpaced?: true;
+  /**
+   * Whether a space stands after it, where its text doesn't tell: spaces part phrases in Thai and Japanese, and
+   * there are none between the pieces of a number.
+   */
+  isSpaced?: boolean;
   /** It belongs to a key phrase. */
   emphasis?: boolean;
   decoration?: { highlight?: string; color?: string; animation?: string };
@@ -70,6 +73,9 @@ const COUNTED = new RegExp(
   "u",
 );
 const COUNTS = new RegExp(`^(?:${UNIT}|${COUNTER}|[目間钱錢])\\P{L}*$`, "u");
+
+/** Words that may be pieces of one, as "20" and "26", or "i" and "Phone". */
+const PIECES = /\d[-.,:/]? \d|^i \p{Lu}/u;
 
 const SEGMENT_CACHE_MAX = 1024;
 const segmentCache = new Map<string, readonly string[]>();
@@ -173,7 +179,9 @@ export function wordsFromText(text: string, start: number, end: number): Caption
     const from = at;
     at += (token.length / length) * span;
     written += token.length;
-    const isSpaced = spacedEnds.has(written) && !latinJoin(token, tokens[i + 1] ?? "");
+    const next = tokens[i + 1] ?? "";
+    const isTold = latinJoin(token, next) && !PIECES.test(`${token} ${next}`);
+    const isSpaced = spacedEnds.has(written) && !isTold;
     return {
       text: token,
       start: round3(from),
@@ -251,7 +259,7 @@ const BOUND = new RegExp(
 /** The words that belong together: a recogniser may hear one word in pieces. */
 export function lexicalWordGroups(words: readonly CaptionWord[]): CaptionWord[][] {
   const texts = words.map(({ text }) => text);
-  const tokens = segmentTokens(joinWords(texts));
+  const tokens = segmentTokens(textOf(words));
   const spans = agreedWordSpans(texts.map(alnumCount), tokens.map(alnumCount));
   const groups = spans?.map(([from, to]) => words.slice(from, to)) ?? words.map((word) => [word]);
   // A bracket that opens stands with what it holds, also where it was heard as a word of its own.
@@ -297,10 +305,31 @@ export function isSpacedAt(
   while (words[next]?.text === "") next++;
   const [word, other] = [words[place], words[next]];
   if (!word || !other) return false;
-  return word.isSpaced === true || latinJoin(word.text, other.text);
+  return word.isSpaced ?? latinJoin(word.text, other.text);
 }
 
-export function joinWords(texts: readonly string[]): string {
-  const words = texts.map((text) => ({ text }));
-  return texts.map((text, i) => (isSpacedAt(words, i) ? `${text} ` : text)).join("");
+/** What words say together. */
+export const textOf = (words: Parameters<typeof isSpacedAt>[0]) =>
+  words.map(({ text }, i) => (isSpacedAt(words, i) ? `${text} ` : text)).join("");
+
+export const joinWords = (texts: readonly string[]) => textOf(texts.map((text) => ({ text })));
+
+const UNSPACED_LETTER = new RegExp(`(?=\\p{L})(?:${UNSPACED})`, "u");
+
+/**
+ * Words with the spaces that a recogniser heard. Where a script has none between words, it hears pieces of
+ * them: "20", "26", "年". In other languages each word has a space.
+ */
+export function withHeardSpaces(words: readonly CaptionWord[]): CaptionWord[] {
+  const trimmed = words.map((word) => ({ ...word, text: word.text.trim() }));
+  if (!UNSPACED_LETTER.test(textOf(trimmed))) return trimmed;
+  const isParted = words.map(
+    ({ text }, i) => /\s$/.test(text) || /^\s/.test(words[i + 1]?.text ?? ""),
+  );
+  const partedCount = isParted.filter(Boolean).length;
+  if (partedCount > (words.length - 1) / 2) return trimmed;
+  return trimmed.map((word, i) => {
+    const isPiece = PIECES.test(`${word.text} ${trimmed[i + 1]?.text}`);
+    return word.text && (partedCount || isPiece) ? { isSpaced: isParted[i], ...word } : word;
+  });
 }
