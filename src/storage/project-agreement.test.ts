@@ -236,6 +236,31 @@ for (const [where, leave, name, isSaved] of alsoSaved) {
   });
 }
 
+const placed: [string, (at: Studio, place: string) => void, boolean][] = [
+  ["go on with the new film", (at, place) => at.film(place), true],
+  [
+    "take none that was beside it",
+    (at, place) => renameSync(join(at.media, "new.mp4"), place),
+    false,
+  ],
+];
+for (const [how, put, isTaken] of placed) {
+  test(`clips whose film was seen deleted before something came in its place ${how}`, async () => {
+    const { at, assets } = await withFilms();
+    await using _ = at;
+    const lake = assets.find(({ label }) => label === "lake.mp4");
+    const place = join(at.media, "lake.mp4");
+    await at.save((await at.open()).assets, [String(lake?.assetId)]);
+    at.bin(place);
+    assert.deepEqual((await at.panel.panel("trip"))?.removed, [lake?.assetId]);
+    put(at, place);
+    const { assets: later, replaced } = await at.openWhole();
+    const there = later.find(({ label }) => label === "lake.mp4");
+    assert.ok(there);
+    assert.deepEqual(replaced, isTaken ? [{ from: lake?.assetId, to: there.assetId }] : []);
+  });
+}
+
 test("a film that its creator names where it lies is still the one in the project", async () => {
   await using at = await lightStudio();
   await at.save([await at.original("IMG_0001.mp4"), await at.original("IMG_0002.mp4")]);

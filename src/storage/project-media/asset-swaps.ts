@@ -1,5 +1,10 @@
 import { isDeepStrictEqual } from "node:util";
-import type { MediaBook, MediaEntry, ProjectManifest } from "../project/project-manifest.ts";
+import type {
+  GoneAsset,
+  MediaBook,
+  MediaEntry,
+  ProjectManifest,
+} from "../project/project-manifest.ts";
 import type { Timeline } from "../project/project-parts.ts";
 import type { Replaced } from "./media-follow.ts";
 import { assetsOnTimelines } from "./wanted-media.ts";
@@ -67,23 +72,35 @@ export function heirOf(
   return { assetId, path: same ? same.path : path };
 }
 
-/** Notes assets that went with their files. */
-export function noteGone(book: MediaBook, entries: MediaEntry[]) {
-  const latest = entries.flatMap(({ assetId, sig }) => (sig ? { assetId, sig } : []));
+/** Notes assets that went with their files. With its `path`, an asset also waits for another file there. */
+export function noteGone(book: MediaBook, entries: GoneAsset[]) {
+  const latest = entries.flatMap(({ assetId, sig, path }) => (sig ? { assetId, sig, path } : []));
   if (latest.length) book.gone = [...(book.gone ?? []), ...latest].slice(-MAX_FORMER);
 }
 
 /**
  * The assets that went and whose content is there again, from the trash or because another program had
- * only put it elsewhere, each with the path of a file that has it now.
+ * only put it elsewhere, each with the path of a file that has it now. Where the creator has put a new film in
+ * the place of the one that they deleted, that is it.
  */
-export function takeReturned(manifest: ProjectManifest): Replaced[] {
-  const { gone, media } = manifest;
-  if (!gone) return [];
+export function takeReturned(
+  manifest: ProjectManifest,
+  formerSigs: ReadonlySet<string>,
+): Replaced[] {
+  const { gone = [], media } = manifest;
   const paths = new Map(media.flatMap(({ inIndex, sig, path }) => (inIndex ? [[sig, path]] : [])));
-  const back = gone.filter(({ sig }) => paths.has(sig));
-  manifest.gone = unlessNone(gone.filter(({ sig }) => !paths.has(sig)));
-  return back.map(({ assetId, sig }) => ({ assetId, path: paths.get(sig) ?? "" }));
+  const sigs = new Map(media.map(({ path, sig }) => [path, sig]));
+  const back: Replaced[] = [];
+  const waiting = gone.flatMap((one) => {
+    const { assetId, sig, path = "" } = one;
+    const there = sigs.get(path);
+    const heir = paths.get(sig) ?? (there && !formerSigs.has(there) ? path : undefined);
+    if (heir === undefined) return there ? { assetId, sig } : one;
+    back.push({ assetId, path: heir });
+    return [];
+  });
+  manifest.gone = unlessNone(waiting);
+  return back;
 }
 
 /**

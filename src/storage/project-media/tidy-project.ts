@@ -118,7 +118,7 @@ export async function takeNewContent(look: Look, deps: MediaDeps, claims?: Claim
   const { changed, removed, renamed } = await rewritten(look, deps);
   const added = await findDrops(look.seen, deps, { ...claims, lost: look.lost });
   const replaced = [...look.replaced, ...changed].map((one) => heirOf(one, book, formerSigs));
-  noteSwaps(book, [...replaced, ...takeReturned(book)]);
+  noteSwaps(book, [...replaced, ...takeReturned(book, formerSigs)]);
   await repoint(renamed, deps); // it stores the book, which has to say by now where all clips go on
   return { added, removed };
 }

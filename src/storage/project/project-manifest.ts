@@ -47,6 +47,13 @@ const MediaEntry = z
   })
   .refine((entry) => entry.kind !== "link" || entry.original !== undefined);
 
+const GoneAsset = z.object({
+  assetId: z.string().min(1),
+  sig: z.string().min(1),
+  /** Where its file was deleted, until another one has been there. */
+  path: z.string().optional().catch(undefined),
+});
+
 const Swap = z
   .object({ from: z.string().min(1), to: z.string().min(1) })
   .refine(({ from, to }) => from !== to);
@@ -86,10 +93,11 @@ const Manifest = z.looseObject({
   /** The same, when no timeline waited for it any more: an undo may bring the old asset back. */
   settled: unlessEmpty(listOf(Swap)),
   /** Assets that went with their files. Clips that show them go on when the same content is there again. */
-  gone: unlessEmpty(listOf(z.object({ assetId: z.string().min(1), sig: z.string().min(1) }))),
+  gone: unlessEmpty(listOf(GoneAsset)),
 });
 
 export type MediaEntry = z.infer<typeof MediaEntry>;
+export type GoneAsset = z.infer<typeof GoneAsset>;
 export type ProjectManifest = z.infer<typeof Manifest>;
 export type MediaBook = Pick<ProjectManifest, "media" | "removed" | "gone">;
 
