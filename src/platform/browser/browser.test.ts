@@ -30,6 +30,27 @@ test("a lock left from before a restart costs no other program its life", async 
   assert.ok(other.kill());
 });
 
+test("on a Wayland desktop its windows are those of X11, whose ways they need", async (t) => {
+  await ensureDisplay();
+  const desktop = { XDG_RUNTIME_DIR: home, XDG_SESSION_TYPE: "wayland", WAYLAND_DISPLAY: "way" };
+  Object.assign(process.env, desktop);
+  t.after(() => {
+    for (const name in desktop) delete process.env[name];
+  });
+  await writeFile(join(home, "way"), ""); // whoever asks there fails
+  const profile = join(home, "wayland");
+  await prepareProfile(profile);
+  const browser = await startBrowser({
+    profile,
+    firstWindow: "data:text/html,<title>Seen</title>",
+  });
+  t.after(() => browser.close());
+  await until(async () => {
+    const listed = await run("xwininfo", ["-root", "-tree"], AbortSignal.timeout(10_000));
+    return listed.toString().includes('"Seen"');
+  });
+});
+
 test("further windows leave no measurements on the disk", async (t) => {
   const profile = join(home, "windows");
   const left = join(profile, "DeferredBrowserMetrics");

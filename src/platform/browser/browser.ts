@@ -96,7 +96,9 @@ export async function startBrowser(needs: {
   const program = findBrowser();
   const speech = needs.speech ?? (await inUsersLanguage());
   const env = { ...browserEnv(needs.profile), ...speech.env };
-  const common = [`--user-data-dir=${needs.profile}`, ...NO_WARNINGS, ...AS_ROOT];
+  // Wayland's windows can't begin minimised: that of the pages which nobody sees would stand before all others.
+  const screen = process.env.DISPLAY ? ["--ozone-platform=x11"] : [];
+  const common = [`--user-data-dir=${needs.profile}`, ...screen, ...NO_WARNINGS, ...AS_ROOT];
   const args = [
     ...common,
     ...SWITCHES,
