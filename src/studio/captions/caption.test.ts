@@ -138,6 +138,11 @@ const captions: [what: string, slots: Slots, holds: string[], lacks?: string[]][
     ["150px"],
     ["cap-line"],
   ],
+  [
+    "one word at a time, none of which is a mere particle",
+    { words: wordsFromText("今日は大阪に来ています", 0, 2), effect: "kinetic-slam" },
+    [">今日は<", ">大阪に<", ">来ています<"],
+  ],
 ];
 for (const [what, slots, holds, lacks = []] of captions) {
   test(`a caption: ${what}`, () => {

@@ -3,8 +3,9 @@ import { FILLING, scopedStyle, WHOLE_WORDS } from "../templates/scoped-style.ts"
 import type { RenderedGraphic } from "../templates/template-registry.ts";
 import { escapeHtml, round3 } from "../templates/text-conversions.ts";
 import { fromTo, setNow, to } from "../templates/timeline.ts";
+import { phrases } from "./break-costs.ts";
 import { sizeOnOneLine } from "./line-metrics.ts";
-import type { CaptionWord } from "./words.ts";
+import { agreedWordSpans, alnumCount, type CaptionWord, isUnspaced, textOf } from "./words.ts";
 
 const ENTRANCE_SEC = 0.22;
 /** Of the picture's width: longer words are smaller, for they would break. Bold letters need the rest. */
@@ -18,7 +19,8 @@ const OFFSETS = [
 ] as const;
 
 /** One big word at a time. */
-export function renderSlam(words: readonly CaptionWord[], id: string, scale = 1): RenderedGraphic {
+export function renderSlam(heard: readonly CaptionWord[], id: string, scale = 1): RenderedGraphic {
+  const words = wholeWords(heard);
   const startSec = words[0]?.start ?? 0;
   const fontPx = Math.max(24, Math.round(150 * scale));
   const spans = words.map(({ text }, i) => {
@@ -62,4 +64,17 @@ export function renderSlam(words: readonly CaptionWord[], id: string, scale = 1)
     innerHtml: `<div class="cap-root">${spans.join("")}</div>\n${style}`,
     timelineBody: [setNow(`#${id} .w`, { autoAlpha: 0 }), ...timeline].join("\n"),
   };
+}
+
+/** In Japanese and Chinese with what belongs to them: "は" and "了" say nothing alone. */
+function wholeWords(words: readonly CaptionWord[]): readonly CaptionWord[] {
+  const text = textOf(words);
+  if (!isUnspaced(text)) return words;
+  const counts = words.map((word) => alnumCount(word.text));
+  const spans = agreedWordSpans(counts, phrases(text).map(alnumCount));
+  if (!spans) return words;
+  return spans.map(([from, to]) => {
+    const [first, ...others] = words.slice(from, to) as [CaptionWord, ...CaptionWord[]];
+    return { ...first, text: textOf([first, ...others]), end: others.at(-1)?.end ?? first.end };
+  });
 }

@@ -56,11 +56,14 @@ export const estWordEm = (text: string) =>
 
 /**
  * The size of big letters, where a long word would break in a tall picture: it then takes no more than a
- * share of the width of its container. Blanks within numbers and before what they count end no word.
+ * share of the width of its container. Blanks in numbers, after their currency and before what they count
+ * end no word.
  */
 export function sizeOnOneLine(text: string, fontPx: number, widestPct: number): string {
-  const words = text.replace(/[\u00c0-\u2e7f]/g, "A").split(/(?<!\d\S*)\s+/);
-  const widestEm = Math.max(...words.map(estWordEm));
+  const words = text.split(/(?<!\d\S*|\p{Sc})\s+/u);
+  const widestEm = Math.max(
+    ...words.map((word) => estWordEm(word.replace(/[\u00c0-\u2e7f]/g, "A"))),
+  );
   const fits = widestEm * fontPx <= (widestPct / 100) * NARROWEST_PX;
   return fits ? `${fontPx}px` : `min(${fontPx}px,${n(widestPct / widestEm)}cqw)`;
 }

@@ -315,6 +315,8 @@ export const textOf = (words: Parameters<typeof isSpacedAt>[0]) =>
 export const joinWords = (texts: readonly string[]) => textOf(texts.map((text) => ({ text })));
 
 const UNSPACED_LETTER = new RegExp(`(?=\\p{L})(?:${UNSPACED})`, "u");
+/** Whether a text has letters of a script without spaces between words. */
+export const isUnspaced = (text: string) => UNSPACED_LETTER.test(text);
 
 /**
  * Words with the spaces that a recogniser heard. Where a script has none between words, it hears pieces of
@@ -322,7 +324,7 @@ const UNSPACED_LETTER = new RegExp(`(?=\\p{L})(?:${UNSPACED})`, "u");
  */
 export function withHeardSpaces(words: readonly CaptionWord[]): CaptionWord[] {
   const trimmed = words.map((word) => ({ ...word, text: word.text.trim() }));
-  if (!UNSPACED_LETTER.test(textOf(trimmed))) return trimmed;
+  if (!isUnspaced(textOf(trimmed))) return trimmed;
   const isParted = words.map(
     ({ text }, i) => /\s$/.test(text) || /^\s/.test(words[i + 1]?.text ?? ""),
   );

@@ -1,5 +1,6 @@
 import { escapeHtml } from "../../core/escape-html.ts";
 import { phrases } from "../captions/break-costs.ts";
+import { isUnspaced } from "../captions/words.ts";
 import { readingOrder, turnedRuns } from "../templates/reading-order.ts";
 import { isDisplayTextAnimationId, isDisplayTextPresetId } from "./display-text-presets.ts";
 
@@ -34,17 +35,15 @@ const graphemes = new Intl.Segmenter();
 /** Arabic letters are joined. */
 const BY_WORDS = /[\s\u0600-\u08ff]/;
 
-/** Whose letters have no spaces between words: "iPhone 17 Proを使ってみた" has some, but not there. */
-const UNSPACED = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Thai}]/u;
-
 /** A text in pieces that can move one by one: its words, or the characters of a line without spaces. */
 export const displayTextUnits = (text: string) => text.split(/\r?\n/).map(lineUnits).join("<br>");
 
 function lineUnits(text: string): string {
   if (!BY_WORDS.test(text)) return phrases(text).map(phraseMarkup).join("");
+  // "iPhone 17 Proを使ってみた" has spaces, but not between all words.
   const pieces = text
     .split(/(\s+)/)
-    .flatMap((piece) => (UNSPACED.test(piece) ? phrases(piece) : [piece]));
+    .flatMap((piece) => (isUnspaced(piece) ? phrases(piece) : [piece]));
   const order = readingOrder(text);
   let markup = "";
   let next = 0;

@@ -67,6 +67,7 @@ const graphics: [
     ],
   ],
   ["title", { text: "مراجعة هاتف iPhone!", sub: "iPhone" }, ["h1{direction:rtl"], /sub{direction/],
+  ["stat", { value: "R$ 99,90" }, ["min(280px,22.816cqw)"]], // on one line
   ["stat", { value: "٢٥٪", label: "Vues" }, ["stat-val{direction:rtl"], /label{direction/],
   [
     "title",
