@@ -87,4 +87,23 @@ test("an agent works by the theme and the skill that the creator picks for a mes
   // A skill that has changed is away for a moment before its new folder stands there.
   const first = async () => readFile(String(files()[0]), "utf8").catch(() => "");
   await until(async () => (await first()) === "Show less.");
+
+  const listSkills = async (answer: string) => {
+    relay.steps.push({ tool: "mcp__tavren_desktop__list_skills", input: {} }, answer);
+    await type("message", "Which skills have I saved?");
+    await click("[value=send]");
+    await shows(".agent:last-child", answer);
+    return relay.toolResults.at(-1) ?? "";
+  };
+  assert.match(await listSkills("One."), /My openings/);
+  for (const path of Object.keys(site.routes)) {
+    if (path.includes(" /api/")) site.routes[path] = () => new Response("", { status: 503 });
+  }
+  site.asked.length = 0;
+  await studio.run("fetch('/auth/renew').then((answer) => answer.text())");
+  await until(async () => {
+    await studio.run("tavrenDesktop.agents.list({ fresh: true }).then(() => {})");
+    return site.asked.some((request) => request.endsWith("/agent-token")); // nobody knows who it is
+  });
+  assert.match(await listSkills("Still one."), /My openings.*last read on this computer/);
 });

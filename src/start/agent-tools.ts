@@ -93,8 +93,8 @@ type HostCalls = Pick<GenerationNeeds, "dreamina" | "models" | "forget" | "ownGe
   /** When the turn that a session is in began; null between turns. */
   turnOf(sessionId: string): number | null;
   imported(sessionId: string, media: unknown[]): void;
-  /** The signed-in account's; null while there is none. */
-  userId(): Promise<string | null>;
+  /** The folder name of the signed-in account, or of the last one while nobody knows. */
+  account(): Promise<string>;
   skillTaint: SkillTaint;
   /** What agents find in their workspaces. */
   workspaceSkills: SkillsService;
@@ -155,8 +155,8 @@ export async function startAgentTools(
       ...skills,
       externalSkills: skills.external,
       async keptDir() {
-        const userId = await host.userId();
-        return userId && join(own("account-skills"), accountSegment(userId));
+        const account = await host.account();
+        return account === accountSegment(null) ? null : join(own("account-skills"), account);
       },
     },
     outsideSkills: {

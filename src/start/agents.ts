@@ -90,7 +90,7 @@ async function createAgentHost(needs: Needs): Promise<AgentHost> {
   const tools = await startAgentTools(needs, {
     turnOf: (sessionId) => host.turnOf(sessionId),
     imported: (sessionId, media) => host.helpers.imported(sessionId, media),
-    userId,
+    account: () => workspaces.account(),
     skillTaint,
     workspaceSkills: skills,
     dreamina: account.operations,
