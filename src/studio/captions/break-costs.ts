@@ -20,7 +20,7 @@ const CHINESE_LEADING = /^[最很太更也就都还還又再才不没沒在把�
 /** What belongs to the word before it in Hindi, Thai and Vietnamese. */
 const TRAILING = new RegExp(
   `^(?:${[
-    "का|की|के|को|में|पर|से|ने|तक|भी|ही|है|हैं|हूँ|था|थे|थी",
+    "का|की|के|को|में|पर|से|ने|तक|भी|ही|है|हैं|हूँ|था|थे|थी|रह[ाेी]|सकत[ाेी]|वाल[ाेी]",
     "นี้|นั้น|ค่ะ|คะ|ครับ|นะ|เลย|ด้วย|กัน|มาก|วาน|ๆ|ใหญ่",
     "này|đó|kia|ấy|nhé|nha|nhỉ|ạ",
   ].join("|")})$`,
@@ -28,16 +28,17 @@ const TRAILING = new RegExp(
 /** What is counted follows, unlike after prices, years and laughter, which is "555" in Thai. */
 const COUNT_END =
   /(?:^|\s)(?!(?:19|2[05]|١٩|٢٠)\p{Nd}\p{Nd}$|555+$)\p{Nd}+(?:[.,]\p{Nd}+|[-–~]\p{Nd}{1,2})*%?$/u;
-/** "Grand Canyon", "iPhone 17" */
-const NAME = /\p{Lu}[\p{L}\p{M}]* [\p{Lu}\p{Nd}]/u;
+const NAME = /\p{Lu}[\p{L}\p{M}]* \p{Lu}/u;
+/** "iPhone 17", "Step 3" */
+const NUMBERED = /\p{Lu}[\p{L}\p{M}]* \p{Nd}/u;
 /** Words that only stand behind another one: "하는 게", "탈 수 있는", "천 원". */
 const KOREAN_TRAILING =
   /^(?:[것거게걸건수줄데때]|것[은이을도들]\S*|거(?:예요|야|고|죠|지|라\S*)|[수때][가는도]|뻔\S*|만에|만큼\S*|[ㅋㅎㅠㅜ]+)$/;
 /** Also verbs that help another one: "하고 싶은", "쉽지 않은", "만들어 주세요", "먹어 보니까". */
 const KOREAN_PAIR =
-  /^[것거수줄적] [같있없알몰]|고 [싶있]|지 [않못마말]|\p{L} (?:주[시세셔는고]|[줘줬봤봐]|드[리릴려]|보[니시세고])/u;
+  /^[것거수줄적] [같있없알몰]|고 [싶있]|지 [않못마말]|[해어아여와워려켜쳐져겨내러가써] (?:주[시세셔셨신는고]|[줘줬봤봐]|드[리릴려린]|보[니려시세셨는면고])/;
 const KOREAN_COUNTED =
-  /[\d십백천만억] (?:[원명개번분년월일살달주잔병장권대]|시간|마리|조각|가지|킬로|미터)|^(?:[한두세네몇열]|한두|서너|다섯|여섯|일곱|여덟|아홉) /;
+  /[\d십백천만억] (?:[원명개번분년월일살달주잔병장권대]|시간|마리|조각|가지|킬로|미터)|^(?:[한두세네몇열]|한두|서너|다섯|여섯|일곱|여덟|아홉|다음|이번|지난) /;
 
 const HIRAGANA_START = /^\p{Script=Hiragana}/u;
 const HIRAGANA_END = /\p{Script=Hiragana}$/u;
@@ -74,7 +75,8 @@ export function lineBreakCost(left: string, right: string): number {
     else if (/^\p{L}/u.test(start) && COUNT_END.test(left)) cost += 0.35;
   }
   const next = lettersAndNumbers(right);
-  if (NAME.test(`${left} ${right}`)) cost += 0.35;
+  if (NAME.test(`${left} ${right}`)) cost += 0.6;
+  if (NUMBERED.test(`${left} ${right}`)) cost += 0.35;
   if (CJK_TRAILING.test(next) || TRAILING.test(next)) cost += 0.6;
   if (CHINESE_LEADING.test(end)) cost += 0.6;
   if (isKoreanPhrase(end, next)) cost += BAD_BREAK_COST;

@@ -76,6 +76,7 @@ const costs: [left: string, right: string, cost: number][] = [
   ["여기", "거리가", 0],
   ["말하고", "싶은", 1],
   ["만들어", "주시는", 1],
+  ["다음", "달에", 1],
   ["좋아요", "ㅋㅋㅋ", 1],
   ["ㅋㅋㅋ", "여러분도", 0],
   ["台南", "最", 0],
@@ -88,7 +89,7 @@ const costs: [left: string, right: string, cost: number][] = [
   ["$2,400", "a", 0],
   ["5555", "ใคร", 0],
   ["iPhone", "17", 0.35],
-  ["Grand", "Canyon", 0.35],
+  ["Grand", "Canyon", 0.6],
 ];
 for (const [left, right, cost] of costs) {
   test(`a break between ${left} and ${right}`, () =>

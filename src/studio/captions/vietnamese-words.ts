@@ -39,7 +39,7 @@ tuần sau, tuần trước, tuổi thơ, tuy nhiên, tuyệt đối, tuyệt v�
 tương tự, ứng dụng, vấn đề, văn hóa, văn hoá, vân vân, vì sao, vì thế, vì vậy, ví dụ, vợ chồng, vui vẻ, vừa rồi,
 xã hội, xe hơi, xe máy, xem phim, xin chào, xin lỗi, xinh đẹp, xuất hiện, xung quanh, ý kiến, ý nghĩa, ý tưởng,
 yêu cầu, yêu thích, Việt Nam, Hà Nội, Sài Gòn, Đà Nẵng, Đà Lạt, Nha Trang, Phú Quốc, Hàn Quốc, Nhật Bản,
-Trung Quốc, Thái Lan, Hồ Chí, Chí Minh, gặp mặt, đặt hàng, đặt bàn, thư giãn, giấy tờ, đầy đủ, đi chợ, lúc đầu`
+Trung Quốc, Thái Lan, Hồ Chí, Chí Minh, gặp mặt, đặt hàng, đặt bàn, thư giãn, giấy tờ, đầy đủ, mô tả, đi chợ, lúc đầu`
     .toLowerCase()
     .split(/,\s+/),
 );

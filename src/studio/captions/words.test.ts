@@ -28,6 +28,7 @@ const texts: [text: string, tokens: string[]][] = [
   ["ご視聴とお届け", ["ご視聴", "と", "お届け"]],
   ["ต้องเตรียมโปรโมชั่น", ["ต้องเตรียม", "โปรโมชั่น"]],
   ["快兩個小時", ["快", "兩個小時"]],
+  ["六点四十五", ["六", "点", "四十五"]],
   ["010-1234-5678이고 2026/3/15, 20°C", ["010-1234-5678이고", "2026/3/15,", "20°C"]],
 ];
 for (const [text, tokens] of texts) {
@@ -149,6 +150,7 @@ const bound: [text: string, groups: string[]][] = [
     "At 10 a.m. or 5 p. m. in J. K. Smith's",
     ["At", "10 a.m.", "or", "5 p. m.", "in", "J. K. Smith's"],
   ],
+  ["Er wohnt im 2. Stock", ["Er", "wohnt", "im", "2. Stock"]],
   ["Am 3. Oktober ca. 5 Leute", ["Am", "3. Oktober", "ca. 5", "Leute"]],
   ["Por R$ 2.000 ou 1 500 reais", ["Por", "R$ 2.000", "ou", "1 500", "reais"]],
   [

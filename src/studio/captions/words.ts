@@ -77,6 +77,9 @@ const COUNTS = new RegExp(`^(?:${UNIT}|${COUNTER}|[目間钱錢])\\P{L}*$`, "u")
 /** Words that may be pieces of one, as "20" and "26", or "i" and "Phone". */
 const PIECES = /\d[-.,:/]? \d|^i \p{Lu}/u;
 
+/** The segmenter takes "四十五" apart, but "千万" is also a word. */
+const HAN_TENS = /[一二三四五六七八九]\n(?!千万)[十百千万萬]/;
+
 const SEGMENT_CACHE_MAX = 1024;
 const segmentCache = new Map<string, readonly string[]>();
 
@@ -143,7 +146,8 @@ function withNeighbours(tokens: string[], text: string): string[] {
   written = 0;
   return tokens.reduce<string[]>((done, token) => {
     const last = done.at(-1) ?? "";
-    const isCounted = COUNTED.test(last) && COUNTS.test(token);
+    const isCounted =
+      (COUNTED.test(last) && COUNTS.test(token)) || HAN_TENS.test(`${last}\n${token}`);
     const isOnto = /^["']$/.test(last) || (!CLAUSE_END.test(last) && latinJoin(last, token));
     if (!spaced.has(written) && (isCounted || isOnto)) done[done.length - 1] = last + token;
     else done.push(token);
@@ -238,6 +242,8 @@ export function agreedWordSpans(
 
 /** What German counts with a dot. It has capitals, as a new sentence does. */
 const AFTER_A_DOT = "Jan|Feb|Mär|Apr|Mai|Jun|Jul|Aug|Sep|Okt|Nov|Dez|Tag|Teil|Platz";
+/** With the word before: "im 2. Stock", "der 3. Versuch". */
+const GERMAN_ORDINAL = /^(?:der|die|das|den|dem|im|zum|vom|beim) \d{1,2}\. \p{Lu}/u;
 /** Neighbours that no caption parts. Dots such as theirs end no clause. */
 const BOUND = new RegExp(
   [
@@ -268,10 +274,11 @@ export function lexicalWordGroups(words: readonly CaptionWord[]): CaptionWord[][
     const opens = group.findLastIndex(({ text }) => !HEARD_OPENERS.test(text)) + 1;
     if (next && opens > 0) next.unshift(...group.splice(opens));
   });
-  return groups.reduce<CaptionWord[][]>((done, group) => {
+  return groups.reduce<CaptionWord[][]>((done, group, i) => {
     const last = done.at(-1);
     const place = `${last?.at(-1)?.text} ${group[0]?.text}`;
-    if (last && (BOUND.test(place) || isVietnameseWord(place))) last.push(...group);
+    const isOrdinal = GERMAN_ORDINAL.test(`${groups[i - 2]?.at(-1)?.text} ${place}`);
+    if (last && (isOrdinal || BOUND.test(place) || isVietnameseWord(place))) last.push(...group);
     else done.push(group);
     return done;
   }, []);
