@@ -28,7 +28,7 @@ test("each account has its own workspaces, and the last one is remembered", asyn
   assert.equal(await workspaces.dirFor("my project/1"), own);
 });
 
-test("agents go on with what they had begun before their creator signed in", async () => {
+test("agents go on with what they had begun before a sign-in, and after its end", async () => {
   await using temp = await mkdtempDisposable(join(tmpdir(), "tavren-workspaces-"));
   let user: string | null = null;
   const workspaces = new ProjectWorkspaces({ root: temp.path, account: async () => user });
@@ -41,9 +41,10 @@ test("agents go on with what they had begun before their creator signed in", asy
   assert.notEqual(dirname(own), dirname(begun));
   await mkdir(own, { recursive: true });
   user = null;
-  await mkdir(await workspaces.dirFor("p2"));
-  user = "u1";
   assert.equal(await workspaces.dirFor("p2"), own);
+  assert.deepEqual(await workspaces.current(), [begun, own]);
+  user = "u2";
+  assert.notEqual(await workspaces.dirFor("p2"), own);
 });
 
 test("workspaces go with their projects", async () => {

@@ -50,12 +50,14 @@ export class ProjectWorkspaces {
     return isSegment(text.trim()) ? text.trim() : SIGNED_OUT;
   }
 
-  /** What was begun before anybody signed in goes on where it lies, or agents would have lost it. */
   async dirFor(projectId: string): Promise<string> {
     const segment = workspaceSegment(projectId);
-    const own = join(this.#needs.root, await this.account(), segment);
-    const begun = join(this.#needs.root, SIGNED_OUT, segment);
-    return (await ifExists(own)) ?? (await ifExists(begun)) ?? own;
+    const { own, others } = await this.#places();
+    for (const account of [own, ...others]) {
+      const folder = await ifExists(join(account, segment));
+      if (folder) return folder;
+    }
+    return join(own, segment);
   }
 
   /** A project's folders of every account, whether they exist or not. */
@@ -66,9 +68,19 @@ export class ProjectWorkspaces {
 
   /** The workspaces of the current account, and those that it may go on with. */
   async current(): Promise<string[]> {
-    const accounts = [...new Set([await this.account(), SIGNED_OUT])];
-    const folders = accounts.map((account) => foldersIn(join(this.#needs.root, account)));
-    return (await Promise.all(folders)).flat();
+    const { own, others } = await this.#places();
+    return (await Promise.all([own, ...others].map(foldersIn))).flat();
+  }
+
+  /**
+   * The folder of the current account, and those in which it goes on with what has none there: projects don't
+   * belong to accounts, and without its files an agent would begin anew after a sign-in, or after its end.
+   */
+  async #places(): Promise<{ own: string; others: string[] }> {
+    const own = join(this.#needs.root, await this.account());
+    const signedOut = join(this.#needs.root, SIGNED_OUT);
+    const others = own === signedOut ? await this.#accountFolders() : [signedOut];
+    return { own, others: others.filter((folder) => folder !== own) };
   }
 
   /**
