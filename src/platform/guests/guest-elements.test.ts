@@ -403,6 +403,21 @@ test("a page whose browser has ended by itself is there again once it is loaded"
   await window.page.loadURL("about:blank");
 });
 
+test("a page whose process has ended doesn't look as if it were there, and a press loads it again", async () => {
+  await window.page.loadURL("https://host.example/");
+  const red = async () => Number((await colourAt(500, 300))[0]);
+  const isShown = async () => (await red()) === 0;
+  await until(isShown);
+  for (const turn of ["first", "second"]) {
+    await guest().page.forceCrash();
+    await until(async () => (await red()) > 100);
+    await click(500, 300);
+    await until(isShown);
+    assert.equal(await inGuest("document.title"), "Site", turn);
+  }
+  await window.page.loadURL("about:blank");
+});
+
 test("files that a page has begun to save come whole, though the page is closed and its site old", async () => {
   const films = randomBytes(3000);
   const rest = Promise.withResolvers<void>();

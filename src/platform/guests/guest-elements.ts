@@ -10,6 +10,9 @@ import { partition } from "./partition.ts";
 
 const log = logger("guests");
 
+/** Has the view offer to load the page again. By itself it could end again and again. */
+const ENDED = { "guest-ended": "yes" };
+
 export type GuestWish = { partition: string; src: string };
 type Opening = Extract<ViewAct, { does: "open" }>;
 type Shown = {
@@ -68,12 +71,13 @@ export function hostGuests(
       const said = JSON.stringify(facts);
       host.runBeside(`guestViews.label(${number}, ${said})`).catch(noteGone);
     };
-    label({ "guest-id": String(page.id) });
+    label({ "guest-id": String(page.id), "guest-ended": "" });
     // A password in it is between the user and the site.
     const address = () => ({
       "guest-address": page.getURL().replace(/(?<=^https?:..)[^/?#]*@/, ""),
     });
-    page.on("did-navigate", () => label({ ...address(), "guest-title": "" }));
+    page.on("did-navigate", () => label({ ...address(), "guest-title": "", "guest-ended": "" }));
+    page.on("process-gone", () => label(ENDED));
     page.on("did-navigate-in-page", () => label(address()));
     page.on("word", (word, frame) => {
       if ("titled" in word && frame.isMain) label({ "guest-title": word.titled });
@@ -106,7 +110,8 @@ export function hostGuests(
 
   function lose(number: number, one: Shown) {
     if (one.isClosed) return;
-    host.runBeside(`guestViews.label(${number}, { "guest-id": "" })`).catch(noteGone);
+    const facts = JSON.stringify({ "guest-id": "", ...ENDED });
+    host.runBeside(`guestViews.label(${number}, ${facts})`).catch(noteGone);
     close(number, one);
     lost.set(number, one.opening);
   }

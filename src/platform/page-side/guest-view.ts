@@ -7,7 +7,10 @@ const STYLE = `
   div { position: relative; width: 100%; height: 100%; overflow: hidden; }
   canvas { display: block; width: 100%; height: 100%; outline: none; }
   textarea { position: absolute; width: 1px; height: 1em; padding: 0; border: 0; outline: none;
-    resize: none; opacity: 0; pointer-events: none; }`;
+    resize: none; opacity: 0; pointer-events: none; }
+  button { display: none; position: absolute; inset: 0; width: 100%; border: 0; background: #fffc;
+    color: #444; font: 64px system-ui; cursor: pointer; }
+  :host([guest-ended="yes"]) button { display: block; }`;
 
 const BUTTONS = ["left", "middle", "right", "back", "forward"] as const;
 type Mouse = Extract<ViewAct, { does: "mouse" }>["event"];
@@ -49,7 +52,7 @@ export class GuestView {
     this.#field.ariaLabel = "page";
     this.#field.autocapitalize = "off";
     this.#field.spellcheck = false;
-    frame.append(this.#canvas, this.#field);
+    frame.append(this.#canvas, this.#field, this.#again());
     root.append(frame);
     this.#hearPointer();
     this.#hearKeys();
@@ -63,6 +66,14 @@ export class GuestView {
     });
     this.#sight.observe(element);
     document.addEventListener("visibilitychange", this.#tellSeen);
+  }
+
+  /** Lies over the last picture of a page that has ended by itself. */
+  #again(): HTMLElement {
+    const button = document.createElement("button");
+    button.textContent = "↻";
+    button.addEventListener("click", () => this.tell({ does: "go", where: "reload" }));
+    return button;
   }
 
   get size() {
