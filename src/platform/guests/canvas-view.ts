@@ -1,6 +1,6 @@
 import { setTimeout as wait } from "node:timers/promises";
 import type { Protocol } from "devtools-protocol";
-import { noteGone } from "../browser/debugger-pipe.ts";
+import { type DebuggerConnection, noteGone } from "../browser/debugger-pipe.ts";
 import { pageSide } from "../browser/page-side.ts";
 import type { Page } from "../browser/pages.ts";
 import { untilThere } from "../browser/until-answered.ts";
@@ -20,6 +20,14 @@ const ANY_USE = 1 | 2 | 16;
 /** A view that keeps its size for so long isn't being dragged any more. */
 const RESIZED_MS = 100;
 
+type MouseEvent = Protocol.Input.DispatchMouseEventRequest;
+/** Among the debugger's modifiers. */
+const CTRL = 2;
+/** How many points of its view a page's own point takes: the steps of browsers. */
+const ZOOMS = [0.5, 0.67, 0.75, 0.8, 0.9, 1, 1.1, 1.25, 1.5, 1.75, 2, 2.5, 3];
+/** Two fingers move a wheel in small steps. */
+const WHEEL_STEP = 20;
+
 /** Lets a document have views. To be done for each of its documents. */
 export async function prepareViews(host: Page): Promise<void> {
   await host.runBeside(await pageSide("guest-views"));
@@ -32,6 +40,8 @@ export class CanvasView implements Disposable {
   #guest: GuestPage;
   #steps = new DisposableStack();
   #size: ViewSize = { width: 0, height: 0 };
+  #zoom = 1;
+  #wheeled = 0;
   #isSeen = true;
   /** The pictures that are drawn of the page now. */
   #pictures: typeof SEEN | typeof UNSEEN | undefined;
@@ -66,9 +76,11 @@ export class CanvasView implements Disposable {
       const paths = await chooseFiles(isMulti).catch(() => undefined);
       if (paths?.length) await give(paths).catch(noteGone);
     };
-    this.#guest.onPutAway = () => this.take({ does: "size", size: { ...this.#size } });
+    this.#guest.onPutAway = () => this.#showAnew();
+    this.#guest.onZoom = (step) => this.#zoomBy(step);
     this.#steps.defer(() => {
       this.#guest.onPutAway = () => {};
+      this.#guest.onZoom = () => {};
       this.#guest.onFileRequest = () => {};
       this.#guest.onPointer = () => {};
     });
@@ -98,7 +110,7 @@ export class CanvasView implements Disposable {
       await this.#choosePictures();
     } else if (act.does === "mouse") {
       if (/Pressed|Released/.test(act.event.type)) this.#guest.usedAt = performance.now();
-      await connection.call("Input.dispatchMouseEvent", act.event);
+      await this.#mouse(connection, act.event);
     } else if (act.does === "key") {
       this.#guest.usedAt = performance.now();
       await connection.call("Input.dispatchKeyEvent", act.event);
@@ -111,6 +123,45 @@ export class CanvasView implements Disposable {
     else if (act.does === "go") await this.#go(act.where);
   }
 
+  async #mouse(page: DebuggerConnection, event: MouseEvent) {
+    const [x, y] = [event.x / this.#zoom, event.y / this.#zoom];
+    const how = { ...event, x, y };
+    if (event.type === "mouseWheel") {
+      if ((event.modifiers ?? 0) & CTRL && (await this.#zoomByWheel(how))) return;
+      how.deltaX = (event.deltaX ?? 0) / this.#zoom;
+      how.deltaY = (event.deltaY ?? 0) / this.#zoom;
+    }
+    await page.call("Input.dispatchMouseEvent", how);
+  }
+
+  /** Maps and drawings have a use of their own for it. One in a frame of the page gets it as any other. */
+  async #zoomByWheel({ x, y, deltaX = 0, deltaY = 0 }: MouseEvent): Promise<boolean> {
+    const about = { clientX: x, clientY: y, deltaX, deltaY, ctrlKey: true };
+    const user = await this.#guest.runApart(`(() => {
+      const at = document.elementFromPoint(${x}, ${y});
+      if (at?.localName === "iframe") return "frame";
+      const how = { bubbles: true, cancelable: true, composed: true, ...${JSON.stringify(about)} };
+      return at?.dispatchEvent(new WheelEvent("wheel", how)) ? "browser" : "page";
+    })()`);
+    if (user === "browser") {
+      this.#wheeled += deltaY;
+      if (Math.abs(this.#wheeled) >= WHEEL_STEP) this.#zoomBy(this.#wheeled < 0 ? 1 : -1);
+    }
+    return user !== "frame";
+  }
+
+  #zoomBy(step: number) {
+    this.#wheeled = 0;
+    const next = ZOOMS[ZOOMS.indexOf(this.#zoom) + step] ?? this.#zoom;
+    this.#zoom = step ? next : 1;
+    this.#showAnew();
+  }
+
+  /** Also where nothing but the page's size has changed. */
+  #showAnew() {
+    this.take({ does: "size", size: { ...this.#size } });
+  }
+
   async #drop({ x, y, files: count }: Extract<ViewAct, { does: "drop" }>) {
     const files: string[] = [];
     for (let file = 0; file < count; file++) {
@@ -120,8 +171,9 @@ export class CanvasView implements Disposable {
     if (!files.length) return;
     const { debugger: page } = await this.#guest.page.ready;
     const data = { items: [], files, dragOperationsMask: ANY_USE };
+    const at = { x: x / this.#zoom, y: y / this.#zoom };
     for (const type of ["dragEnter", "dragOver", "drop"] as const) {
-      await page.call("Input.dispatchDragEvent", { type, x, y, data });
+      await page.call("Input.dispatchDragEvent", { type, ...at, data });
       await wait(SHOWS_PLACE_MS);
     }
   }
@@ -144,15 +196,21 @@ export class CanvasView implements Disposable {
     const { debugger: page } = await this.#guest.page.ready;
     if (this.#hasSize) {
       this.#guest.isHeard = true;
-      // As many points as the screen has: 0 takes them from the browser.
+      const zoom = this.#zoom;
       const metrics: Protocol.Emulation.SetDeviceMetricsOverrideRequest = {
-        ...size,
-        deviceScaleFactor: 0,
+        width: Math.round(size.width / zoom),
+        height: Math.round(size.height / zoom),
+        // As many points as the screen has: 0 takes them from the browser.
+        deviceScaleFactor: zoom === 1 ? 0 : zoom * (await this.#screenScale()),
         mobile: false,
       };
       await page.call("Emulation.setDeviceMetricsOverride", metrics);
     }
     await this.#choosePictures();
+  }
+
+  async #screenScale(): Promise<number> {
+    return Number((await this.#host.runBeside("devicePixelRatio"))?.value || 1);
   }
 
   get #hasSize(): boolean {

@@ -305,6 +305,43 @@ test("the pointer looks as in a browser over links and tools, and the page hears
   await until(() => inGuest("!mark.isConnected"));
 });
 
+test("a page gets smaller and larger as in a browser, and is pressed where it shows", async () => {
+  const { debugger: host } = await window.page.ready;
+  const ctrl = { modifiers: 2 };
+  const press = (key: string) =>
+    host.call("Input.dispatchKeyEvent", { type: "rawKeyDown", key, ...ctrl });
+  const wheel = (deltaY: number) =>
+    host.call("Input.dispatchMouseEvent", {
+      ...ctrl,
+      type: "mouseWheel",
+      x: 400,
+      y: 250,
+      deltaX: 0,
+      deltaY,
+    });
+  const isWide = (width: number) => until(() => inGuest(`innerWidth === ${width}`));
+  await inGuest(`mark = document.body.appendChild(document.createElement("button"));
+    mark.style = "position: fixed; left: 600px; top: 400px; width: 40px; height: 40px";
+    mark.onclick = () => mark.remove()`);
+  await click(560, 380); // gives the page the keyboard
+  await press("-");
+  await isWide(667);
+  await wheel(120);
+  await isWide(750);
+  await click(620 * 0.8, 420 * 0.8);
+  await until(() => inGuest("!mark.isConnected"));
+
+  await inGuest(`addEventListener("wheel", (event) => {
+      event.preventDefault();
+      document.title = "map";
+    }, { passive: false, once: true })`);
+  await wheel(-120);
+  await until(() => inGuest('document.title === "map"'));
+  assert.equal(await inGuest("innerWidth"), 750);
+  await press("0");
+  await isWide(600);
+});
+
 test("a page is heard from when it was first seen, whatever it plays, also behind another one", async () => {
   const second = Buffer.concat([wavHeader(8000, 1, 8000), Buffer.alloc(16_000)]);
   const silence = `data:audio/wav;base64,${second.toString("base64")}`;

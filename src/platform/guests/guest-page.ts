@@ -38,6 +38,8 @@ export class GuestPage {
   onFileRequest: (request: FileRequest) => void = () => {};
   /** Hears what the pointer looks like over the page. */
   onPointer: (look: PointerLook) => void = () => {};
+  /** Hears that the user wants the page larger (1) or smaller (-1), or in its own size (0). */
+  onZoom: (step: -1 | 0 | 1) => void = () => {};
   /** Hears that the page was up in a window for a moment, in whose size it is drawn since. */
   onPutAway: () => void = () => {};
   /** When its user last pressed something in its document; 0 before that. */
@@ -120,6 +122,7 @@ export class GuestPage {
     part.on("Runtime.bindingCalled", ({ payload }) => {
       const word: Word = JSON.parse(payload);
       if ("cursor" in word) this.onPointer(word);
+      else if ("zooms" in word) this.onZoom(word.zooms);
       else if ("landed" in word) this.#putAway().catch(noteGone);
     });
     part.on("Page.fileChooserOpened", (chooser) => this.#chooserOpened(part, chooser));

@@ -1,3 +1,4 @@
+import { afterPage } from "./after-page.ts";
 import { askBeforeLeaving, hearLinks } from "./leaving.ts";
 import { showLists } from "./shown-lists.ts";
 import { tell } from "./words.ts";
@@ -13,6 +14,7 @@ if ("isHidden" in globalThis) {
   keepFromPrograms();
   if (location.protocol === "chrome-error:") hideBrowsersLinks();
   tellPointer();
+  hearZoom();
   const landed = ({ isTrusted }: Event) => isTrusted && tell({ landed: true });
   window.addEventListener("leavepictureinpicture", landed, true);
 }
@@ -46,6 +48,17 @@ function hideBrowsersLinks() {
   const sheet = new CSSStyleSheet();
   sheet.replaceSync("#learn-more-link, #enhanced-protection-message { display: none !important }");
   document.adoptedStyleSheets.push(sheet);
+}
+
+/** Keys that a browser hears after the page, but only from its own window. */
+function hearZoom() {
+  afterPage("keydown", (event) => {
+    const { key, ctrlKey, metaKey, altKey, isTrusted } = event;
+    if (!isTrusted || event.defaultPrevented || altKey || !(ctrlKey || metaKey)) return;
+    if (key === "+" || key === "=") tell({ zooms: 1 });
+    else if (key === "-") tell({ zooms: -1 });
+    else if (key === "0") tell({ zooms: 0 });
+  });
 }
 
 /** The browser shows both only where it draws the page itself. */

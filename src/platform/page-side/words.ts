@@ -22,6 +22,8 @@ export type Word =
   | { titled: string }
   /** What the pointer looks like where it now stands in an outside site, and the tip that belongs there. */
   | PointerLook
+  /** The user wants an outside site larger (1) or smaller (-1), or in its own size (0). */
+  | { zooms: -1 | 0 | 1 }
   /** A video no longer floats over the windows. */
   | { landed: true }
   /** What happens to a view of another page, by its number. */
