@@ -365,6 +365,9 @@ test("what is said is found in every language, however it is typed", async () =>
     "私のE-Bike(赤)です",
     "オススメのたこ焼き、ガチです",
     "Đi Łódź bằng đường bộ",
+    "القهوة في مقهى",
+    "मैं फ़ोन करता हूँ",
+    "กล้อง ตัวนี้ 25,900 บาท",
   ];
   const segments = lines.map((text, start) => ({ start, end: start + 1, text }));
   await at.projects.noteTranscript(red.contentSig, segments);
@@ -397,6 +400,9 @@ test("what is said is found in every language, however it is typed", async () =>
     ["a.m.", [12]],
     ["おすすめのﾀｺ焼き", [14]],
     ["di lodz bang duong", [15]],
+    ["القهوه في مقهي", [16]],
+    ["फोन करता हूं", [17]],
+    ["กล้องตัวนี้ 25900บาท", [18]],
   ];
   for (const [query, places] of found) {
     const hits = await at.panel.searchFiles("trip", query);

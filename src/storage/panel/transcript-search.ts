@@ -60,26 +60,42 @@ const KATAKANA = /[ァ-ヶ]/g;
 /** From a katakana to its hiragana. */
 const KANA_STEP = 0x60;
 
-/** Their stroke is no accent that could be taken off, though who types without accents leaves it out too. */
-const STROKED: Record<string, string> = { Đ: "D", Ł: "L", Ø: "O" };
+/**
+ * Letters for which many type another one: the stroke is no accent that could be taken off, and "قهوه" and
+ * "हूं" are as common as "قهوة" and "हूँ".
+ */
+const TYPED_AS: Record<string, string> = {
+  Đ: "D",
+  Ł: "L",
+  Ø: "O",
+  ة: "ه",
+  ى: "ي",
+  "\u0901": "\u0902",
+};
+const TYPED_OTHERWISE = new RegExp(`[${Object.keys(TYPED_AS).join("")}]`, "g");
 
 /**
  * Letter case, accents, kinds of apostrophes and of kana, and the widths of letters make no difference:
- * recognisers and keyboards have them or not, and few type the hamza of "أ". Only capitals are alike in all
- * languages: Turkish has two small ones for "I", German "ß" for "SS". Few write Korean blanks as the rules
- * want them, and some recognisers part Chinese and Japanese words.
+ * recognisers and keyboards have them or not, and few type the hamza of "أ" or the dot of "फ़". Only capitals
+ * are alike in all languages: Turkish has two small ones for "I", German "ß" for "SS". Few write Korean blanks
+ * as the rules want them, and some recognisers part Chinese, Japanese and Thai words.
  */
 function asSearched(text: string): string {
   const plain = text
     .normalize("NFKD")
-    .replace(/[\u0300-\u036f\u0640\u064b-\u065f]/g, "")
+    .replace(/[\u0300-\u036f\u0640\u064b-\u065f\u093c]/g, "")
     .replace(/[‘’ʼ]/g, "'")
     .replace(KATAKANA, (kana) => String.fromCharCode(kana.charCodeAt(0) - KANA_STEP));
-  const capitals = plain.toUpperCase().replace(/[ĐŁØ]/g, (letter) => STROKED[letter] ?? letter);
+  const capitals = plain
+    .toUpperCase()
+    .replace(TYPED_OTHERWISE, (letter) => TYPED_AS[letter] ?? letter);
   return evenlySpaced(capitals.normalize("NFC").replace(THOUSANDS, "").replace(PUNCTUATION, " "));
 }
 
 function evenlySpaced(text: string): string {
   const even = text.replace(/\s{2,}|[^\S ]/g, " ");
-  return even.replace(/\s*([\p{scx=Han}\p{scx=Hira}\p{scx=Kana}\p{scx=Hang}])\s*/gu, "$1");
+  return even.replace(
+    /\s*([\p{scx=Han}\p{scx=Hira}\p{scx=Kana}\p{scx=Hang}\p{scx=Thai}])\s*/gu,
+    "$1",
+  );
 }
