@@ -18,6 +18,8 @@ import type { ToolContext } from "./tool-contract.ts";
 
 const ctx: ToolContext = { sessionId: "s1", projectId: "p1", mode: "edit" };
 const NIGHT_MS = 10 * 60 * 60_000;
+/** After six hours of asking every 15 s, one is left. */
+const LAST_ANSWER = 6 * 60 * 4 - 1;
 const HEADERS = {
   "x-tavren-app-version": "1.0.0",
   "x-tavren-app-platform": "linux",
@@ -91,7 +93,10 @@ test("what the site generates lands in its project once, whatever the editor doe
   jobs.set("film", { id: "film", status: "succeeded", assetIds: ["a1"] });
   jobs.set("broken", { id: "broken", status: "failed" });
   const rows = JSON.parse(await readFile(storePath, "utf8"));
-  for (const row of rows) row.startedAt -= NIGHT_MS;
+  for (const row of rows) {
+    row.startedAt -= NIGHT_MS;
+    row.answers = LAST_ANSWER;
+  }
   // Killed just after the editor had placed it.
   await writeFile(storePath, JSON.stringify([{ id: "x" }, { ...rows[0], id: "killed" }, ...rows]));
   jobs.set("killed", { id: "killed", status: "succeeded", assetIds: ["a0"] });
@@ -99,7 +104,10 @@ test("what the site generates lands in its project once, whatever the editor doe
   await editor.page.run(`localStorage.clips = '${JSON.stringify(there)}'`);
 
   const routes = { ...site.routes };
+  let asks = 0;
   site.routes["POST /api/studio/agent-jobs"] = () => {
+    // The sign-in has run out overnight.
+    if (++asks < 3) return Response.json({ ok: false, error: "signed_out" }, { status: 401 });
     Object.assign(site.routes, routes);
     return new Promise(() => {}); // one question is never answered
   };

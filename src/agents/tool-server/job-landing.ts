@@ -15,9 +15,10 @@ import type { JobLanding as JobFollower, ToolContext } from "./tool-contract.ts"
 const POLL_MS = 15_000;
 /** How many times as long a question may take. Until it has ended, nothing lands. */
 const ASK_POLLS = 4;
-/** Six hours of asking. Those in which the computer slept, was offline or the studio closed don't count. */
+/** Six hours of asking. Those offline, signed out, asleep or with the studio closed don't count. */
 const MAX_ANSWERS = (6 * 60 * 60_000) / POLL_MS;
 const DONE_KEEP_MS = 30 * 60_000;
+const SIGNED_OUT = 401;
 const IDS_PER_REQUEST = 20;
 const MAX_STORED = 200;
 /** Hosted tools that only start a generation. */
@@ -208,7 +209,7 @@ export class JobLanding implements JobFollower {
         signal: AbortSignal.timeout(ASK_POLLS * pollMs),
       });
       const { ok, data } = asRecord(await response.json().catch(() => null));
-      for (const watch of watches) watch.answers++;
+      if (response.status !== SIGNED_OUT) for (const watch of watches) watch.answers++;
       return ok === true ? asList(asRecord(data).jobs).map(asRecord) : [];
     } catch (error) {
       log.warn(`[jobs] could not read job status: ${faultMessage(error)}`);
