@@ -150,6 +150,7 @@ const bound: [text: string, groups: string[]][] = [
     "At 10 a.m. or 5 p. m. in J. K. Smith's",
     ["At", "10 a.m.", "or", "5 p. m.", "in", "J. K. Smith's"],
   ],
+  ["100 200 300 400 500 600", ["100 200 300 400", "500 600"]],
   ["Er wohnt im 2. Stock", ["Er", "wohnt", "im", "2. Stock"]],
   ["Am 3. Oktober ca. 5 Leute", ["Am", "3. Oktober", "ca. 5", "Leute"]],
   ["Por R$ 2.000 ou 1 500 reais", ["Por", "R$ 2.000", "ou", "1 500", "reais"]],

@@ -277,8 +277,13 @@ export function lexicalWordGroups(words: readonly CaptionWord[]): CaptionWord[][
   return groups.reduce<CaptionWord[][]>((done, group, i) => {
     const last = done.at(-1);
     const place = `${last?.at(-1)?.text} ${group[0]?.text}`;
-    const isOrdinal = GERMAN_ORDINAL.test(`${groups[i - 2]?.at(-1)?.text} ${place}`);
-    if (last && (isOrdinal || BOUND.test(place) || isVietnameseWord(place))) last.push(...group);
+    const isBound =
+      BOUND.test(place) ||
+      isVietnameseWord(place) ||
+      GERMAN_ORDINAL.test(`${groups[i - 2]?.at(-1)?.text} ${place}`);
+    // Who counts "100 200 300 400 500" says no number that long.
+    const isCounting = (last?.length ?? 0) > 3 && /\d \d/.test(place);
+    if (last && isBound && !isCounting) last.push(...group);
     else done.push(group);
     return done;
   }, []);
