@@ -181,6 +181,21 @@ test("a beeped word holds nothing but its tone, also where two people speak at o
   assert.equal(left[2.1 * RATE], 0);
 });
 
+test("a silenced word of a talk doesn't click where the voice goes on", async () => {
+  const voice = "aevalsrc=0.5*cos(2*PI*100*t):s=48000:d=3"; // loudest where the word begins and ends
+  const take = await media.make("voice.wav", "-f", "lavfi", "-i", voice, "-c:a", "pcm_f32le");
+  const fade = { lenSec: 2, headSpliced: false, tailSpliced: false };
+  const ranges = [{ start: 1, end: 1.5, audio: "mute" }];
+  const envelope = { fade, masks: { ranges, srcStart: 0.5, srcEnd: 2.5, timelineLen: 2 } };
+  const segs = [piece(0, 0.5, 2, { envelope })];
+  const { left } = await mixed({ totalSec: 2, sources: { take }, segs });
+  assert.ok(left.subarray(0.5 * RATE, RATE).every((sample) => sample === 0));
+  const steps = left.subarray(1).map((sample, at) => Math.abs(sample - (left[at] as number)));
+  const highest = steps.reduce((most, step) => Math.max(most, step));
+  assert.ok(highest < 0.01, `a step of ${highest}`);
+  assert.ok(Math.abs((left[0.49 * RATE] as number) - 0.5) < 1e-3, "the word before it is whole");
+});
+
 test("samples that are no numbers are silent, and no encoder stumbles over them", async () => {
   const broken = "aevalsrc=if(eq(mod(n\\,1000)\\,7)\\,0/0\\,0.25):s=48000:d=1";
   const source = await media.make("broken.wav", "-f", "lavfi", "-i", broken, "-c:a", "pcm_f32le");

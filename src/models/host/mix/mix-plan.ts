@@ -1,6 +1,6 @@
 import type { NativeExportMix } from "../../../core/payloads/exports.ts";
 import { segmentFadeFn } from "../../../studio/clip-gain.ts";
-import { maskedAudioAt } from "./masks.ts";
+import { maskGainAt } from "./masks.ts";
 
 /** What an editor page sends to have the sound of a film made. */
 export type MixPlan = NativeExportMix["plan"];
@@ -31,8 +31,8 @@ export function envelopeAt(envelope: PlanSegment["envelope"]): MixSegment["fadeA
   const fadeAt = segmentFadeFn(fade, fade.lenSec, fade.headSpliced, fade.tailSpliced);
   if (!masks?.ranges.length) return fadeAt;
   const rate = (masks.srcEnd - masks.srcStart) / Math.max(1e-6, masks.timelineLen);
-  const modeAt = maskedAudioAt(masks.ranges);
-  return (sec) => (modeAt(masks.srcStart + sec * rate) ? 0 : (fadeAt?.(sec) ?? 1));
+  const gainAt = maskGainAt(masks.ranges);
+  return (sec) => gainAt(masks.srcStart + sec * rate) * (fadeAt?.(sec) ?? 1);
 }
 
 /** How loud a beep is at a time of the film, from 0 to 1. */
