@@ -17,9 +17,10 @@ const NUMERAL_START = /^[\p{N}零〇一二三四五六七八九十百千万亿�
 const CJK_TRAILING = /^(?:[的了吗呢啊吧呀哦嘛么们嗎麼們喔]|[着过得地著過里裡裏中上下后後]$)/;
 /** What stands before its word: "最重要", "在上海". */
 const CHINESE_LEADING = /^[最很太更也就都还還又再才不没沒在把被给給跟和从從对對会會要能让讓]$/;
-/** What belongs to the word before it in Hindi, Thai and Vietnamese. */
+/** What belongs to the word before it in Chinese, Hindi, Thai and Vietnamese. */
 const TRAILING = new RegExp(
   `^(?:${[
+    "左右|以上|以下",
     "का|की|के|को|में|पर|से|ने|तक|भी|ही|है|हैं|हूँ|था|थे|थी|रह[ाेी]|सकत[ाेी]|वाल[ाेी]",
     "นี้|นั้น|ค่ะ|คะ|ครับ|นะ|เลย|ด้วย|กัน|มาก|วาน|ๆ|ใหญ่",
     "này|đó|kia|ấy|nhé|nha|nhỉ|ạ",
@@ -33,12 +34,12 @@ const NAME = /\p{Lu}[\p{L}\p{M}]* \p{Lu}/u;
 const NUMBERED = /\p{Lu}[\p{L}\p{M}]* \p{Nd}/u;
 /** Words that only stand behind another one: "하는 게", "탈 수 있는", "천 원". */
 const KOREAN_TRAILING =
-  /^(?:[것거게걸건수줄데때]|것[은이을도들]\S*|거(?:예요|야|고|죠|지|라\S*)|[수때][가는도]|뻔\S*|만에|만큼\S*|[ㅋㅎㅠㅜ]+)$/;
+  /^(?:[것거게걸건수줄데때]|것[은이을도들]\S*|거(?:예요|야|고|죠|지|라\S*)|[수때][가는도]|뻔\S*|만에|(?:만큼|정도|동안|때문)\S*|[ㅋㅎㅠㅜ]+)$/;
 /** Also verbs that help another one: "하고 싶은", "쉽지 않은", "만들어 주세요", "먹어 보니까". */
 const KOREAN_PAIR =
   /^[것거수줄적] [같있없알몰]|고 [싶있]|지 [않못마말]|[해어아여와워려켜쳐져겨내러가써] (?:주[시세셔셨신는고]|[줘줬봤봐]|드[리릴려린]|보[니려시세셨는면고])/;
 const KOREAN_COUNTED =
-  /[\d십백천만억] (?:[원명개번분년월일살달주잔병장권대]|시간|마리|조각|가지|킬로|미터)|^(?:[한두세네몇열]|한두|서너|다섯|여섯|일곱|여덟|아홉|다음|이번|지난) /;
+  /(?:\d|[\d일이삼사오육칠팔구십백천몇수][십백천만억]|^[십백천만]) (?:[원명개번분년월일살달주잔병장권대]|시간|마리|조각|가지|킬로|미터)|^(?:[한두세네몇열]|한두|서너|다섯|여섯|일곱|여덟|아홉|다음|이번|지난) /;
 
 const HIRAGANA_START = /^\p{Script=Hiragana}/u;
 const HIRAGANA_END = /\p{Script=Hiragana}$/u;
