@@ -151,14 +151,15 @@ export function breakShare(groups: readonly WordGroup[]): BreakCost<WordGroup> {
   const texts = groups.map(({ text }) => text);
   const enclosed = enclosedBreaks(texts);
   const phraseCosts = phraseBreakCosts(texts);
+  // By their last words, since some groups are joined later.
   const costAfter = new Map(
-    groups.map((group, i) => [
-      group,
+    groups.map(({ members }, i) => [
+      members.at(-1),
       (phraseCosts[i] ?? 0) + (enclosed.has(i) ? ENCLOSED_BREAK_COST : 0),
     ]),
   );
   return (left, right) =>
     lineBreakCost(left.text, right.text) +
-    (costAfter.get(left) ?? 0) -
+    (costAfter.get(left.members.at(-1)) ?? 0) -
     pauseBreakBonus(left.members.at(-1), right.members[0]);
 }

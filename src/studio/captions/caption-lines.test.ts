@@ -170,6 +170,9 @@ test("no line is over before it can be read", () => {
     texts.map((text, i) => ({ text, start: i * wordSec, end: (i + 1) * wordSec }));
   assert.deepEqual(linesOf(words(0.3), plain), ["So, today we", "will talk about", "the light."]);
   assert.equal(linesOf(words(0.6), plain)[0], "So,");
+  const spokenFast = wordsFromText("まあ、お金がないから行けない", 0, 1.4);
+  const heard = spokenFast.map((word) => ({ ...word, timing: undefined }));
+  assert.deepEqual(linesOf(heard, plain), ["まあ、お金が", "ないから行けない"]);
 });
 
 test("a stacked look fills two rows of its own width", () => {
