@@ -60,13 +60,29 @@ test("two who want a profile's browser at once get one, and it can be shown and 
   );
 });
 
+test("a hidden browser's page isn't in front, where a press would bring its window up", async () => {
+  const request = { profile: accountOf("h"), transport: "chrome-cdp", allowedDomains } as const;
+  const { cdp, surface, keepAwake, close } = await profiles.acquireTarget(request);
+  await keepAwake(false); // else it says that it is
+  const isNow = (state: string) =>
+    until(async () => (await cdp.evaluateInIsolatedWorld("document.visibilityState")) === state);
+  await isNow("hidden");
+  await surface.showForHandoff({ reason: "login_required", bannerKey: "" });
+  await isNow("visible");
+  const { targetInfos } = await cdp.send("Target.getTargets");
+  assert.equal(targetInfos.filter(({ type }) => type === "page").length, 1);
+  await surface.hideToBackground();
+  await isNow("hidden");
+  await close();
+});
+
 test("a creator who closes a profile's page, but not its browser, gets it again", async () => {
   const request = { profile: accountOf("g"), transport: "chrome-cdp", allowedDomains } as const;
   const { cdp } = await profiles.acquireTarget(request);
   const { targetInfos } = await cdp.send("Target.getTargets");
   await cdp.send("Target.createTarget", { url: "about:blank" });
   const closed = new Promise((resolve) => cdp.onDetached(resolve));
-  const [page] = targetInfos.filter(({ type }) => type === "page");
+  const page = targetInfos.find(({ type, attached }) => type === "page" && attached);
   await cdp.send("Target.closeTarget", { targetId: page?.targetId ?? "" }).catch(() => {});
   assert.equal(await closed, "root_target_detached");
   const next = await profiles.acquireTarget(request);
