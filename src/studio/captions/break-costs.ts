@@ -15,8 +15,8 @@ const SENTENCE_ENDS = "。！？!?؟۔।";
 const NUMERAL_END = /[\p{N}零〇一二三四五六七八九十百千万亿两萬億兩]$/u;
 const NUMERAL_START = /^[\p{N}零〇一二三四五六七八九十百千万亿萬億]/u;
 const CJK_TRAILING = /^(?:[的了吗呢啊吧呀哦嘛么们嗎麼們喔]|[着过得地著過里裡裏中上下后後]$)/;
-/** What stands before its word: "最重要", "在上海". */
-const CHINESE_LEADING = /^[最很太更也就都还還又再才不没沒在把被给給跟和从從对對会會要能让讓]$/;
+/** What stands before its word: "最重要", "在上海", "都不认识". */
+const CHINESE_LEADING = /^[最很太更也就都还還又再才不没沒在把被给給跟和从從对對会會要能让讓]+$/;
 /** What belongs to the word before it in Chinese, Hindi, Thai and Vietnamese. */
 const TRAILING = new RegExp(
   `^(?:${[
@@ -38,8 +38,10 @@ const KOREAN_TRAILING =
 /** Also verbs that help another one: "하고 싶은", "쉽지 않은", "만들어 주세요", "먹어 보니까". */
 const KOREAN_PAIR =
   /^[것거수줄적] [같있없알몰]|고 [싶있]|지 [않못마말]|[해어아여와워려켜쳐져겨내러가써] (?:주[시세셔셨신는고]|[줘줬봤봐]|드[리릴려린]|보[니려시세셨는면고])/;
+/** Many write no dot there. */
+const KOREAN_SENTENCE_END = /[가-힣](?:[요죠]|니다|니까)$/;
 const KOREAN_COUNTED =
-  /(?:\d|[\d일이삼사오육칠팔구십백천몇수][십백천만억]|^[십백천만]) (?:[원명개번분년월일살달주잔병장권대]|시간|마리|조각|가지|킬로|미터)|^(?:[한두세네몇열]|한두|서너|다섯|여섯|일곱|여덟|아홉|다음|이번|지난) /;
+  /(?:\d|[\d일이삼사오육칠팔구십백천몇수][십백천만억]|^[십백천만]) (?:[원명개번분년월일살달주잔병장권대]|시간|마리|조각|가지|킬로|미터)|^(?:[한두세네몇열]|한두|서너|다섯|여섯|일곱|여덟|아홉|다음|이번|지난|안|못) /;
 
 const HIRAGANA_START = /^\p{Script=Hiragana}/u;
 const HIRAGANA_END = /\p{Script=Hiragana}$/u;
@@ -139,11 +141,13 @@ export function enclosedBreaks(texts: readonly string[]): Set<number> {
 
 /** Where the speaker pauses, a break is welcome, and where a space parts phrases: "5 กลีบ" is one. */
 export function pauseBreakBonus(left?: CaptionWord, right?: CaptionWord): number {
-  const isWithinPhrase = left?.text.endsWith("ๆ") || COUNT_END.test(left?.text ?? "");
-  if (left?.isSpaced && !isWithinPhrase) return PHRASE_BONUS;
+  const text = left?.text ?? "";
+  const isWithinPhrase = text.endsWith("ๆ") || COUNT_END.test(text);
+  const endsPhrase = (left?.isSpaced && !isWithinPhrase) || KOREAN_SENTENCE_END.test(text);
   const gapSec = (right?.start ?? Number.NaN) - (left?.end ?? Number.NaN);
-  if (!Number.isFinite(gapSec) || gapSec <= MIN_PAUSE_SEC) return 0;
-  return Math.min(1, gapSec / PAUSE_FULL_SEC) * PAUSE_BONUS;
+  const isPause = Number.isFinite(gapSec) && gapSec > MIN_PAUSE_SEC;
+  const pauseBonus = isPause ? Math.min(1, gapSec / PAUSE_FULL_SEC) * PAUSE_BONUS : 0;
+  return Math.max(pauseBonus, endsPhrase ? PHRASE_BONUS : 0);
 }
 
 /** The cost of a break between two neighbours, as a share of a line. */

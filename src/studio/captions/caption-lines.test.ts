@@ -77,6 +77,8 @@ const costs: [left: string, right: string, cost: number][] = [
   ["말하고", "싶은", 1],
   ["만들어", "주시는", 1],
   ["다음", "달에", 1],
+  ["안", "나가서", 1],
+  ["都不", "认识", 0.6],
   ["천만 원", "정도였는데", 1],
   ["너만", "일단", 0],
   ["两厘米", "左右", 0.6],
@@ -104,8 +106,9 @@ test("a sentence's end closes what was left open", () => {
 });
 
 test("a pause asks for a break, the longer the more", () => {
-  const bonus = (gap: number) =>
-    pauseBreakBonus({ text: "", start: 0, end: 1 }, { text: "", start: 1 + gap, end: 3 });
+  const bonus = (gap: number, text = "") =>
+    pauseBreakBonus({ text, start: 0, end: 1 }, { text: "", start: 1 + gap, end: 3 });
+  assert.deepEqual([bonus(0, "결혼해요"), bonus(2, "결혼해요")], [0.3, 0.6]);
   assert.deepEqual([bonus(-1), bonus(0.03), bonus(2)], [0, 0, 0.6]);
   assert.ok(Math.abs(bonus(0.175) - 0.3) < 1e-9);
 });

@@ -69,7 +69,7 @@ const CLAUSE_END = /(?:[,!?;…]|\.{3})$/;
 /** These count only where they are words of their own, unlike in "2026日本" and "5分享". */
 const COUNTER = "(?:[円本回枚岁歲歳日時分つ]|時間|日間|分間|回目)";
 const COUNTED = new RegExp(
-  `[0-9０-９一二两兩三四五六七八九十百](?:${UNIT}|${MYRIAD}|${COUNTER})?$`,
+  `(?:[0-9０-９一二两兩三四五六七八九十百](?:${UNIT}|${MYRIAD}|${COUNTER})?|[半几幾][个個])$`,
   "u",
 );
 const COUNTS = new RegExp(`^(?:${UNIT}|${COUNTER}|[目間钱錢])\\P{L}*$`, "u");
