@@ -261,6 +261,26 @@ for (const [how, put, isTaken] of placed) {
   });
 }
 
+const putAway: [string, (at: Studio) => string][] = [
+  ["of footage", (at) => dirname(at.outside()[0] ?? "")],
+  ["of the project", (at) => dirname(at.media)],
+];
+for (const [which, folderOf] of putAway) {
+  test(`the folder ${which} can be put into another one, and its films are still there`, async () => {
+    const { at, assets } = await withFilms();
+    await using _ = at;
+    await at.save((await at.open()).assets, [String(assets[0]?.assetId)]);
+    const folder = folderOf(at);
+    mkdirSync(join(folder, "../2026"));
+    renameSync(folder, join(folder, "../2026", basename(folder)));
+    await at.restart();
+    await at.open();
+    const { files = [], removed } = (await at.panel.panel("trip")) ?? {};
+    const there = files.filter(({ offline, assetId }) => !offline && assetId);
+    assert.deepEqual([there.length, removed], [3, undefined]);
+  });
+}
+
 test("a film that its creator names where it lies is still the one in the project", async () => {
   await using at = await lightStudio();
   await at.save([await at.original("IMG_0001.mp4"), await at.original("IMG_0002.mp4")]);

@@ -64,10 +64,11 @@ export class MovedFiles {
     const above = dirname(folder);
     // What lay in a folder that has gone went with it: all of it is looked for together.
     if (above !== folder && !(await isFolder(above))) return this.#searchFor(above);
-    const moves = await movesOf(folder);
+    const moves = [...(await placesInside(folder)), ...(await movesOf(folder))];
     // Where a disk was, an empty folder or another disk may be now. Above that nothing has moved.
     if (!(await isFolder(folder))) moves.push(...(await movesOf(above)));
-    return { moves, inVain: 0 };
+    // A project whose folder was put away has an empty one again.
+    return { moves: [...moves, ...(await placesInside(above))], inVain: 0 };
   }
 }
 
@@ -80,6 +81,13 @@ async function movesOf(folder: string): Promise<Search["moves"]> {
     .filter((item) => item.isDirectory() && !/^[.$]/.test(item.name))
     .filter(({ name }) => name !== basename(folder))
     .map(({ name }) => ({ from: folder, to: join(above, name) }));
+}
+
+/** From a folder to those of its name that lie inside another one beside it, where creators put things in order. */
+async function placesInside(folder: string): Promise<Search["moves"]> {
+  const places = (await movesOf(folder)).map(({ to }) => join(to, basename(folder)));
+  const isThere = await Promise.all(places.map(isFolder));
+  return places.filter((_, i) => isThere[i]).map((to) => ({ from: folder, to }));
 }
 
 async function isFolder(path: string): Promise<boolean> {
