@@ -29,7 +29,8 @@ const TRAILING = new RegExp(
 /** What is counted follows, unlike after prices, years and laughter, which is "555" in Thai. */
 const COUNT_END =
   /(?:^|\s)(?!(?:19|2[05]|١٩|٢٠)\p{Nd}\p{Nd}$|555+$)\p{Nd}+(?:[.,]\p{Nd}+|[-–~]\p{Nd}{1,2})*%?$/u;
-const NAME = /\p{Lu}[\p{L}\p{M}]* \p{Lu}/u;
+/** "Grand Canyon", "Galaxy S26 Ultra" */
+const NAME = /\p{Lu}[\p{L}\p{M}\p{Nd}]* \p{Lu}/u;
 /** "iPhone 17", "Step 3" */
 const NUMBERED = /\p{Lu}[\p{L}\p{M}]* \p{Nd}/u;
 /** Words that only stand behind another one: "하는 게", "탈 수 있는", "천 원". */

@@ -95,6 +95,7 @@ const costs: [left: string, right: string, cost: number][] = [
   ["5555", "ใคร", 0],
   ["iPhone", "17", 0.35],
   ["Grand", "Canyon", 0.6],
+  ["A7", "IV", 0.6],
 ];
 for (const [left, right, cost] of costs) {
   test(`a break between ${left} and ${right}`, () =>
