@@ -1,5 +1,6 @@
 import { readdir, stat } from "node:fs/promises";
 import { basename, dirname, join, relative } from "node:path";
+import { reach } from "./reach-file.ts";
 
 /** How long it is remembered where the files of a folder may be. */
 const RECENT_MS = 10_000;
@@ -86,8 +87,10 @@ async function movesOf(folder: string): Promise<Search["moves"]> {
 /** From a folder to those of its name that lie inside another one beside it, where creators put things in order. */
 async function placesInside(folder: string): Promise<Search["moves"]> {
   const places = (await movesOf(folder)).map(({ to }) => join(to, basename(folder)));
-  const isThere = await Promise.all(places.map(isFolder));
-  return places.filter((_, i) => isThere[i]).map((to) => ({ from: folder, to }));
+  const isThere = await Promise.allSettled(places.map(reach)); // one may be a disk that doesn't answer
+  return places
+    .filter((_, i) => isThere[i]?.status === "fulfilled")
+    .map((to) => ({ from: folder, to }));
 }
 
 async function isFolder(path: string): Promise<boolean> {
