@@ -107,6 +107,9 @@ const isEdit = (role: string): role is EditCommand => (EDITS as readonly string[
 /** Edits where the keyboard is in a page, as its own keys would. */
 export async function edit(page: Page, command: EditCommand) {
   const { debugger: connection } = await page.ready;
+  // It may be in an outside page that this one shows.
+  const isElsewhere = await page.runBeside(`globalThis.guestViews?.edit("${command}")`);
+  if (isElsewhere?.value) return;
   await connection.call("Input.dispatchKeyEvent", { type: "rawKeyDown", commands: [command] });
 }
 

@@ -78,9 +78,13 @@ export class CanvasView implements Disposable {
     };
     this.#guest.onPutAway = () => this.#showAnew();
     this.#guest.onZoom = (step) => this.#zoomBy(step);
+    this.#guest.onMenu = () => {
+      this.#host.runBeside(`guestViews.menu(${this.#number})`).catch(noteGone);
+    };
     this.#steps.defer(() => {
       this.#guest.onPutAway = () => {};
       this.#guest.onZoom = () => {};
+      this.#guest.onMenu = () => {};
       this.#guest.onFileRequest = () => {};
       this.#guest.onPointer = () => {};
     });
@@ -115,7 +119,10 @@ export class CanvasView implements Disposable {
       this.#guest.usedAt = performance.now();
       await connection.call("Input.dispatchKeyEvent", act.event);
     } else if (act.does === "insert") await connection.call("Input.insertText", { text: act.text });
-    else if (act.does === "compose") {
+    else if (act.does === "edit") {
+      const commands = [act.command];
+      await connection.call("Input.dispatchKeyEvent", { type: "rawKeyDown", commands });
+    } else if (act.does === "compose") {
       const { text } = act;
       const [selectionStart, selectionEnd] = [text.length, text.length];
       await connection.call("Input.imeSetComposition", { text, selectionStart, selectionEnd });

@@ -13,6 +13,7 @@ import { defaultSession } from "../browser/session.ts";
 import { allWindows, Window } from "../browser/windows.ts";
 import { deadline } from "../deadline.ts";
 import { replaceDialogs } from "../dialogs.ts";
+import { setMenu } from "../menu.ts";
 import { systemResolve } from "../public-address.ts";
 import { hostGuests } from "./guest-elements.ts";
 import type { GuestPage } from "./guest-page.ts";
@@ -340,6 +341,40 @@ test("a page gets smaller and larger as in a browser, and is pressed where it sh
   assert.equal(await inGuest("innerWidth"), 750);
   await press("0");
   await isWide(600);
+});
+
+test("the right button has what the menu does with texts, done in the page", async () => {
+  setMenu([
+    { label: "File", submenu: [{ label: "Exit", role: "quit" }] },
+    {
+      label: "Edit",
+      submenu: [
+        { label: "Undo", accelerator: "CmdOrCtrl+Z" },
+        { type: "separator" },
+        { label: "Cut", role: "cut" },
+        { label: "Paste", role: "paste" },
+      ],
+    },
+  ]);
+  const { debugger: host } = await window.page.ready;
+  const choose = async (...keys: string[]) => {
+    const right = { x: 160, y: 80, button: "right", clickCount: 1 } as const;
+    await host.call("Input.dispatchMouseEvent", { type: "mousePressed", ...right });
+    await host.call("Input.dispatchMouseEvent", { type: "mouseReleased", ...right });
+    await until(async () => {
+      const { root } = await host.call("DOM.getDocument", { depth: -1, pierce: true });
+      return JSON.stringify(root).includes("Paste");
+    });
+    for (const key of keys) {
+      await host.call("Input.dispatchKeyEvent", { type: "rawKeyDown", key });
+    }
+  };
+  await click(60, 30);
+  await inGuest('text.value = "words"; text.select()');
+  await choose("Enter");
+  await until(() => inGuest('text.value === ""'));
+  await choose("ArrowDown", "Enter");
+  await until(() => inGuest('text.value === "words"'));
 });
 
 test("a page is heard from when it was first seen, whatever it plays, also behind another one", async () => {

@@ -40,6 +40,8 @@ export class GuestPage {
   onPointer: (look: PointerLook) => void = () => {};
   /** Hears that the user wants the page larger (1) or smaller (-1), or in its own size (0). */
   onZoom: (step: -1 | 0 | 1) => void = () => {};
+  /** Hears that the user wants the menu of what edits a text. */
+  onMenu: () => void = () => {};
   /** Hears that the page was up in a window for a moment, in whose size it is drawn since. */
   onPutAway: () => void = () => {};
   /** When its user last pressed something in its document; 0 before that. */
@@ -123,6 +125,7 @@ export class GuestPage {
       const word: Word = JSON.parse(payload);
       if ("cursor" in word) this.onPointer(word);
       else if ("zooms" in word) this.onZoom(word.zooms);
+      else if ("wants" in word && word.wants === "edits") this.onMenu();
       else if ("landed" in word) this.#putAway().catch(noteGone);
     });
     part.on("Page.fileChooserOpened", (chooser) => this.#chooserOpened(part, chooser));

@@ -15,6 +15,7 @@ if ("isHidden" in globalThis) {
   if (location.protocol === "chrome-error:") hideBrowsersLinks();
   tellPointer();
   hearZoom();
+  hearMenu();
   const landed = ({ isTrusted }: Event) => isTrusted && tell({ landed: true });
   window.addEventListener("leavepictureinpicture", landed, true);
 }
@@ -58,6 +59,17 @@ function hearZoom() {
     if (key === "+" || key === "=") tell({ zooms: 1 });
     else if (key === "-") tell({ zooms: -1 });
     else if (key === "0") tell({ zooms: 0 });
+  });
+}
+
+/** The browser's own menu would open where nobody sees it. Its part that edits texts is there all the same. */
+function hearMenu() {
+  afterPage("contextmenu", (event) => {
+    if (!event.isTrusted || event.defaultPrevented) return;
+    event.preventDefault();
+    const [at] = event.composedPath();
+    const isField = at instanceof Element && at.matches("input, textarea, :read-write");
+    if (isField || getSelection()?.type === "Range") tell({ wants: "edits" });
   });
 }
 

@@ -22,6 +22,9 @@ const HELD = [
 ] as const;
 const DOUBLE_CLICK_PX = 5;
 
+/** The menu's own, of every document. */
+declare const openEdits: (at: { x: number; y: number }) => void;
+
 /** The pictures of another page in a canvas, which passes on what the user does there. */
 export class GuestView {
   readonly element: HTMLElement;
@@ -40,6 +43,8 @@ export class GuestView {
   #isComposing = false;
   /** The key whose text is about to come. */
   #pressed: KeyboardEvent | undefined;
+  /** Where the pointer was pressed last, in the document. */
+  #pressedAt = { x: 0, y: 0 };
 
   constructor(element: HTMLElement, number: number) {
     this.element = element;
@@ -104,6 +109,10 @@ export class GuestView {
     this.#canvas.title = tip;
   }
 
+  openMenu() {
+    openEdits(this.#pressedAt);
+  }
+
   /** Shows a picture, a JPEG in Base64. */
   async draw(picture: string) {
     const number = ++this.#lastPicture;
@@ -134,6 +143,7 @@ export class GuestView {
     };
     canvas.addEventListener("pointerdown", (event) => {
       const { offsetX: x, offsetY: y, timeStamp: at } = event;
+      this.#pressedAt = { x: event.clientX, y: event.clientY };
       const isNear = Math.hypot(x - clicks.x, y - clicks.y) < DOUBLE_CLICK_PX;
       const isAgain = isNear && at - clicks.at < 500;
       clicks = { count: isAgain ? clicks.count + 1 : 1, at, x, y };

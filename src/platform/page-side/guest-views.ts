@@ -71,6 +71,13 @@ import { GuestView } from "./guest-view.ts";
       views.get(number)?.draw(picture);
     },
     point: (number: number, cursor: string, tip: string) => views.get(number)?.point(cursor, tip),
+    menu: (number: number) => views.get(number)?.openMenu(),
+    /** Whether the keyboard is in a view, whose page then does it. */
+    edit(command: string): boolean {
+      const view = [...views.values()].find(({ element }) => element.matches(":focus-within"));
+      view?.tell({ does: "edit", command });
+      return view !== undefined;
+    },
     dropped: (number: number, file: number) => views.get(number)?.dropped[file],
     /** What the page can read of its guest, at the element itself. */
     label(number: number, facts: Record<string, string>) {

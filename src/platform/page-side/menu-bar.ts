@@ -22,8 +22,13 @@ const STYLE = `
   li li span { margin-left: auto; padding-left: 24px; opacity: 0.7; }
   li:focus-within > button { background: #3d6be0; color: #fff; }
   li > button[aria-disabled=true] { background: none; color: #85858c; }
+  dialog.one { width: 0; box-shadow: none; }
+  .one > ul { padding: 0; }
+  .one > ul > li > button { display: none; }
+  .one > ul > li > ul { display: block; top: 0; }
   hr { margin: 4px 8px; border: 0; border-top: 1px solid #45454c; }`;
 
+type Place = { x: number; y: number };
 type Listen = (kind: "keydown" | "keyup", listener: (event: KeyboardEvent) => void) => void;
 
 let menu: MenuEntry[] = [];
@@ -35,7 +40,15 @@ export function listenForMenu(afterPage: Listen) {
   const takeMenu = (entries: MenuEntry[]) => {
     menu = entries;
   };
-  Object.assign(globalThis, { takeMenu });
+  /** Opens what the menu has for texts at a place of the document. */
+  const openEdits = (at: Place) => {
+    const all = menu.find(({ entries }) => entries?.some(({ keys }) => keys === "Ctrl+V"));
+    const entries = all?.entries?.filter(({ hasOwnKeys }) => !hasOwnKeys) ?? [];
+    const first = entries.findIndex(({ label }) => label);
+    bar?.close();
+    if (entries.length) bar = openBar([{ path: "", label: "", entries: entries.slice(first) }], at);
+  };
+  Object.assign(globalThis, { takeMenu, openEdits });
   tell({ wants: "menu" });
 
   let isAltAlone = false;
@@ -99,7 +112,7 @@ function isPressed({ keys = "" }: MenuEntry, event: KeyboardEvent): boolean {
 }
 
 /** A modal dialog stands above the page's own. The page's styles and scripts can't reach into it. */
-function openBar(entries: MenuEntry[]) {
+function openBar(entries: MenuEntry[], at?: Place) {
   const host = document.createElement("div");
   host.style.setProperty("display", "contents", "important"); // whatever the page says of it
   const root = host.attachShadow({ mode: "closed" });
@@ -119,10 +132,15 @@ function openBar(entries: MenuEntry[]) {
   };
   dialog.append(listOf(entries, choose));
   dialog.addEventListener("pointerdown", (event) => event.target === dialog && close());
+  if (at) {
+    dialog.className = "one";
+    const [x, y] = [Math.min(at.x, innerWidth - 240), Math.min(at.y, innerHeight - 200)];
+    dialog.style.inset = `${y}px auto auto ${x}px`;
+  }
   root.append(dialog);
   document.documentElement.append(host);
   dialog.showModal();
-  dialog.querySelector("button")?.focus();
+  dialog.querySelector<HTMLElement>(at ? "li li button" : "button")?.focus();
 
   const press = (key: string) => {
     const at = root.activeElement?.closest("li");

@@ -24,6 +24,8 @@ export type Word =
   | PointerLook
   /** The user wants an outside site larger (1) or smaller (-1), or in its own size (0). */
   | { zooms: -1 | 0 | 1 }
+  /** The user wants the menu of what edits a text in an outside site. */
+  | { wants: "edits" }
   /** A video no longer floats over the windows. */
   | { landed: true }
   /** What happens to a view of another page, by its number. */
@@ -48,6 +50,8 @@ export type ViewAct =
   /** Text that an input method still changes. */
   | { does: "compose"; text: string }
   | { does: "insert"; text: string }
+  /** Such as "copy": what a menu does with a text. */
+  | { does: "edit"; command: string }
   /** So many files of the user's are dropped there. */
   | { does: "drop"; x: number; y: number; files: number }
   /** The element has left its document. */
