@@ -3,6 +3,7 @@ import { mkdtempDisposable, readdir } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { test } from "node:test";
+import { page } from "../../tests/site/routes.ts";
 import { startSite } from "../../tests/site/site.ts";
 import { FontCache, type FontRequest, fontRequest } from "./web-fonts.ts";
 
@@ -89,7 +90,8 @@ test("a font that can't be had leaves nothing, and can be asked for again", asyn
     });
   site.routes["GET /users/user/a/huge.ttf"] = () => new Response(stream(65, true));
   site.routes["GET /users/user/a/silent.ttf"] = () => new Response(stream(1, false));
-  const names = ["gone", "huge", "silent"];
+  site.routes["GET /users/user/a/hotel.ttf"] = () => page("Sign in to the hotel's network");
+  const names = ["gone", "huge", "silent", "hotel"];
   for (const name of names) {
     const answer = await fonts.respond(library(`user/a/${name}.ttf`), "GET");
     assert.equal(answer.status, 502, name);

@@ -156,8 +156,10 @@ export class FontCache {
       const headers = { "user-agent": USER_AGENT };
       const { signal } = stop;
       const answer = await fetch(upstream, { headers, signal, credentials: "omit" });
-      if (!answer.ok) {
-        log(`font ${upstream} answered ${answer.status}`);
+      // A network that wants somebody to sign in first answers with its own page.
+      const isPage = answer.headers.get("content-type")?.startsWith("text/html");
+      if (!answer.ok || isPage) {
+        log(`font ${upstream} answered ${isPage ? "with a page" : answer.status}`);
         await answer.body?.cancel();
         return null;
       }
