@@ -140,3 +140,27 @@ test("what a page puts off drawing until it comes near the window is read too", 
   assert.equal(await page.run("document.adoptedStyleSheets.length"), 0);
   await page.close();
 });
+
+test("pictures have the size of their files, at whatever size the page shows them", async () => {
+  publish("album.example", ({ url = "" }, response) => {
+    const [, width] = /^\/[a-z,]+(\d+)/.exec(url) ?? [];
+    response.setHeader("content-type", width ? "image/svg+xml" : "text/html");
+    response.end(
+      width
+        ? picture(Number(width), Number(width) / 2)
+        : `<img srcset="/a400 400w,/a,b800 800w" sizes="500px"><picture>
+          <source srcset="/c1200 1200w" sizes="100px"><img src="/c100"></picture>
+          <img src="/d300" srcset="/d300, /d600 2x">`,
+    );
+  });
+  const page = await SessionPage.open(guardedSession("facts"), SCREEN);
+  await page.load("https://album.example/");
+  const { images } = (await page.run(FACTS_SCRIPT)) as PageFacts;
+  const sizes = images.map(({ url, width, height }) => [new URL(url).pathname, width, height]);
+  assert.deepEqual(sizes, [
+    ["/a,b800", 800, 400],
+    ["/c1200", 1200, 600],
+    ["/d300", 300, 150],
+  ]);
+  await page.close();
+});

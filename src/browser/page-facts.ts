@@ -103,18 +103,35 @@ export const FACTS_SCRIPT = String.raw`(() => {
 
   for (const root of [page, ...components]) root.adoptedStyleSheets.pop();
 
+  /** Where a page offers files of several sizes, the browser tells how large it shows one, not how large that is. */
+  const sizeOf = (one) => {
+    const { currentSrc, naturalWidth: width, naturalHeight: height } = one;
+    const sources = one.closest("picture")?.querySelectorAll("source") ?? [];
+    const offered = [one, ...sources].flatMap(({ srcset }) => {
+      const words = srcset.trim().split(/\s+/); // "a.jpg 400w,b.jpg 800w" has three
+      return words.map((word, at) => {
+        const [, size, unit] = /^([\d.]+)([wx])(?:,|$)/.exec(word) ?? [];
+        return { size, unit, url: size && words[at - 1]?.replace(/^(?:[\d.]+[wx])?,/, "") };
+      });
+    });
+    const { size, unit } = offered.find(({ url }) => absolute(url) === currentSrc) ?? {};
+    const scale = width && size ? Number(size) / (unit === "w" ? width : 1) : 1;
+    return { width: Math.round(width * scale), height: Math.round(height * scale) };
+  };
+
   const pictures = all("img").filter(({ currentSrc }) => isAddress(currentSrc));
   const isNewImage = known();
   const images = pictures
-    .filter(({ naturalWidth, naturalHeight }) => naturalWidth >= 160 && naturalHeight >= 100)
-    .filter(({ currentSrc }) => isNewImage(currentSrc))
+    .map((one) => ({ one, ...sizeOf(one) }))
+    .filter(({ width, height }) => width >= 160 && height >= 100)
+    .filter(({ one }) => isNewImage(one.currentSrc))
     .slice(0, 40)
-    .map((one) =>
+    .map(({ one, width, height }) =>
       found({
         url: one.currentSrc,
         alt: collapsed(one.alt, 120) || undefined,
-        width: one.naturalWidth,
-        height: one.naturalHeight,
+        width,
+        height,
         screen: Math.max(0, Math.floor(topOf(one) / innerHeight)),
       }),
     );
@@ -129,14 +146,15 @@ export const FACTS_SCRIPT = String.raw`(() => {
   const isNewLogo = known();
   const logos = pictures
     .filter((one) => seemsLogo(one) && isNewLogo(one.currentSrc))
-    .map((one) =>
-      found({
+    .map((one) => {
+      const { width, height } = sizeOf(one);
+      return found({
         url: one.currentSrc,
         alt: collapsed(one.alt, 80) || undefined,
-        width: one.naturalWidth || undefined,
-        height: one.naturalHeight || undefined,
-      }),
-    );
+        width: width || undefined,
+        height: height || undefined,
+      });
+    });
   for (const one of all("svg image, svg use")) {
     const address = one.getAttribute("href") ?? one.getAttribute("xlink:href");
     const url = absolute(address);
