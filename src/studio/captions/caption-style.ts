@@ -3,7 +3,7 @@ import { n } from "../templates/text-conversions.ts";
 import type { CaptionLook } from "./caption-animations.ts";
 import { captionFontCss } from "./caption-fonts.ts";
 import { captionStackScale, cycled, rowColor } from "./caption-lines.ts";
-import type { SettledCaption, SettledSub } from "./settled-caption.ts";
+import { PLATE_PADDING_EM, type SettledCaption, type SettledSub } from "./settled-caption.ts";
 import { marksOf, orderOf } from "./word-order.ts";
 
 /** Without a plate, text needs a shadow to stand out from any picture. */
@@ -27,11 +27,20 @@ export function captionStyle(caption: SettledCaption): string {
       const words = look.stack ? `.r${row} .w` : ".w";
       return [`#${id}-s${segment} ${words}`, `font-size:${fontPx}px`];
     }),
+    ...caption.widePlates.map(
+      ({ segment, wPct }): Rule =>
+        caption.isCue
+          ? [".cap-stack", `max-width:${n(wPct)}%`]
+          : [`#${id}-s${segment}`, centred(wPct)],
+    ),
     ...(sub ? subRules(sub, caption) : []),
   ]);
 }
 
 const em = (fontPx: number, ems: number) => `${Math.round(fontPx * ems)}px`;
+
+/** By a margin: a tween of the line would take a shift by its own width for its place. */
+const centred = (wPct: number) => `width:${n(wPct)}%;margin-left:${n(-wPct / 2)}%`;
 
 /** What stands behind the lines of a caption. */
 function plate(look: CaptionLook, fontPx: number, upEm: number, asideEm: number): string | false {
@@ -48,13 +57,11 @@ function lineRules({ look, place, fontPx, isCue, words }: SettledCaption): Rule[
     `position:absolute;left:${n(xPct)}%;bottom:${n(100 - yPct)}%;box-sizing:border-box`,
     hPct > 0 && `min-height:${n(hPct)}%`,
     "pointer-events:auto",
-    !look.stack?.plates && plate(look, fontPx, 0.22, 0.42),
+    !look.stack?.plates && plate(look, fontPx, 0.22, PLATE_PADDING_EM),
   ];
   if (!isCue) {
-    // A margin centres it: a tween of the line would take a shift by its own width for its place.
-    const centred = `width:${n(wPct)}%;margin-left:${n(-wPct / 2)}%`;
     const tilted = tilt && `transform:${tilt};transform-origin:center bottom`;
-    return [[".cap-line", LINE, orderOf(words), ...placed, centred, tilted]];
+    return [[".cap-line", LINE, orderOf(words), ...placed, centred(wPct), tilted]];
   }
   const align = look.stack?.align === "start" ? "flex-start" : "center";
   return [

@@ -133,6 +133,12 @@ const captions: [what: string, slots: Slots, holds: string[], lacks?: string[]][
     ["#c-s1 .w"],
   ],
   [
+    "a plate around a word that is wider than lines are",
+    { words: [...words, { text: "Krankenversicherung", start: 6 }], preset: "ln-black" },
+    ["#c-s1{width:"],
+    ["#c-s0{width:"],
+  ],
+  [
     "one word at a time",
     { words, preset: "ln-black", effect: "kinetic-slam" },
     ["150px"],

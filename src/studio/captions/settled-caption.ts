@@ -15,6 +15,8 @@ import { type CaptionWord, wordsFromText } from "./words.ts";
 
 /** How much of the canvas a long word may take: letters have outlines, and some rows are tilted. */
 const CANVAS_SHARE = 0.94;
+/** Beside a line, in ems. */
+export const PLATE_PADDING_EM = 0.42;
 
 /** In percent of the canvas: the bottom edge, the middle, the width and the least height. */
 type Place = { yPct: number; xPct: number; wPct: number; hPct: number; scale: number };
@@ -61,6 +63,11 @@ export type SettledCaption = Omit<Caption, "sub"> & {
   segments: PlacedWord[][][];
   /** Rows with a word that is wider than the canvas, and the size at which it isn't. */
   shrunkRows: { segment: number; row: number; fontPx: number }[];
+  /**
+   * Segments with a word that is wider than their plate, and the width, in percent, at which it isn't. The
+   * widest one comes last.
+   */
+  widePlates: { segment: number; wPct: number }[];
   sub?: SettledSub;
 };
 
@@ -81,6 +88,9 @@ export function settle(caption: Caption): SettledCaption {
   const room = [place.wPct, place.scale, canvasW, { bold, font }] as const;
   const fontPx = Math.max(10, Math.round(BASE_CAPTION_FONT_PX * place.scale));
   const shrunkRows: SettledCaption["shrunkRows"] = [];
+  const widePlates: SettledCaption["widePlates"] = [];
+  const isPlated = Boolean(look.bg || stack?.plates);
+  const besideEm = 2 * (isPlated ? PLATE_PADDING_EM + (stack?.staggerEm ?? 0) : 0);
 
   let index = 0;
   const segments = captionLineSegments(words, look, ...room).map((segment, s) => {
@@ -90,8 +100,12 @@ export function settle(caption: Caption): SettledCaption {
       const rowPx = Math.round(fontPx * (stack ? captionStackScale(stack, k) : 1));
       const { widthOf, availablePx } = lineMetrics(row, look, ...room);
       const widthEm = row.reduce((sum, word) => sum + widthOf(word), 0) / fontPx;
-      const widestPx = Math.floor(Math.max(availablePx, canvasW * CANVAS_SHARE) / widthEm);
+      const onCanvasPx = (canvasW * CANVAS_SHARE) / (widthEm + besideEm);
+      const widestPx = Math.floor(Math.max(availablePx / widthEm, onCanvasPx));
       if (rowPx > widestPx) shrunkRows.push({ segment: s, row: k, fontPx: widestPx });
+      const widthPx = Math.min(rowPx, widestPx) * widthEm + 2 * PLATE_PADDING_EM * rowPx;
+      const wPct = (100 * widthPx) / canvasW;
+      if (isPlated && wPct > place.wPct) widePlates.push({ segment: s, wPct });
       return row.map((word) => ({ word, index: index++, color }));
     });
   });
@@ -102,6 +116,7 @@ export function settle(caption: Caption): SettledCaption {
     weight: captionWeight(look, bold),
     segments,
     shrunkRows,
+    widePlates: widePlates.sort((one, other) => one.wPct - other.wPct),
     sub: caption.sub && settleSub(caption.sub, caption),
   };
 }

@@ -24,7 +24,7 @@ const UNSPACED = String.raw`\p{scx=Han}|\p{scx=Hira}|\p{scx=Kana}|\p{scx=Thai}|\
 const EMOJI_MARK = String.raw`\ufe0f|\u20e3`;
 const LETTER = String.raw`(?:(?!${UNSPACED}|${EMOJI_MARK})[\p{L}\p{M}])`;
 const DIGIT = String.raw`(?:(?!${UNSPACED}|[\uff10-\uff19])\p{Nd})`;
-const WORD_REST = `(?:${LETTER}|[0-9])*(?:[-_.+'’\u200c\u200d](?:${LETTER}|[0-9])+)*`;
+const WORD_REST = `(?:${LETTER}|[0-9])*(?:[-_.+'’@\u200c\u200d](?:${LETTER}|[0-9])+)*`;
 const MYRIAD = "[万萬亿億]";
 const UNIT = [
   `(?:${MYRIAD}|[千百])?(?:元|块|美元|人民币|人|个|倍|次|年|月|天|秒|分钟|小时|公斤|公里`,
