@@ -1,3 +1,5 @@
+import { sizeOnOneLine } from "../captions/line-metrics.ts";
+import { isUnspaced } from "../captions/words.ts";
 import {
   displayTextLook,
   displayTextUnits,
@@ -35,6 +37,17 @@ const UNIT_MOTIONS = new Map<string, Values>([
   ["highlightPop", { scale: 0.82, duration: 0.22, ease: "back.out(1.6)" }],
 ]);
 
+/** A share of the picture's width that no word exceeds: in a tall one it would be torn. */
+const WIDEST_CARD_PCT = 70;
+const WIDEST_DISPLAY_PCT = 74;
+
+/** German ones have words of 20 letters and more. */
+function headingSize(text: string, fontPx: number, widestPct: number): string {
+  const words = text.split(/[\s/-]+/).filter((word) => !isUnspaced(word));
+  const [longest = ""] = words.sort((one, other) => other.length - one.length);
+  return sizeOnOneLine(longest, fontPx, widestPct);
+}
+
 export function renderTitle(slots: Slots, id: string, _startSec = 0, durationSec = 3) {
   return isNativeDisplayText(slots) ? displayText(slots, id, durationSec) : classicCard(slots, id);
 }
@@ -49,11 +62,19 @@ function classicCard(slots: Slots, id: string): RenderedGraphic {
   const sub = str(slots.sub);
   const heading = `<h1 data-edit="text">${escapeHtml(text)}</h1>`;
   const style = scopedStyle(id, [
-    [".t-root", FILLING, CENTRED_COLUMN, WHOLE_WORDS, narrowMarks(text + sub)],
+    [
+      ".t-root",
+      FILLING,
+      CENTRED_COLUMN,
+      WHOLE_WORDS,
+      narrowMarks(text + sub),
+      "container-type:inline-size",
+    ],
     [
       "h1",
       readingOrder(text),
-      "color:var(--fg);font-family:var(--font-head);font-size:104px;font-weight:800",
+      "color:var(--fg);font-family:var(--font-head);font-weight:800",
+      `font-size:${headingSize(text, 104, WIDEST_CARD_PCT)}`,
       "text-align:center;text-wrap:pretty;max-width:82%;line-height:1.15",
       "text-shadow:0 2px 30px rgba(0,0,0,0.5)",
     ],
@@ -96,6 +117,8 @@ function displayTextStyle(slots: Slots, id: string, preset: string): string {
   const fontPx = within(24, 180, finite(slots.fontSize, 92), 1);
   const hasWeight = Number.isFinite(slots.fontWeight);
   const family = displayTextFontCss(slots.fontFamily);
+  const look = displayTextLook(preset);
+  const text = look.includes("uppercase") ? str(slots.text).toUpperCase() : str(slots.text);
   const plain = "color:var(--display-fg);text-shadow:none";
   return scopedStyle(id, [
     [
@@ -104,15 +127,16 @@ function displayTextStyle(slots: Slots, id: string, preset: string): string {
       `--display-accent:${safeDisplayColor(slots.accentColor, "#FFD24D")}`,
       FILLING,
       `display:flex;flex-direction:column;align-items:${flexAlign ?? "center"}`,
-      "justify-content:center;overflow:visible",
+      "justify-content:center;overflow:visible;container-type:inline-size",
       WHOLE_WORDS,
       narrowMarks(str(slots.text) + str(slots.sub)),
     ],
     [
       "h1",
-      `margin:0;max-width:100%;color:var(--display-fg);font-size:${fontPx}px`,
+      "margin:0;max-width:100%;color:var(--display-fg)",
+      `font-size:${headingSize(text, fontPx, WIDEST_DISPLAY_PCT)}`,
       readingOrder(str(slots.text)),
-      displayTextLook(preset),
+      look,
       family && `font-family:${family}`,
       hasWeight && `font-weight:${within(300, 950, finite(slots.fontWeight, 0), 50)}`,
       `line-height:1.04;text-align:${align};text-wrap:balance`,
