@@ -12,3 +12,21 @@ export function queueByKey() {
     return result;
   };
 }
+
+/** So many jobs run at a time, and the others in the order in which they came. */
+export function queueOf(atOnce: number) {
+  const waiting: (() => void)[] = [];
+  let free = atOnce;
+
+  return async <T>(job: () => Promise<T>): Promise<T> => {
+    if (free > 0) free--;
+    else await new Promise<void>((begin) => waiting.push(begin));
+    try {
+      return await job();
+    } finally {
+      const next = waiting.shift();
+      if (next) next();
+      else free++;
+    }
+  };
+}

@@ -2,6 +2,7 @@ import { join, parse } from "node:path";
 import { receiptContent } from "../../agents/tool-server/receipts.ts";
 import type { ToolContext } from "../../agents/tool-server/tool-contract.ts";
 import { nameWithEnd, sliceUtf16Safe } from "../../platform/files/file-names.ts";
+import { queueOf } from "../../platform/queue.ts";
 import type { KitNeeds } from "../kit.ts";
 import { versionOf } from "../media/file-version.ts";
 import { isStillThere, type LandedFile, landFiles } from "../media/landed-files.ts";
@@ -9,6 +10,8 @@ import type { JobReceipt } from "../media/local-job-runner.ts";
 import { oneSource, type Source } from "../media/media-sources.ts";
 
 const MAX_STEM_LENGTH = 80;
+/** Agents ask for all recordings of a course at once, which together would fill the memory. */
+const inTurn = queueOf(4);
 
 export const soundSourceProps = {
   clipId: { type: "string", description: "An audio or video clip on the timeline." },
@@ -66,13 +69,15 @@ export async function makeSound(
   const job = jobs.start(ctx, {
     kind,
     key: jobKey,
-    async run(report, stop) {
-      await using scratch = await needs.scratch("sound", "made");
-      const out = join(scratch.path, name);
-      const about = await make(out, report, stop);
-      const [file] = await landFiles(needs, ctx, [out]);
-      return { file, ...about, next: "Place it with add_clips by assetId." };
-    },
+    run: (report, stop) =>
+      inTurn(async () => {
+        stop.throwIfAborted();
+        await using scratch = await needs.scratch("sound", "made");
+        const out = join(scratch.path, name);
+        const about = await make(out, report, stop);
+        const [file] = await landFiles(needs, ctx, [out]);
+        return { file, ...about, next: "Place it with add_clips by assetId." };
+      }),
     reuse: ({ file }) => isStillThere([file as LandedFile]),
   });
   return receiptContent(await jobs.reply(job, args, signal, kind, running));

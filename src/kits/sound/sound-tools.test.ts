@@ -1,10 +1,11 @@
 import assert from "node:assert/strict";
-import { readdir, rm, utimes } from "node:fs/promises";
+import { copyFile, readdir, rm, utimes } from "node:fs/promises";
 import { basename } from "node:path";
 import { after, test } from "node:test";
 import { callTool, kitNeeds, landingIn } from "../../../tests/kit-needs.ts";
 import { startLane } from "../../../tests/lanes.ts";
 import { lateVoice, mediaFolder } from "../../../tests/made-media.ts";
+import { until } from "../../../tests/processes.ts";
 import { writeDenoiseGraphs } from "../../../tests/sound-graphs.ts";
 import { probeFile } from "../../models/runtime/films/probe-file.ts";
 import { scratchFolder } from "../../platform/files/scratch-folder.ts";
@@ -66,6 +67,34 @@ for (const [args, name, lengthSec, isNoted] of stretched) {
     assert.ok(Math.abs((await lengthOf(file.path)) - lengthSec) < 0.02);
   });
 }
+
+test("a course's recordings are worked on a few at a time, and one that is stopped isn't begun", async () => {
+  let [running, most] = [0, 0];
+  const begun: number[] = [];
+  const open = Promise.withResolvers<void>();
+  async function stretchFile({ speed, out }: { speed: number; out: string }) {
+    begun.push(speed);
+    most = Math.max(most, ++running);
+    await open.promise;
+    await copyFile(film, out);
+    running--;
+    return { sourceSec: 1, durationSec: 1 };
+  }
+  const own = soundTools({ ...needs, lanes: { models: { stretchFile } } } as never);
+  const speeds = [1.1, 1.2, 1.3, 1.4, 1.5, 1.6, 1.7];
+  const ask = async (speed: number, more = {}) =>
+    (await callTool(own, "stretch_audio", { path: film, speed, ...more })).receipt.status;
+  for (const speed of speeds) assert.equal(await ask(speed, { waitSec: 0 }), "running");
+  assert.equal(await ask(1.6, { cancel: true }), "cancelled");
+  await until(() => running === 4);
+  open.resolve();
+  const others = speeds.filter((speed) => speed !== 1.6);
+  assert.deepEqual(
+    new Set(await Promise.all(others.map((speed) => ask(speed)))),
+    new Set(["done"]),
+  );
+  assert.deepEqual([most, begun.toSorted()], [4, others]);
+});
 
 const refused: [args: object, fault: RegExp][] = [
   [{}, /^Error: speed_needed/],
