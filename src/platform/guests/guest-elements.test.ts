@@ -343,6 +343,18 @@ test("a page gets smaller and larger as in a browser, and is pressed where it sh
   await isWide(600);
 });
 
+test("a mouse's button for the way back leads the site back, and not the document around it", async () => {
+  await inGuest('location.hash = "further"');
+  await window.page.run('location.hash = "here"');
+  const { debugger: host } = await window.page.ready;
+  for (const type of ["mousePressed", "mouseReleased"] as const) {
+    const back = { x: 600, y: 350, button: "back", clickCount: 1 } as const;
+    await host.call("Input.dispatchMouseEvent", { type, ...back });
+  }
+  await until(() => inGuest('location.hash === ""'));
+  assert.equal(await window.page.run("location.hash"), "#here");
+});
+
 test("the right button has what the menu does with texts, done in the page", async () => {
   setMenu([
     { label: "File", submenu: [{ label: "Exit", role: "quit" }] },

@@ -157,6 +157,8 @@ export class GuestView {
       event.preventDefault();
       this.#field.focus({ preventScroll: true });
     });
+    // The buttons for the way back and forward would lead this document, too.
+    canvas.addEventListener("mouseup", (event) => event.preventDefault());
     canvas.addEventListener("pointerup", (event) => mouse("mouseReleased", event));
     canvas.addEventListener("pointermove", (event) => mouse("mouseMoved", event));
     canvas.addEventListener("pointerleave", (event) => {
