@@ -49,15 +49,19 @@ export const CLEAR_OVERLAYS = `(() => {
   /** Whether it stays as the page scrolls past it: parts of that lie over it, and none beneath. */
   const staysBehind = (element) =>
     pilesAt(element).some(([front]) => !element.contains(front)) && !liesOver(element);
+  /** What darkens a page has a colour that lets it through. */
+  const LETS_THROUGH = /[,/] ?0?\\.[1-9][0-9]*\\)$/;
+  const pageLength = document.body ? textOf(document.body).length : 0;
+  let isDarkened = false;
   const DIALOGS = 'dialog[open], [role="dialog"], [role="alertdialog"], [aria-modal="true"]';
   for (const one of elements) if (one.matches(DIALOGS) && isShown(one)) hide(one);
 
   for (const element of elements) {
-    const { position, display } = getComputedStyle(element);
+    const { position, display, backgroundColor } = getComputedStyle(element);
     const staysInSight = ["fixed", "sticky"].includes(position);
     const isGreeting = ["fixed", "absolute"].includes(position) && NOT_TODAY.test(element.textContent);
     if (!(staysInSight || isGreeting) || display === "none") continue;
-    const { width, height } = element.getBoundingClientRect();
+    const { width, height, top, left } = element.getBoundingClientRect();
     if (width < 1 || height < 1) continue;
     const { id, className } = element;
     const label = [
@@ -73,19 +77,30 @@ export const CLEAR_OVERLAYS = `(() => {
       width > innerWidth / 2 &&
       covered < 0.6 &&
       WORDS.test(text.slice(0, 600) + " " + framesOf(element));
+    const isAside = text.length < pageLength / 2 && !element.querySelector("main, article, h1");
+    const darkens = isFixed && covered > 0.9 && isAside && LETS_THROUGH.test(backgroundColor);
     const isBackdrop =
       isFixed &&
       covered > 0.9 &&
-      text.length < 40 &&
+      (text.length < 40 || darkens) &&
       !element.querySelector("main, article, h1") &&
       !staysBehind(element);
+    isDarkened ||= isBackdrop && darkens;
+    // Whatever it is, the page was darkened for it.
+    const isOffer =
+      isFixed &&
+      covered < 0.9 &&
+      isDarkened &&
+      isAside &&
+      Math.abs(left + width / 2 - innerWidth / 2) < width / 2 &&
+      Math.abs(top + height / 2 - innerHeight / 2) < height / 2;
     // Lines of a film may say the same, but nothing in them can be pressed.
     const isNotice =
       isGreeting &&
       covered < 0.6 &&
       element.querySelector("a, area, button, input") &&
       !element.querySelector("main, article, h1, nav");
-    if ((staysInSight && LABELS.test(label)) || isBanner || isBackdrop || isNotice) hide(element);
+    if ((staysInSight && LABELS.test(label)) || isBanner || isBackdrop || isOffer || isNotice) hide(element);
   }
 
   for (const root of [document.documentElement, document.body]) {

@@ -274,8 +274,21 @@ test("what stays behind a page as it scrolls is seen, and what lies over it isn'
     response.end(`<!doctype html><body style="background: #0000ff">Members only
       <div style="position: fixed; inset: 0; background: #00ff00"></div>`);
   });
+  const offer = "Get 10 % off your first order: enter your e-mail and get your code";
+  const shade = "position: fixed; inset: 0; background: rgb(0 0 0 / 50%)";
+  const box = "position: fixed; inset: 20% 30%; background: #00ff00";
+  for (const [host, over] of [
+    ["lamps.example", `<div style="${shade}"><div style="${box}">${offer}</div></div>`],
+    ["chairs.example", `<div style="${shade}"></div><div style="${box}">${offer}</div>`],
+  ] as const) {
+    publish(host, (_request, response) => {
+      response.setHeader("content-type", "text/html");
+      response.end(`<!doctype html><body style="background: #0000ff"><main style="height: 3000px">
+        ${"Good things for your home. ".repeat(9)}</main>${over}`);
+    });
+  }
   await using place = await project();
-  for (const url of ["fly.example", "brief.example"]) {
+  for (const url of ["fly.example", "brief.example", "lamps.example", "chairs.example"]) {
     const args = { url, from: 1, count: 1 };
     const parts = await place.tools[0]?.call(args, toolContext(), new AbortController().signal);
     const [picture = ""] = (parts ?? []).flatMap((part) => ("data" in part ? part.data : []));
