@@ -204,11 +204,13 @@ export class CanvasView implements Disposable {
     if (this.#hasSize) {
       this.#guest.isHeard = true;
       const zoom = this.#zoom;
+      const scale = zoom === 1 ? 0 : zoom * (await this.#screenScale());
+      if (size !== this.#size) return; // another one has come meanwhile
       const metrics: Protocol.Emulation.SetDeviceMetricsOverrideRequest = {
         width: Math.round(size.width / zoom),
         height: Math.round(size.height / zoom),
         // As many points as the screen has: 0 takes them from the browser.
-        deviceScaleFactor: zoom === 1 ? 0 : zoom * (await this.#screenScale()),
+        deviceScaleFactor: scale,
         mobile: false,
       };
       await page.call("Emulation.setDeviceMetricsOverride", metrics);

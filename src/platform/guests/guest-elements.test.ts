@@ -339,8 +339,16 @@ test("a page gets smaller and larger as in a browser, and is pressed where it sh
   await wheel(-120);
   await until(() => inGuest('document.title === "map"'));
   assert.equal(await inGuest("innerWidth"), 750);
-  await press("0");
+
+  const busy = window.page.run("for (const end = Date.now() + 500; Date.now() < end; );");
+  const { debugger: page } = await guest().page.ready;
+  for (const key of ["-", "0"]) {
+    await page.call("Input.dispatchKeyEvent", { type: "rawKeyDown", key, ...ctrl });
+  }
+  await busy;
   await isWide(600);
+  await window.page.run("0");
+  assert.equal(await inGuest("innerWidth"), 600);
 });
 
 test("a mouse's button for the way back leads the site back, and not the document around it", async () => {
