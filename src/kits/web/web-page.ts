@@ -15,6 +15,7 @@ const READY_EVERY_MS = 200;
 const SETTLE_MS = 1200;
 const COMING_MS = 6000;
 const COMING_EVERY_MS = 150;
+const COMING_ROUNDS = 3;
 const SCROLL_THROUGH_MS = 20_000;
 const LATE_OVERLAYS_MS = 1500;
 const EVALUATE_TIMEOUT_MS = 15_000;
@@ -81,7 +82,7 @@ const TEXTS_STAND = `new Promise((resolve) => {
     still = setTimeout(stand, 500);
   });
   changes.observe(document, { childList: true, characterData: true, subtree: true });
-  setTimeout(stand, 4000);
+  setTimeout(stand, 3000);
 })`;
 
 /** What fades or slides in, or is on its way, as the page comes to a place. */
@@ -262,10 +263,11 @@ async function settle(page: SessionPage, evaluate: Evaluate) {
 /** Many pages ask for what they show only when they have loaded. */
 async function allHasCome(page: SessionPage) {
   const until = performance.now() + COMING_MS;
-  // One answer is often followed by the next question.
-  for (let still = page.isWaiting ? 0 : 2; still < 2 && performance.now() < until; ) {
+  // One answer is often followed by the next question. Some pages never stop asking.
+  for (let round = 0; round < COMING_ROUNDS && page.isWaiting(); round++) {
+    const begun = performance.now();
+    while (page.isWaiting(begun) && performance.now() < until) await wait(COMING_EVERY_MS);
     await wait(COMING_EVERY_MS);
-    still = page.isWaiting ? 0 : still + 1;
   }
 }
 

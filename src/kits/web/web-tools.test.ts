@@ -309,7 +309,7 @@ test("what a site asks for late, counts up or fades in is read and seen as it en
       const count = () => { if (customers < 30) main.textContent = ++customers + " customers" };
       fetch("/figures").then(() => new IntersectionObserver(([{ isIntersecting }]) => {
         main.classList.toggle("seen", isIntersecting);
-        if (isIntersecting && !customers) setInterval(count, 100);
+        if (isIntersecting && !customers) setInterval(count, 80);
       }).observe(main));</script>`;
     setTimeout(() => response.end(page), url === "/figures" ? 4000 : 0);
   });

@@ -89,10 +89,10 @@ export class SessionPage extends EventEmitter<Events> {
     return this.#fault;
   }
 
-  /** Whether pictures or answers are on their way that its scripts may have asked for. */
-  get isWaiting(): boolean {
+  /** Whether pictures or answers are on their way that its scripts may have asked for before a time. */
+  isWaiting(before = performance.now()): boolean {
     const since = performance.now() - ON_ITS_WAY_MS;
-    return this.#awaited.values().some((asked) => asked > since);
+    return this.#awaited.values().some((asked) => asked > since && asked <= before);
   }
 
   /** Settles when the document and all that belongs to it have been read. */
