@@ -2,7 +2,7 @@ import "../../../tests/own-home.ts";
 import assert from "node:assert/strict";
 import { once } from "node:events";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
-import type { AddressInfo } from "node:net";
+import { type AddressInfo, connect } from "node:net";
 import { text } from "node:stream/consumers";
 import { after, before, test } from "node:test";
 import { setTimeout as wait } from "node:timers/promises";
@@ -10,6 +10,7 @@ import { gzipSync } from "node:zlib";
 import { registerSchemes, toBrowserText } from "../addresses.ts";
 import { defaultSession } from "./session.ts";
 import type { CookieChange } from "./session-cookies.ts";
+import { createFetch } from "./session-fetch.ts";
 import { Window } from "./windows.ts";
 
 const { cookies, fetch, schemes } = defaultSession;
@@ -48,6 +49,29 @@ function redirect(path: string, location: string, ...setCookies: string[]) {
     response.writeHead(302, { location, "set-cookie": setCookies }).end();
   };
 }
+
+test("requests go by the proxy that the environment names, but not those to this computer", async () => {
+  const asked: string[] = [];
+  const proxy = createServer().on("connect", ({ url = "" }, socket) => {
+    asked.push(url);
+    const way = connect((server.address() as AddressInfo).port, "127.0.0.1");
+    socket.write("HTTP/1.1 200 OK\r\n\r\n");
+    socket.pipe(way).pipe(socket);
+  });
+  await once(proxy.listen(0, "127.0.0.1"), "listening");
+  process.env.http_proxy = `http://127.0.0.1:${(proxy.address() as AddressInfo).port}`;
+  const through = createFetch({ schemes });
+  try {
+    const answer = await through.fetch("http://studio.example/");
+    assert.equal(((await answer.json()) as { host: string }).host, "studio.example");
+    assert.equal((await through.fetch(site)).status, 200);
+    assert.deepEqual(asked, ["studio.example:80"]);
+  } finally {
+    delete process.env.http_proxy;
+    await through.close();
+    proxy.close();
+  }
+});
 
 test("pages and requests share their cookies, and a listener hears of them", async () => {
   const changes: CookieChange[] = [];

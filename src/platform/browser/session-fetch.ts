@@ -1,5 +1,5 @@
 import { isIP, isIPv6, type LookupFunction } from "node:net";
-import { Agent, type Dispatcher } from "undici";
+import { Agent, type Dispatcher, EnvHttpProxyAgent } from "undici";
 import { fromBrowserText, isOwnHost, ownHostEnds, toBrowserText } from "../addresses.ts";
 import type { Guard } from "../proxy/proxy-guard.ts";
 import type { SchemeServer } from "../schemes.ts";
@@ -18,6 +18,7 @@ export type SessionFetch = ReturnType<typeof createFetch>;
 
 /** A host has several network addresses; the next is tried when one stays silent this long. */
 const NEXT_ADDRESS_MS = 1000;
+const LOOPBACK = "localhost,127.0.0.1,[::1]";
 
 /**
  * Makes requests to own addresses and to any site. They share the cookies of the session's pages,
@@ -33,7 +34,7 @@ export function createFetch(
   bounds?: Bounds,
 ) {
   // Some answers take minutes: who won't wait for one has a signal.
-  const outside = new Agent({
+  const options = {
     headersTimeout: 0,
     bodyTimeout: 0,
     connect: {
@@ -41,7 +42,8 @@ export function createFetch(
       autoSelectFamilyAttemptTimeout: NEXT_ADDRESS_MS,
       ...(bounds && { lookup: lookupWithin(bounds) }),
     },
-  });
+  };
+  const outside = (!bounds && throughOwnProxy(options)) || new Agent(options);
 
   return {
     async fetch(url: string, { pastOwnSchemes, ...init }: SessionRequest = {}): Promise<Response> {
@@ -60,6 +62,16 @@ export function createFetch(
     },
     close: () => outside.destroy(),
   };
+}
+
+/** The way by the proxy that the creator's environment names, as their other programs go. */
+function throughOwnProxy(options: Agent.Options): Dispatcher | null {
+  const { no_proxy, NO_PROXY = "" } = process.env;
+  try {
+    return new EnvHttpProxyAgent({ ...options, noProxy: `${no_proxy ?? NO_PROXY},${LOOPBACK}` });
+  } catch {
+    return null; // it names none that can be used
+  }
 }
 
 /** A request takes one step, and a further one for each redirect. */
