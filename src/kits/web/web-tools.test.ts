@@ -305,11 +305,16 @@ test("what a site asks for late, counts up or fades in is read and seen as it en
       main { height: 810px; background: #0000ff; opacity: 0; transition: opacity 1s }
       .seen { opacity: 1 }</style><main></main><script>
       const main = document.querySelector("main");
-      let customers = 0;
-      const count = () => { if (customers < 30) main.textContent = ++customers + " customers" };
+      let begun;
+      const count = () => {
+        const text = Math.min(30, Math.ceil((performance.now() - begun) / 80)) + " customers";
+        if (main.textContent !== text) main.textContent = text;
+      };
       fetch("/figures").then(() => new IntersectionObserver(([{ isIntersecting }]) => {
         main.classList.toggle("seen", isIntersecting);
-        if (isIntersecting && !customers) setInterval(count, 80);
+        if (!isIntersecting || begun) return;
+        begun = performance.now();
+        setInterval(count, 20);
       }).observe(main));</script>`;
     setTimeout(() => response.end(page), url === "/figures" ? 4000 : 0);
   });
