@@ -1,3 +1,5 @@
+import { withinPatience } from "./within-patience.ts";
+
 /** Jobs under one key run one by one; different keys run side by side. */
 export function queueByKey() {
   const tails = new Map<string, Promise<void>>();
@@ -13,20 +15,18 @@ export function queueByKey() {
   };
 }
 
-/** So many jobs run at a time, and the others in the order in which they came. */
+/** So many jobs run at a time, and the others in the order in which they came. One that is stopped waits no longer. */
 export function queueOf(atOnce: number) {
-  const waiting: (() => void)[] = [];
-  let free = atOnce;
+  const running = new Set<Promise<unknown>>();
 
-  return async <T>(job: () => Promise<T>): Promise<T> => {
-    if (free > 0) free--;
-    else await new Promise<void>((begin) => waiting.push(begin));
-    try {
-      return await job();
-    } finally {
-      const next = waiting.shift();
-      if (next) next();
-      else free++;
+  return async <T>(job: () => Promise<T>, stop: AbortSignal): Promise<T> => {
+    while (running.size === atOnce) {
+      await withinPatience(Promise.race(running), { signal: stop });
+      stop.throwIfAborted();
     }
+    const result = job();
+    const end = result.catch(() => {}).finally(() => running.delete(end));
+    running.add(end);
+    return result;
   };
 }

@@ -71,13 +71,12 @@ export async function makeSound(
     key: jobKey,
     run: (report, stop) =>
       inTurn(async () => {
-        stop.throwIfAborted();
         await using scratch = await needs.scratch("sound", "made");
         const out = join(scratch.path, name);
         const about = await make(out, report, stop);
         const [file] = await landFiles(needs, ctx, [out]);
         return { file, ...about, next: "Place it with add_clips by assetId." };
-      }),
+      }, stop),
     reuse: ({ file }) => isStillThere([file as LandedFile]),
   });
   return receiptContent(await jobs.reply(job, args, signal, kind, running));

@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { copyFile, readdir, rm, utimes } from "node:fs/promises";
 import { basename } from "node:path";
 import { after, test } from "node:test";
-import { callTool, kitNeeds, landingIn } from "../../../tests/kit-needs.ts";
+import { callTool, kitNeeds, landingIn, toolContext } from "../../../tests/kit-needs.ts";
 import { startLane } from "../../../tests/lanes.ts";
 import { lateVoice, mediaFolder } from "../../../tests/made-media.ts";
 import { until } from "../../../tests/processes.ts";
@@ -82,11 +82,13 @@ test("a course's recordings are worked on a few at a time, and one that is stopp
   }
   const own = soundTools({ ...needs, lanes: { models: { stretchFile } } } as never);
   const speeds = [1.1, 1.2, 1.3, 1.4, 1.5, 1.6, 1.7];
-  const ask = async (speed: number, more = {}) =>
-    (await callTool(own, "stretch_audio", { path: film, speed, ...more })).receipt.status;
+  const receiptOf = async (speed: number, more = {}) =>
+    (await callTool(own, "stretch_audio", { path: film, speed, ...more })).receipt;
+  const ask = async (speed: number, more = {}) => (await receiptOf(speed, more)).status;
   for (const speed of speeds) assert.equal(await ask(speed, { waitSec: 0 }), "running");
-  assert.equal(await ask(1.6, { cancel: true }), "cancelled");
+  const { jobId } = await receiptOf(1.6, { cancel: true });
   await until(() => running === 4);
+  assert.equal((await needs.jobs.source().read(jobId, toolContext())).status, "cancelled");
   open.resolve();
   const others = speeds.filter((speed) => speed !== 1.6);
   assert.deepEqual(
