@@ -506,6 +506,7 @@ test("a page whose process has ended doesn't look as if it were there, and a pre
     await click(500, 300);
     await until(isShown);
     assert.equal(await inGuest("document.title"), "Site", turn);
+    assert.equal(await window.page.run("document.activeElement.localName"), "web-view");
   }
   await window.page.loadURL("about:blank");
 });

@@ -77,7 +77,10 @@ export class GuestView {
   #again(): HTMLElement {
     const button = document.createElement("button");
     button.textContent = "↻";
-    button.addEventListener("click", () => this.tell({ does: "go", where: "reload" }));
+    button.addEventListener("click", () => {
+      this.#field.focus({ preventScroll: true });
+      this.tell({ does: "go", where: "reload" });
+    });
     return button;
   }
 
