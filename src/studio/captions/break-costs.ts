@@ -1,4 +1,5 @@
 /** What it costs a reader when a caption breaks at a place. */
+import { isChineseLeading, isTrailing, LEADING, UNCOUNTED } from "./bound-words.ts";
 import { phraseEnds } from "./japanese-phrases.ts";
 import { type CaptionWord, segmentTokens } from "./words.ts";
 
@@ -6,43 +7,22 @@ import { type CaptionWord, segmentTokens } from "./words.ts";
 export type WordGroup = { text: string; members: CaptionWord[] };
 export type BreakCost<Item> = (left: Item, right: Item) => number;
 
-/** In Korean, laughter and tears end a sentence that has no other mark. */
-const PUNCT_END = /(?:[,，。.．!！?？;；、:：…،؛؟۔।]|[ㅋㅎㅠㅜ]{2})$/;
+const PUNCT_END = /[,，。.．!！?？;；、:：…،؛؟۔।]$/;
 const OPENERS = "《“‘「『（(【〈";
 const CLOSERS = "》”’」』）)】〉";
 const SENTENCE_ENDS = "。！？!?؟۔।";
 
 const NUMERAL_END = /[\p{N}零〇一二三四五六七八九十百千万亿两萬億兩]$/u;
 const NUMERAL_START = /^[\p{N}零〇一二三四五六七八九十百千万亿萬億]/u;
-const CJK_TRAILING = /^(?:[的了吗呢啊吧呀哦嘛么们嗎麼們喔]|[着过得地著過里裡裏中上下后後]$)/;
-/** What stands before its word: "最重要", "在上海", "都不认识". */
-const CHINESE_LEADING = /^[最很太更也就都还還又再才不没沒在把被给給跟和从從对對会會要能让讓]+$/;
-/** What belongs to the word before it in Chinese, Hindi, Thai and Vietnamese. */
-const TRAILING = new RegExp(
-  `^(?:${[
-    "左右|以上|以下",
-    "का|की|के|को|में|पर|से|ने|तक|भी|ही|है|हैं|हूँ|था|थे|थी|रह[ाेी]|सकत[ाेी]|वाल[ाेी]",
-    "นี้|นั้น|ค่ะ|คะ|ครับ|นะ|เลย|ด้วย|กัน|มาก|วาน|ๆ|ใหญ่",
-    "này|đó|kia|ấy|nhé|nha|nhỉ|ạ",
-  ].join("|")})$`,
-);
-/** What is counted follows, unlike after prices, years and laughter, which is "555" in Thai. */
-const COUNT_END =
-  /(?:^|\s)(?!(?:19|2[05]|١٩|٢٠)\p{Nd}\p{Nd}$|555+$)\p{Nd}+(?:[.,]\p{Nd}+|[-–~]\p{Nd}{1,2})*%?$/u;
+const CJK_TRAILING = /^(?:[的了吗呢啊吧呀哦嘛么们嗎麼們喔]|[着过得地著過里裡裏]$)/;
+/** What is counted follows, unlike after prices and years. */
+const COUNT_END = /(?:^|\s)(?!(?:19|20)\d\d$)\p{Nd}[\p{Nd}.,–-]*$/u;
 /** "Grand Canyon", "Galaxy S26 Ultra" */
 const NAME = /\p{Lu}[\p{L}\p{M}\p{Nd}]* \p{Lu}/u;
 /** "iPhone 17", "Step 3" */
 const NUMBERED = /\p{Lu}[\p{L}\p{M}]* \p{Nd}/u;
-/** Words that only stand behind another one: "하는 게", "탈 수 있는", "천 원". */
-const KOREAN_TRAILING =
-  /^(?:[것거게걸건수줄데때]|것[은이을도들]\S*|거(?:예요|야|고|죠|지|라\S*)|[수때][가는도]|뻔\S*|만에|(?:만큼|정도|동안|때문)\S*|[ㅋㅎㅠㅜ]+)$/;
-/** Also verbs that help another one: "하고 싶은", "쉽지 않은", "만들어 주세요", "먹어 보니까". */
-const KOREAN_PAIR =
-  /^[것거수줄적] [같있없알몰]|고 [싶있]|지 [않못마말]|[해어아여와워려켜쳐져겨내러가써] (?:주[시세셔셨신는고]|[줘줬봤봐]|드[리릴려린]|보[니려시세셨는면고])/;
 /** Many write no dot there. */
 const KOREAN_SENTENCE_END = /[가-힣](?:[요죠]|니다|니까)$/;
-const KOREAN_COUNTED =
-  /(?:\d|[\d일이삼사오육칠팔구십백천몇수][십백천만억]|^[십백천만]) (?:[원명개번분년월일살달주잔병장권대]|시간|마리|조각|가지|킬로|미터)|^(?:[한두세네몇열]|한두|서너|다섯|여섯|일곱|여덟|아홉|다음|이번|지난|안|못) /;
 
 const HIRAGANA_START = /^\p{Script=Hiragana}/u;
 const HIRAGANA_END = /\p{Script=Hiragana}$/u;
@@ -54,9 +34,8 @@ const PAUSE_BONUS = 0.6;
 const PHRASE_BONUS = 0.3;
 const MIN_PAUSE_SEC = 0.04;
 const ENCLOSED_BREAK_COST = 1.5;
-/** What stands there says how the word before is read, or how it is meant: "京都（きょうと）", "（笑）". */
-const BRACKET_COST = 0.6;
 const WITHIN_PHRASE_COST = 1.5;
+const TRAILING_COST = 0.8;
 /** From here on a title keeps two words together. */
 const BAD_BREAK_COST = 1;
 /** Between a word and its helper, as in "作る|ために", or two words of one phrase. */
@@ -72,26 +51,20 @@ export function lineBreakCost(left: string, right: string): number {
   if (endsClause({ text: left })) return 0;
   const end = left.replace(/[^\p{L}\p{N}]+$/u, "");
   const start = right.replace(/^[^\p{L}\p{N}]+/u, "");
+  const next = lettersAndNumbers(right);
   let cost = 0;
   if (NUMERAL_END.test(end)) {
     if (NUMERAL_START.test(start)) cost += 0.6;
     else if (/^\p{Script=Han}/u.test(start)) cost += 0.35;
-    else if (/^\p{L}/u.test(start) && COUNT_END.test(left)) cost += 0.35;
+    else if (/^\p{L}/u.test(start) && COUNT_END.test(left) && !UNCOUNTED.has(next)) cost += 0.35;
   }
-  const next = lettersAndNumbers(right);
   if (NAME.test(`${left} ${right}`)) cost += 0.6;
   if (NUMBERED.test(`${left} ${right}`)) cost += 0.35;
-  if (CJK_TRAILING.test(next) || TRAILING.test(next)) cost += 0.6;
-  if (CHINESE_LEADING.test(end)) cost += 0.6;
-  if (isKoreanPhrase(end, next)) cost += BAD_BREAK_COST;
-  if (right.startsWith("（")) cost += BRACKET_COST;
-  const isLoneStart = isLoneHan(right) && !CHINESE_LEADING.test(next);
+  if (CJK_TRAILING.test(next)) cost += 0.6;
+  if (isTrailing(next)) cost += TRAILING_COST;
+  if (LEADING.has(end) || isChineseLeading(end)) cost += 0.6;
+  const isLoneStart = isLoneHan(right) && !isChineseLeading(next);
   return cost + (Number(isLoneHan(left)) + Number(isLoneStart)) / 2;
-}
-
-function isKoreanPhrase(left: string, right: string): boolean {
-  const both = `${left} ${right}`;
-  return KOREAN_TRAILING.test(right) || KOREAN_PAIR.test(both) || KOREAN_COUNTED.test(both);
 }
 
 /** A text without spaces in pieces that a reader would like to see on one line. */
@@ -140,11 +113,9 @@ export function enclosedBreaks(texts: readonly string[]): Set<number> {
   return enclosed;
 }
 
-/** Where the speaker pauses, a break is welcome, and where a space parts phrases: "5 กลีบ" is one. */
+/** Where the speaker pauses, a break is welcome, and where a space parts phrases. */
 export function pauseBreakBonus(left?: CaptionWord, right?: CaptionWord): number {
-  const text = left?.text ?? "";
-  const isWithinPhrase = text.endsWith("ๆ") || COUNT_END.test(text);
-  const endsPhrase = (left?.isSpaced && !isWithinPhrase) || KOREAN_SENTENCE_END.test(text);
+  const endsPhrase = left?.isSpaced || KOREAN_SENTENCE_END.test(left?.text ?? "");
   const gapSec = (right?.start ?? Number.NaN) - (left?.end ?? Number.NaN);
   const isPause = Number.isFinite(gapSec) && gapSec > MIN_PAUSE_SEC;
   const pauseBonus = isPause ? Math.min(1, gapSec / PAUSE_FULL_SEC) * PAUSE_BONUS : 0;

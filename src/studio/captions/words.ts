@@ -1,5 +1,5 @@
 import { round3 } from "../templates/text-conversions.ts";
-import { isVietnameseWord } from "./vietnamese-words.ts";
+import { areBound, UNPARTED } from "./bound-words.ts";
 
 /** A word of a caption and when it is spoken, in seconds of its media. */
 export type CaptionWord = {
@@ -42,6 +42,7 @@ const SIGN = "[-–—&+=♪♫]";
  */
 const PROTECTED_SEGMENT_TEXT = new RegExp(
   [
+    UNPARTED,
     `(?:(?<!\\S)[-–—]?["'«»„”’¿¡#@.…°[]*)?(?:${LETTER}${WORD_REST}|${NUMBER})${GERMAN_END}`,
     "(?<![\\p{L}\\p{N}#＃])[#＃][\\p{L}\\p{M}\\p{Nd}_]+",
     `(?<!\\S)${EMOJI}+`,
@@ -59,8 +60,6 @@ const OWN_SIGN = /^[-–—"'&%/·•*|｜?!:;«»\p{S}]/u;
 const JAPANESE_REST =
   /^(?:[んンーゝゞヽヾぁぃぅぇぉっゃゅょゎァィゥェォッャュョヮヵヶ]|[たてべめけげれえぎびみりち]$)/;
 const JAPANESE_STEM = /[っッ]$|^[まおご]$/;
-/** Nor does a Thai word begin so: the segmenter lacks "โปรโมชั่น", "คอมเมนต์" and "เตรียม". */
-const THAI_REST = /^(?:([ก-ฮ])\1*$|[ก-ฮ]{1,2}์|(?:โม|ชั่น|ชัน|รี|ยม|เทนต์|เมน|เจ็ต|ไค|ทูบ|กอิน)$)/;
 const EAST_ASIAN = /[\u4e00-\u9fff\u3040-\u30ff\uac00-\ud7af]/;
 
 /** Lines may end after these, also where no space is written. */
@@ -76,9 +75,6 @@ const COUNTS = new RegExp(`^(?:${UNIT}|${COUNTER}|[目間钱錢])\\P{L}*$`, "u")
 
 /** Words that may be pieces of one, as "20" and "26", or "i" and "Phone". */
 const PIECES = /\d[-.,:/]? \d|^i \p{Lu}/u;
-
-/** The segmenter takes "四十五" apart, but "千万" is also a word. */
-const HAN_TENS = /[一二三四五六七八九]\n(?!千万)[十百千万萬]/;
 
 const SEGMENT_CACHE_MAX = 1024;
 const segmentCache = new Map<string, readonly string[]>();
@@ -119,8 +115,8 @@ function tokensBy(words: Intl.Segmenter, text: string): string[] {
       const piece = segment.trim();
       if (!piece) continue;
       const isApart = /\s/.test(stretch[index - 1] ?? "") && OWN_SIGN.test(piece);
-      const isRest = JAPANESE_REST.test(piece) || THAI_REST.test(piece);
-      const isWord = isWordLike && !isRest && !JAPANESE_STEM.test(tokens.at(-1) ?? "");
+      const isWord =
+        isWordLike && !JAPANESE_REST.test(piece) && !JAPANESE_STEM.test(tokens.at(-1) ?? "");
       const isNew = isWord || isApart || !tokens.length || TRAILING_OPENER.test(piece);
       if (isNew) tokens.push(piece);
       else tokens.push(tokens.pop() + piece);
@@ -146,8 +142,7 @@ function withNeighbours(tokens: string[], text: string): string[] {
   written = 0;
   return tokens.reduce<string[]>((done, token) => {
     const last = done.at(-1) ?? "";
-    const isCounted =
-      (COUNTED.test(last) && COUNTS.test(token)) || HAN_TENS.test(`${last}\n${token}`);
+    const isCounted = COUNTED.test(last) && COUNTS.test(token);
     const isOnto = /^["']$/.test(last) || (!CLAUSE_END.test(last) && latinJoin(last, token));
     if (!spaced.has(written) && (isCounted || isOnto)) done[done.length - 1] = last + token;
     else done.push(token);
@@ -240,27 +235,8 @@ export function agreedWordSpans(
   return spans.length ? spans : [[0, wordCounts.length]];
 }
 
-/** What German counts with a dot. It has capitals, as a new sentence does. */
-const AFTER_A_DOT = "Jan|Feb|Mär|Apr|Mai|Jun|Jul|Aug|Sep|Okt|Nov|Dez|Tag|Teil|Platz";
-/** With the word before: "im 2. Stock", "der 3. Versuch". */
-const GERMAN_ORDINAL = /^(?:der|die|das|den|dem|im|zum|vom|beim) \d{1,2}\. \p{Lu}/u;
-/** Neighbours that no caption parts. Dots such as theirs end no clause. */
-const BOUND = new RegExp(
-  [
-    "^\\P{L}*(?:Mrs?|Ms|Dra?|Profa?|Sra?|Srta|St|Av|TP|डॉ|[Vv]s|EE)\\. ", // "Dr. Lee", "EE. UU."
-    "^\\P{L}*\\p{L}\\. (?:\\p{Lu}|\\p{L}\\.)", // "J. K. Rowling", "p. m."
-    "^\\P{L}*(?:(?:ca|No|Nr|Núm|Vol)\\.|[Nn]\\.?[º°]) \\d",
-    `^\\d{1,2}\\. (?:\\p{Ll}|${AFTER_A_DOT})`, // "3. Oktober"
-    "\\d (?:[ap]\\.|\\p{Sc})", // "5 p. m.", "10 €"
-    "\\d\\)? \\d{3}", // "1 500", "(555) 123-4567", "138 0013 8000"
-    "\\p{Sc} \\d", // "R$ 20"
-    "\\d (?:[kmcd]?[gml]|min|ms|[hs]|fps|px|[kMG]?Hz|[KMGT]B|[KMG]bps|kWh?|°\\p{Lu}?)(?!\\p{L})",
-    "[\\p{Script=Latin}\\d]/ [\\p{Script=Latin}\\d]{1,3}(?![\\p{L}\\d/])", // "km/h", "24/7"
-    "[０-９]： [０-９]",
-    "^(?:إن|ما) شاء$|^شاء الله", // as often as "hopefully" and "wow"
-  ].join("|"),
-  "u",
-);
+/** Phone numbers have as many pieces. Who counts "10 20 30 40 50 60" says no number that long. */
+const MOST_BOUND = 5;
 
 /** The words that belong together: a recogniser may hear one word in pieces. */
 export function lexicalWordGroups(words: readonly CaptionWord[]): CaptionWord[][] {
@@ -274,16 +250,10 @@ export function lexicalWordGroups(words: readonly CaptionWord[]): CaptionWord[][
     const opens = group.findLastIndex(({ text }) => !HEARD_OPENERS.test(text)) + 1;
     if (next && opens > 0) next.unshift(...group.splice(opens));
   });
-  return groups.reduce<CaptionWord[][]>((done, group, i) => {
+  return groups.reduce<CaptionWord[][]>((done, group) => {
     const last = done.at(-1);
-    const place = `${last?.at(-1)?.text} ${group[0]?.text}`;
-    const isBound =
-      BOUND.test(place) ||
-      isVietnameseWord(place) ||
-      GERMAN_ORDINAL.test(`${groups[i - 2]?.at(-1)?.text} ${place}`);
-    // Who counts "100 200 300 400 500" says no number that long.
-    const isCounting = (last?.length ?? 0) > 3 && /\d \d/.test(place);
-    if (last && isBound && !isCounting) last.push(...group);
+    const isOpen = last && last.length < MOST_BOUND;
+    if (isOpen && areBound(last.at(-1)?.text ?? "", group[0]?.text ?? "")) last.push(...group);
     else done.push(group);
     return done;
   }, []);

@@ -1,6 +1,46 @@
-/** The commonest words of spoken Vietnamese that are written as two, "hôm nay" and "tất cả". */
-const WORDS = new Set(
-  `anh em, áp dụng, âm nhạc, âm thanh, ăn uống, bà con, bác sĩ, bài hát, bài học, bạn bè, bản thân, bánh mì,
+/** The words of many languages that belong to a neighbour, so that captions don't break between them. */
+const list = (words: string) => new Set(words.trim().split(/\s+/));
+
+/** "Dr. Lee", "EE. UU." */
+const TITLES = list("Mr Mrs Ms Dr Dra Prof Profa Sr Sra Srta St Av TP डॉ vs EE");
+/** "ca. 10", "nº 12" */
+const BEFORE_NUMBERS = list("ca No Nr Núm Vol n.º nº");
+/** "200 ml", "7 AM" */
+const UNITS = list(
+  "g kg mg l ml cl m km cm mm min ms s h GB TB MB Hz kHz GHz fps px km/h am pm AM PM",
+);
+/** "3. Oktober", "im 2. Stock" */
+const GERMAN_COUNTED = list(
+  `Januar Februar März April Mai Juni Juli August September Oktober November Dezember
+  Tag Woche Monat Jahr Jahrhundert Geburtstag Mal Versuch Teil Folge Staffel Kapitel Runde Platz Stock Klasse Liga`,
+);
+/** What no number counts: "iPhone 17 would", "3 a 1 el sábado". */
+export const UNCOUNTED = list(
+  "and at for in is of on or to was will would el en es la y e o em no na et est il und ist hat im um",
+);
+/** "두 잔", "안 나가서", "tháng 3" */
+export const LEADING = list("한 두 세 네 몇 이번 다음 지난 안 못 tháng năm");
+/** "最重要", "在上海", and several as in "都不认识" */
+const CHINESE_LEADING = list(
+  "最 很 太 更 也 就 都 还 還 又 再 才 不 没 沒 在 把 被 给 給 跟 和 从 從 对 對 会 會 要 能 让 讓",
+);
+/** "两厘米左右", "20 मिनट में", "video này", "하는 게", "만 원이" */
+const TRAILING = list(
+  `左右 以上 以下
+  का की के को में पर से ने तक भी ही है हैं हूँ था थे थी रहा रहे रही सकता सकते सकती वाला वाले वाली
+  này đó kia ấy nhé nha nhỉ ạ
+  거 게 걸 건 수 수가 수는 수도 줄 데 때 때는 때가 만에 원 원이 원을 원에 원은 원도 원으로`,
+);
+/** So begin "쉬운 것은", "20분 정도", "하고 싶은" and "소개해 드리려고". */
+const KOREAN_TRAILING =
+  /^(?:것|만큼|정도|동안|때문|있|없|같은|같아|같습|싶|않|못하|드리|드릴|드려|주세|주시|주셔|줬|봤|보니|보려|보세|보시)/;
+/** What the segmenter would take apart: "20 km/h", "คอมเมนต์". */
+export const UNPARTED =
+  "km/h|คอมเมนต์|โปรโมชั่น|คอนเทนต์|โปรเจ็ต์|ยูทูบ|ติ๊กต็อก|เฟซบุ๊ก|อินสตาแกรม|ช้อปปี้|ซับสไครบ์|เมื่อวาน|เตรียม";
+/** Words that are written as two: "إن شاء الله", and the commonest of spoken Vietnamese. */
+const WRITTEN_AS_TWO = new Set(
+  `إن شاء, ما شاء, شاء الله,
+anh em, áp dụng, âm nhạc, âm thanh, ăn uống, bà con, bác sĩ, bài hát, bài học, bạn bè, bản thân, bánh mì,
 bao giờ, bao gồm, bao nhiêu, bảo vệ, bắt đầu, bây giờ, bên cạnh, bên ngoài, bên trong, bệnh viện, bí quyết,
 bình luận, bình thường, bố mẹ, ba mẹ, bởi vì, buổi chiều, buổi sáng, buổi tối, buổi trưa, bữa ăn, cà phê,
 các anh, các bạn, các chị, các em, cái gì, cảm giác, cảm nhận, cảm ơn, cảm thấy, cảm xúc, câu chuyện, câu hỏi,
@@ -44,6 +84,26 @@ Trung Quốc, Thái Lan, Hồ Chí, Chí Minh, gặp mặt, đặt hàng, đặt
     .split(/,\s+/),
 );
 
-/** Of two words with a space between them. */
-export const isVietnameseWord = (text: string) =>
-  WORDS.has(text.toLowerCase().replace(/^[^\p{L}]+|[^\p{L}]+$/gu, ""));
+export const isTrailing = (word: string) => TRAILING.has(word) || KOREAN_TRAILING.test(word);
+
+export const isChineseLeading = (word: string) =>
+  word !== "" && [...word].every((character) => CHINESE_LEADING.has(character));
+
+/** Whether no caption parts two neighbours. */
+export function areBound(left: string, right: string): boolean {
+  const both = `${left} ${right}`;
+  const next = right.replace(/\P{L}+$/u, "");
+  const isMeasure = /\d$/.test(left) && (UNITS.has(next) || /^[ap]\./.test(right)); // "5 p. m."
+  const isOneNumber = /\p{Sc} \d|\d \p{Sc}|\d\)? \d{2}/u.test(both); // "R$ 20", "10 €", "(555) 123-4567"
+  const isOneWord = WRITTEN_AS_TWO.has(both.toLowerCase().replace(/^\P{L}+|\P{L}+$/gu, ""));
+  return isMeasure || isOneNumber || isOneWord || isShortened(left, right, next);
+}
+
+/** Whether the dot after a word ends no sentence. */
+function isShortened(left: string, right: string, next: string): boolean {
+  if (/^\d{1,2}\.$/.test(left)) return /^\p{Ll}/u.test(next) || GERMAN_COUNTED.has(next);
+  if (/^\d/.test(right)) return BEFORE_NUMBERS.has(left.replace(/^\P{L}+|\.$/gu, ""));
+  const short = /^\P{L}*(\p{L}[\p{L}\p{M}]*)\.$/u.exec(left)?.[1] ?? "";
+  // "J. K. Rowling", "p. m."
+  return TITLES.has(short) || (short.length === 1 && /^(?:\p{Lu}|\p{L}\.)/u.test(right));
+}
