@@ -1,7 +1,9 @@
 import assert from "node:assert/strict";
-import { mkdirSync, mkdtempDisposableSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempDisposableSync } from "node:fs";
+import fs from "node:fs/promises";
+import { syncBuiltinESMExports } from "node:module";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { test } from "node:test";
 import { MovedFiles } from "./moved-files.ts";
 
@@ -20,4 +22,21 @@ test("however many films of a disk are away, few places are tried for them", asy
     }
   }
   assert.ok(tried > 0 && tried < 2000, `${tried} places were tried`);
+});
+
+test("films of a disk that has another name now are found beside one that doesn't answer", async (t) => {
+  using temp = mkdtempDisposableSync(join(tmpdir(), "tavren-moved-"));
+  const at = (...path: string[]) => join(temp.path, ...path);
+  for (const disk of ["network", "ssd 1"]) mkdirSync(at(disk));
+  const answer = <T>(path: string, found: () => T) =>
+    path.startsWith(at("network")) ? new Promise<T>(() => {}) : found();
+  const { stat } = fs;
+  const { mock } = t.mock.method(fs, "stat", (path: string) => answer(path, () => stat(path)));
+  syncBuiltinESMExports();
+  const goOn = setInterval(() => {}, 1000);
+  const isIt = async (path: string) => answer(path, () => existsSync(dirname(path)));
+  assert.equal(await new MovedFiles().find(at("ssd", "film.mp4"), isIt), at("ssd 1", "film.mp4"));
+  clearInterval(goOn);
+  mock.restore();
+  syncBuiltinESMExports();
 });

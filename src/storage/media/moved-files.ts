@@ -78,19 +78,23 @@ async function movesOf(folder: string): Promise<Search["moves"]> {
   const above = dirname(folder);
   if (dirname(above) === above) return []; // beside the top folders lie the system's own
   const items = await readdir(above, { withFileTypes: true }).catch(() => []);
-  return items
+  const places = items
     .filter((item) => item.isDirectory() && !/^[.$]/.test(item.name))
     .filter(({ name }) => name !== basename(folder))
-    .map(({ name }) => ({ from: folder, to: join(above, name) }));
+    .map(({ name }) => join(above, name));
+  return movesTo(places, folder);
 }
 
 /** From a folder to those of its name that lie inside another one beside it, where creators put things in order. */
 async function placesInside(folder: string): Promise<Search["moves"]> {
   const places = (await movesOf(folder)).map(({ to }) => join(to, basename(folder)));
-  const isThere = await Promise.allSettled(places.map(reach)); // one may be a disk that doesn't answer
-  return places
-    .filter((_, i) => isThere[i]?.status === "fulfilled")
-    .map((to) => ({ from: folder, to }));
+  return movesTo(places, folder);
+}
+
+/** To those places that are there. One may be a disk that doesn't answer. */
+async function movesTo(places: string[], from: string): Promise<Search["moves"]> {
+  const isThere = await Promise.allSettled(places.map(reach));
+  return places.filter((_, i) => isThere[i]?.status === "fulfilled").map((to) => ({ from, to }));
 }
 
 async function isFolder(path: string): Promise<boolean> {
