@@ -85,7 +85,9 @@ export const CLEAR_OVERLAYS = `(() => {
       (text.length < 40 || darkens) &&
       !element.querySelector("main, article, h1") &&
       !staysBehind(element);
-    isDarkened ||= isBackdrop && darkens;
+    // Of a closed menu or box, what darkens the page is there all the time.
+    const isOpen = element.checkVisibility({ opacityProperty: true }) && liesOver(element);
+    isDarkened ||= isBackdrop && darkens && isOpen;
     // Whatever it is, the page was darkened for it.
     const isOffer =
       isFixed &&

@@ -280,6 +280,11 @@ test("what stays behind a page as it scrolls is seen, and what lies over it isn'
   for (const [host, over] of [
     ["lamps.example", `<div style="${shade}"><div style="${box}">${offer}</div></div>`],
     ["chairs.example", `<div style="${shade}"></div><div style="${box}">${offer}</div>`],
+    [
+      "stage.example",
+      `<div style="position: absolute; inset: 0 0 -2000px; background: #00ff00"></div>
+      <div style="${shade}; opacity: 0"></div><div style="${box}; background: #0000ff"></div>`,
+    ],
   ] as const) {
     publish(host, (_request, response) => {
       response.setHeader("content-type", "text/html");
@@ -288,7 +293,8 @@ test("what stays behind a page as it scrolls is seen, and what lies over it isn'
     });
   }
   await using place = await project();
-  for (const url of ["fly.example", "brief.example", "lamps.example", "chairs.example"]) {
+  const sites = ["fly", "brief", "lamps", "chairs", "stage"];
+  for (const url of sites.map((name) => `${name}.example`)) {
     const args = { url, from: 1, count: 1 };
     const parts = await place.tools[0]?.call(args, toolContext(), new AbortController().signal);
     const [picture = ""] = (parts ?? []).flatMap((part) => ("data" in part ? part.data : []));
