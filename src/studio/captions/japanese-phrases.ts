@@ -36,7 +36,6 @@ const FEATURES = PLACES.map(([name, from, length]): Feature => {
 const ALL = FEATURES.flatMap(({ weights }) => [...weights.values()]);
 const THRESHOLD = ALL.reduce((sum, weight) => sum + weight, 0) / 2;
 
-const HIRAGANA = /\p{Script=Hiragana}/u;
 const KANA = /[\p{Script=Hiragana}\p{Script=Katakana}]/u;
 
 /** After how many of its code units phrases of a text end; null for one that isn't Japanese. */
@@ -52,10 +51,7 @@ export function phraseEnds(text: string): Set<number> | null {
       return sum + (weights.get(around) ?? 0);
     }, 0);
     end += character.length;
-    if (score <= THRESHOLD) return;
-    // One hiragana is no phrase, but the rest of one.
-    const isRest = HIRAGANA.test(character) && (end === 1 || ends.delete(end - 1));
-    if (!isRest || end > 1) ends.add(end);
+    if (score > THRESHOLD) ends.add(end);
   });
   return ends;
 }

@@ -137,9 +137,8 @@ function tokensBy(words: Intl.Segmenter, text: string): string[] {
  * "EU:n", would be shown with a space between them.
  */
 function withNeighbours(tokens: string[], text: string): string[] {
+  const spaced = endsBeforeSpaces(text);
   let written = 0;
-  const spaced = new Set(text.split(/\s+/).map((piece) => (written += piece.length)));
-  written = 0;
   return tokens.reduce<string[]>((done, token) => {
     const last = done.at(-1) ?? "";
     const isCounted = COUNTED.test(last) && COUNTS.test(token);
