@@ -342,8 +342,8 @@ test("a page gets smaller and larger as in a browser, and is pressed where it sh
 
   const busy = window.page.run("for (const end = Date.now() + 500; Date.now() < end; );");
   const { debugger: page } = await guest().page.ready;
-  for (const key of ["-", "0"]) {
-    await page.call("Input.dispatchKeyEvent", { type: "rawKeyDown", key, ...ctrl });
+  for (const pressed of [{ key: "-" }, { key: "à", code: "Digit0" }]) {
+    await page.call("Input.dispatchKeyEvent", { type: "rawKeyDown", ...pressed, ...ctrl });
   }
   await busy;
   await isWide(600);

@@ -54,11 +54,12 @@ function hideBrowsersLinks() {
 /** Keys that a browser hears after the page, but only from its own window. */
 function hearZoom() {
   afterPage("keydown", (event) => {
-    const { key, ctrlKey, metaKey, altKey, isTrusted } = event;
+    const { key, code, ctrlKey, metaKey, altKey, isTrusted } = event;
     if (!isTrusted || event.defaultPrevented || altKey || !(ctrlKey || metaKey)) return;
     if (key === "+" || key === "=") tell({ zooms: 1 });
     else if (key === "-") tell({ zooms: -1 });
-    else if (key === "0") tell({ zooms: 0 });
+    // French and Czech keyboards have it only with Shift.
+    else if (key === "0" || code === "Digit0") tell({ zooms: 0 });
   });
 }
 
