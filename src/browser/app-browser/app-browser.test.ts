@@ -3,6 +3,7 @@ import { once } from "node:events";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { after, test } from "node:test";
+import { setTimeout as wait } from "node:timers/promises";
 import { until } from "../../../tests/processes.ts";
 import { publish } from "../../../tests/public-web.ts";
 import { defaultSession } from "../../platform/browser/session.ts";
@@ -113,24 +114,28 @@ test("the creator is asked before a site is left that still holds what they wrot
     response.end(`<title>Mail</title><textarea style="position: fixed; inset: 0"></textarea><script>
       const [text] = document.getElementsByTagName("textarea");
       onbeforeunload = (event) => text.value && event.preventDefault();
-      text.oninput = () => { document.title = text.value };
+      text.oninput = () => { document.title = "Written" };
     </script>`);
   });
   publish("next.example", (_request, response) => void response.end("<title>Next</title>"));
   const view = 'document.querySelectorAll("web-view")[2]';
   const go = (host: string) => window.page.run(`${view}.setAttribute("src", "https://${host}/")`);
-  const shows = (title: string) =>
-    until(async () => (await window.page.run(`${view}.getAttribute("guest-title")`)) === title);
+  const titleOf = () => window.page.run(`${view}.getAttribute("guest-title")`);
+  const shows = (title: string) => until(async () => (await titleOf()) === title);
   await go("mail.example");
   await shows("Mail");
   const { debugger: editor } = await window.page.ready;
   const place = `(({ x, y }) => [x + 50, y + 50])(${view}.getBoundingClientRect())`;
   const [x = 0, y = 0] = (await window.page.run(place)) as number[];
-  for (const type of ["mousePressed", "mouseReleased"] as const) {
-    await editor.call("Input.dispatchMouseEvent", { type, x, y, button: "left", clickCount: 1 });
-  }
-  await editor.call("Input.dispatchKeyEvent", { type: "keyDown", key: "a", text: "a" });
-  await shows("a");
+  await until(async () => {
+    // Not all is there yet that a press has to pass on.
+    for (const type of ["mousePressed", "mouseReleased"] as const) {
+      await editor.call("Input.dispatchMouseEvent", { type, x, y, button: "left", clickCount: 1 });
+    }
+    await editor.call("Input.dispatchKeyEvent", { type: "keyDown", key: "a", text: "a" });
+    await wait(100);
+    return (await titleOf()) === "Written";
+  });
 
   const asked: string[] = [];
   const stayThenLeave = async ({ message }: { message: string }) =>
@@ -138,7 +143,7 @@ test("the creator is asked before a site is left that still holds what they wrot
   const back = replaceDialogs({ messageBox: stayThenLeave });
   await go("next.example");
   await until(() => asked.length === 1);
-  await shows("a");
+  await shows("Written");
   await go("next.example");
   await shows("Next");
   back();
