@@ -281,6 +281,22 @@ for (const [which, folderOf] of putAway) {
   });
 }
 
+test("clips keep their film when its folder was put away and the next shoot has its name", async () => {
+  await using at = await lightStudio();
+  await at.save([await at.original("C0001.mp4")], ["C0001.mp4"]);
+  const folder = dirname(at.outside()[0] ?? "");
+  await sleep(1100); // the clocks of disks are coarse
+  renameSync(folder, join(folder, "../Spring"));
+  mkdirSync(folder);
+  at.film(join(folder, "C0001.mp4"));
+  await at.restart();
+  await at.open();
+  const { files = [], replaced } = (await at.panel.panel("trip")) ?? {};
+  const own = await at.sigOf(join(folder, "../Spring/C0001.mp4"));
+  assert.deepEqual([files[0]?.sig, files[0]?.offline, replaced], [own, false, undefined]);
+  assert.equal(await at.sigOf(join(at.media, "C0001.mp4")), own);
+});
+
 test("a film that its creator names where it lies is still the one in the project", async () => {
   await using at = await lightStudio();
   await at.save([await at.original("IMG_0001.mp4"), await at.original("IMG_0002.mp4")]);

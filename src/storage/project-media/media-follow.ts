@@ -136,8 +136,9 @@ export async function rewritten(
     if (now.file.contentSig !== entry.sig) {
       if (!looks.areDone) return [];
       // Films of the project may have got each other's names outside: a link goes on to its own.
-      const isRenamed = entry.kind === "link" && sigs.has(now.file.contentSig);
-      if (isRenamed && (await original(entry.sig))) renamed.set(entry, place);
+      const mayHaveMoved = sigs.has(now.file.contentSig) || (await isInNewFolder(entry));
+      if (entry.kind === "link" && mayHaveMoved && (await original(entry.sig)))
+        renamed.set(entry, place);
       else if (await isOtherRecording(entry, file))
         seen.set(entry, { place, isLink: true, file: null });
       else return [entry];
@@ -165,6 +166,15 @@ export async function isOtherRecording(entry: MediaEntry, file: Stats): Promise<
   if (!top) return false;
   const above = dirname(top);
   return above === top || (await stat(above)).dev !== file.dev;
+}
+
+/**
+ * Whether the folder that a link leads into is younger than the link. Then the film's own has another name or
+ * place by now, and this one may be of the next shoot, whose films a camera calls the same.
+ */
+async function isInNewFolder({ original, addedAt }: MediaEntry): Promise<boolean> {
+  const folder = original && (await stat(dirname(original)).catch(() => null));
+  return Boolean(folder && folder.birthtimeMs > addedAt + BIRTH_SLACK_MS);
 }
 
 /** Whether an entry's file was written to since the entry was made. */
