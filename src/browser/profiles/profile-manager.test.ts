@@ -69,8 +69,10 @@ test("a hidden browser's page isn't in front, where a press would bring its wind
   await isNow("hidden");
   await surface.showForHandoff({ reason: "login_required", bannerKey: "" });
   await isNow("visible");
-  const { targetInfos } = await cdp.send("Target.getTargets");
-  assert.equal(targetInfos.filter(({ type }) => type === "page").length, 1);
+  await until(async () => {
+    const { targetInfos } = await cdp.send("Target.getTargets");
+    return targetInfos.filter(({ type }) => type === "page").length === 1;
+  });
   await surface.hideToBackground();
   await isNow("hidden");
   await close();
