@@ -94,8 +94,11 @@ test("sites are asked for the user's language, which the browser itself may not 
     return targetInfos.some(({ title }) => title === "es-MX,es,en-US,en");
   });
   // Without the package with its languages nothing in its pages would tell.
-  const [pid] = processesFor(profile).keys();
-  assert.match(await readFile(`/proc/${pid}/environ`, "utf8"), /\0LANGUAGE=es_MX\0/);
+  // Some of its processes write over what they began with.
+  const environments = [...processesFor(profile).keys()].map((pid) =>
+    readFile(`/proc/${pid}/environ`, "utf8").catch(() => ""),
+  );
+  assert.match((await Promise.all(environments)).join("\0"), /\0LANGUAGE=es_MX\0/);
 });
 
 for (const LANG of ["C", "xx_XX.UTF-8"]) {
