@@ -153,6 +153,16 @@ test("a sentence is played in every look and motion, and its markup stays text",
   }
 
   ensureTemplatesRegistered();
+  /** Shows a graphic of these slots, and runs a function's body on it. */
+  const lookAtGraphic = (kind: string, slots: Slots, body: string) => {
+    const html = REGISTRY.get(kind)?.render(slots, "graphic").innerHtml;
+    return studio.run(`(() => {
+      const graphic = document.querySelector("#graphic");
+      graphic.innerHTML = ${JSON.stringify(html)};
+      graphic.style.fontFamily = "var(--font-body)";
+      ${body}
+    })()`);
+  };
   const slam = (text: string) => ({ words: [{ text }], effect: "kinetic-slam" });
   const big: [kind: string, slots: Slots, element: string][] = [
     ["stat", { value: "1,234,567,890,123" }, ".stat-val"],
@@ -162,14 +172,12 @@ test("a sentence is played in every look and motion, and its markup stays text",
   ];
   for (const [kind, slots, element] of big) {
     await t.test(`a ${kind} of one long word stands on one line`, async () => {
-      const html = REGISTRY.get(kind)?.render(slots, "graphic").innerHtml;
-      const lines = await studio.run(`(() => {
-        const graphic = document.querySelector("#graphic");
-        graphic.innerHTML = ${JSON.stringify(html)};
-        graphic.style.fontFamily = "var(--font-body)";
-        const word = graphic.querySelector("${element}");
-        return Math.floor(word.offsetHeight / parseFloat(getComputedStyle(word).fontSize));
-      })()`);
+      const lines = await lookAtGraphic(
+        kind,
+        slots,
+        `const word = graphic.querySelector("${element}");
+        return Math.floor(word.offsetHeight / parseFloat(getComputedStyle(word).fontSize));`,
+      );
       assert.equal(lines, 1);
     });
   }
@@ -186,12 +194,10 @@ test("a sentence is played in every look and motion, and its markup stays text",
   ];
   for (const [kind, slots, element] of quoting) {
     await t.test(`the marks of a ${kind} are as narrow as its letters: ${element}`, async () => {
-      const html = REGISTRY.get(kind)?.render(slots, "graphic").innerHtml;
-      const widest = await studio.run(`(() => {
-        const graphic = document.querySelector("#graphic");
-        graphic.innerHTML = ${JSON.stringify(html)};
-        graphic.style.fontFamily = "var(--font-body)";
-        const shown = graphic.querySelector("${element}");
+      const widest = await lookAtGraphic(
+        kind,
+        slots,
+        `const shown = graphic.querySelector("${element}");
         const texts = document.createTreeWalker(shown, NodeFilter.SHOW_TEXT);
         const range = document.createRange();
         const scale = graphic.getBoundingClientRect().width / graphic.offsetWidth;
@@ -205,21 +211,20 @@ test("a sentence is played in every look and motion, and its markup stays text",
             widest = Math.max(widest, range.getBoundingClientRect().width / fontPx);
           }
         }
-        return widest;
-      })()`);
+        return widest;`,
+      );
       assert.ok(Number(widest) > 0.1 && Number(widest) < 0.7, `${widest} em`);
     });
   }
 
   for (const [kind, slots] of hostile) {
     await t.test(`a ${kind} full of markup`, async () => {
-      const html = REGISTRY.get(kind)?.render(slots, "graphic").innerHtml;
-      const found = await studio.run(`(() => {
-        const graphic = document.querySelector("#graphic");
-        graphic.innerHTML = ${JSON.stringify(html)};
-        const foreign = graphic.querySelectorAll("img, b").length;
-        return [foreign, graphic.querySelector("style").sheet.cssRules.length > 1];
-      })()`);
+      const found = await lookAtGraphic(
+        kind,
+        slots,
+        `const foreign = graphic.querySelectorAll("img, b").length;
+        return [foreign, graphic.querySelector("style").sheet.cssRules.length > 1];`,
+      );
       assert.deepEqual(found, [0, true]);
     });
   }

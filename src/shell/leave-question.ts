@@ -25,24 +25,33 @@ export async function confirmLeave(window: Window, lost: WorkKind[] = []): Promi
   page.once("destroyed", withdraw);
   try {
     await window.focus();
-    const stops = ["leave.stops", ...lost.map((kind) => `leave.work.${kind}` as const)] as const;
-    const answer = await messageBox({
-      parent: window,
-      type: "question",
-      message: ownText("leave.title"),
-      detail: lost.length > 0 ? stops.map(ownText).join("\n") : ownText("leave.detail"),
-      buttons: [ownText("leave.leave"), ownText("leave.stay")],
-      defaultId: STAY,
-      cancelId: STAY,
-      signal: gone.signal,
-    });
-    if (answer !== LEAVE) return false;
+    if (!(await askToLeave(window, lost, gone.signal))) return false;
     confirmedAt.set(page, performance.now());
     return true;
   } finally {
     page.off("destroyed", withdraw);
     asked.delete(page);
   }
+}
+
+/** Asks in a window whether something may be left with what was begun there. */
+export async function askToLeave(
+  parent: Window | undefined,
+  lost: WorkKind[] = [],
+  signal?: AbortSignal,
+): Promise<boolean> {
+  const stops = ["leave.stops", ...lost.map((kind) => `leave.work.${kind}` as const)] as const;
+  const answer = await messageBox({
+    parent,
+    type: "question",
+    message: ownText("leave.title"),
+    detail: lost.length > 0 ? stops.map(ownText).join("\n") : ownText("leave.detail"),
+    buttons: [ownText("leave.leave"), ownText("leave.stay")],
+    defaultId: STAY,
+    cancelId: STAY,
+    signal,
+  });
+  return answer === LEAVE;
 }
 
 /** Loads the window's page again, unless the creator would rather keep the work that this ends. */

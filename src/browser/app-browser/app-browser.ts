@@ -2,15 +2,14 @@ import { handle } from "../../core/handle.ts";
 import { IPC } from "../../core/ipc-table.ts";
 import { scoped } from "../../core/log.ts";
 import { BROWSER_PARTITION } from "../../core/schemes.ts";
-import { shellLanguage } from "../../core/settings.ts";
-import type { ShellMessageKey } from "../../core/shell-messages/en.ts";
-import { shellText } from "../../core/shell-messages.ts";
 import { send } from "../../platform/browser/ipc.ts";
 import { pages as allPages, type Page } from "../../platform/browser/pages.ts";
 import { windowOf } from "../../platform/browser/windows.ts";
 import { messageBox } from "../../platform/dialogs.ts";
 import { type GuestWish, hostGuests } from "../../platform/guests/guest-elements.ts";
 import type { GuestPage } from "../../platform/guests/guest-page.ts";
+import { askToLeave } from "../../shell/leave-question.ts";
+import { ownText } from "../../shell/own-text.ts";
 import { guardGuest } from "../guard-guest.ts";
 import { guestMayNavigate, schemeOf } from "../guest-policy.ts";
 import { prepareGuardedPageSession } from "../profiles/guarded-pages.ts";
@@ -61,7 +60,10 @@ export function hostBrowser(page: Page) {
   hostGuests(page, {
     mayShow: attachWebview,
     async answer({ message, isConfirm }) {
-      const buttons = [text("updateCheck.ok"), ...(isConfirm ? [text("workbench.cancel")] : [])];
+      const buttons = [
+        ownText("updateCheck.ok"),
+        ...(isConfirm ? [ownText("workbench.cancel")] : []),
+      ];
       const [type, cancelId] = isConfirm ? (["question", 1] as const) : (["info", 0] as const);
       const asked = { parent: windowOf(page), type, message, buttons, defaultId: 0, cancelId };
       return (await messageBox(asked)) === 0;
@@ -78,25 +80,10 @@ export function hostBrowser(page: Page) {
           return false;
         },
         // What the creator has begun there is asked about. Agents leave other pages as they like.
-        () => guest.usedAt === 0 || askToLeave(page),
+        () => guest.usedAt === 0 || askToLeave(windowOf(page)),
       );
     },
   });
-}
-
-const text = (key: ShellMessageKey) => shellText(shellLanguage(), key);
-
-async function askToLeave(editor: Page): Promise<boolean> {
-  const answer = await messageBox({
-    parent: windowOf(editor),
-    type: "question",
-    message: text("leave.title"),
-    detail: text("leave.detail"),
-    buttons: [text("leave.leave"), text("leave.stay")],
-    defaultId: 1,
-    cancelId: 1,
-  });
-  return answer === 0;
 }
 
 function guestOf(pageId: number): GuestPage {
