@@ -1,5 +1,5 @@
 /** What it costs a reader when a caption breaks at a place. */
-import { isChineseLeading, isTrailing, LEADING, UNCOUNTED } from "./bound-words.ts";
+import { isTrailing, LEADING } from "./bound-words.ts";
 import { phraseEnds } from "./japanese-phrases.ts";
 import { type CaptionWord, segmentTokens } from "./words.ts";
 
@@ -17,16 +17,10 @@ const NUMERAL_START = /^[\p{N}零〇一二三四五六七八九十百千万亿�
 const CJK_TRAILING = /^(?:[的了吗呢啊吧呀哦嘛么们嗎麼們喔]|[着过得地著過里裡裏]$)/;
 /** What is counted follows, unlike after prices and years. */
 const COUNT_END = /(?:^|\s)(?!(?:19|20)\d\d$)\p{Nd}[\p{Nd}.,–-]*$/u;
-/** "Grand Canyon", "Galaxy S26 Ultra" */
-const NAME = /\p{Lu}[\p{L}\p{M}\p{Nd}]* \p{Lu}/u;
-/** "iPhone 17", "Step 3" */
-const NUMBERED = /\p{Lu}[\p{L}\p{M}]* \p{Nd}/u;
+/** "Grand Canyon", "iPhone 17 Pro" */
+const NAME = /\p{Lu}[\p{L}\p{M}\p{Nd}]* [\p{Lu}\p{Nd}]/u;
 /** Many write no dot there. */
 const KOREAN_SENTENCE_END = /[가-힣](?:[요죠]|니다|니까)$/;
-
-const HIRAGANA_START = /^\p{Script=Hiragana}/u;
-const HIRAGANA_END = /\p{Script=Hiragana}$/u;
-const HAN_START = /^\p{Script=Han}/u;
 
 const PAUSE_FULL_SEC = 0.35;
 const PAUSE_BONUS = 0.6;
@@ -38,7 +32,7 @@ const WITHIN_PHRASE_COST = 1.5;
 const TRAILING_COST = 0.8;
 /** From here on a title keeps two words together. */
 const BAD_BREAK_COST = 1;
-/** Between a word and its helper, as in "作る|ために", or two words of one phrase. */
+/** Before a helping word, as in "作る|ために". */
 const LOOSE_PHRASE_COST = 0.35;
 
 export const endsClause = ({ text }: { text: string }) => PUNCT_END.test(text);
@@ -55,15 +49,13 @@ export function lineBreakCost(left: string, right: string): number {
   let cost = 0;
   if (NUMERAL_END.test(end)) {
     if (NUMERAL_START.test(start)) cost += 0.6;
-    else if (/^\p{Script=Han}/u.test(start)) cost += 0.35;
-    else if (/^\p{L}/u.test(start) && COUNT_END.test(left) && !UNCOUNTED.has(next)) cost += 0.35;
+    else if (/^\p{Script=Han}/u.test(start) || COUNT_END.test(left)) cost += 0.35;
   }
   if (NAME.test(`${left} ${right}`)) cost += 0.6;
-  if (NUMBERED.test(`${left} ${right}`)) cost += 0.35;
   if (CJK_TRAILING.test(next)) cost += 0.6;
   if (isTrailing(next)) cost += TRAILING_COST;
-  if (LEADING.has(end) || isChineseLeading(end)) cost += 0.6;
-  const isLoneStart = isLoneHan(right) && !isChineseLeading(next);
+  if (LEADING.has(end)) cost += 0.6;
+  const isLoneStart = isLoneHan(right) && !LEADING.has(next);
   return cost + (Number(isLoneHan(left)) + Number(isLoneStart)) / 2;
 }
 
@@ -86,10 +78,9 @@ function phraseBreakCosts(texts: readonly string[]): number[] {
   let written = 0;
   return texts.map((text, i) => {
     written += text.length;
-    const next = texts[i + 1] ?? "";
     if (!ends || endsClause({ text })) return 0;
-    if (ends.has(written)) return HIRAGANA_START.test(next) ? LOOSE_PHRASE_COST : 0;
-    return HIRAGANA_END.test(text) && HAN_START.test(next) ? LOOSE_PHRASE_COST : WITHIN_PHRASE_COST;
+    if (!ends.has(written)) return WITHIN_PHRASE_COST;
+    return /^\p{Script=Hiragana}/u.test(texts[i + 1] ?? "") ? LOOSE_PHRASE_COST : 0;
   });
 }
 

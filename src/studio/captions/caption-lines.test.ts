@@ -89,8 +89,7 @@ const costs: [left: string, right: string, cost: number][] = [
   ["25-30", "Min", 0.35],
   ["2019", "we", 0],
   ["$2,400", "a", 0],
-  ["iPhone", "17", 0.35],
-  ["17", "would", 0],
+  ["iPhone", "17", 0.6],
   ["Grand", "Canyon", 0.6],
   ["A7", "IV", 0.6],
 ];

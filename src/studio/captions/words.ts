@@ -19,59 +19,33 @@ export type CaptionWord = {
 };
 
 /** Scripts that put no spaces between words: Chinese, Japanese, Thai and their neighbours. */
-const UNSPACED = String.raw`\p{scx=Han}|\p{scx=Hira}|\p{scx=Kana}|\p{scx=Thai}|\p{scx=Lao}|\p{scx=Khmr}|\p{scx=Mymr}`;
-/** Marks that make a sign or a digit an emoji, as in "❤️" and "1️⃣", are no letters. */
-const EMOJI_MARK = String.raw`\ufe0f|\u20e3`;
-const LETTER = String.raw`(?:(?!${UNSPACED}|${EMOJI_MARK})[\p{L}\p{M}])`;
-const DIGIT = String.raw`(?:(?!${UNSPACED}|[\uff10-\uff19])\p{Nd})`;
-const WORD_REST = `(?:${LETTER}|[0-9])*(?:[-_.+'’@\u200c\u200d](?:${LETTER}|[0-9])+)*`;
-const MYRIAD = "[万萬亿億]";
-const UNIT = [
-  `(?:${MYRIAD}|[千百])?(?:元|块|美元|人民币|人|个|倍|次|年|月|天|秒|分钟|小时|公斤|公里`,
-  "塊|人民幣|個|分鐘|小時)", // in Taiwan
-].join("|");
-/** Dates, ranges and phone numbers have strokes: "2026/3/15", "10~15", "010-1234-5678". */
-const NUMBER = `\\p{Sc}?[+-]?[0-9]+(?:[.,:/~〜～–-][0-9]+)*(?:[%％]|°${LETTER}?|\\.(?:[ºª]|er(?!${LETTER}))|${UNIT}|${MYRIAD}|${LETTER}${WORD_REST})?`;
-const EMOJI = String.raw`[\p{ExtPict}\p{EMod}\p{RI}\u200d\u20e3\ufe0f]`;
-/** What opens quotations elsewhere closes them in German. */
-const GERMAN_END = "(?:[.,!?…]*“(?=[-\\s.,!?;:…)]|$))?";
-const SIGN = "[-–—&+=♪♫]";
-/**
- * What the segmenter would take apart: words such as "e-mail" and "#東京", numbers with their unit, and
- * emoji that stand alone.
- */
-const PROTECTED_SEGMENT_TEXT = new RegExp(
-  [
-    UNPARTED,
-    `(?:(?<!\\S)[-–—]?["'«»„”’¿¡#@.…°[]*)?(?:${LETTER}${WORD_REST}|${NUMBER})${GERMAN_END}`,
-    "(?<![\\p{L}\\p{N}#＃])[#＃][\\p{L}\\p{M}\\p{Nd}_]+",
-    `(?<!\\S)${EMOJI}+`,
-  ].join("|"),
-  "gu",
-);
+const UNSPACED = String.raw`[\p{scx=Han}\p{scx=Hira}\p{scx=Kana}\p{scx=Thai}\p{scx=Lao}\p{scx=Khmr}\p{scx=Mymr}\uff00-\uffef]`;
+const UNSPACED_LETTER = new RegExp(`(?=\\p{L})${UNSPACED}`, "u");
+/** Whether a text has letters of a script without spaces between words. */
+export const isUnspaced = (text: string) => UNSPACED_LETTER.test(text);
 
-const TRAILING_OPENER = /[（(「『“‘《¿¡]$/;
-const ONLY_OPENERS = /^[（(「『“‘《¿¡]+$/;
+/** Between words as they are written, and after "we—" and "Hello,", where no space may stand. */
+const WORD_ENDS = /\s+|(?<=[,!?;…—])(?=\p{L})/u;
+/** What stands among Chinese, Japanese or Thai words, and the segmenter would take apart: "e-mail", "$3.50". */
+const OTHER_WORD = `\\p{Sc}?(?:[+-](?=\\d))?(?=[\\p{L}\\p{N}])(?:[-_.+'’@,:/~〜～–°\\p{Sc}]?(?!${UNSPACED})[\\p{L}\\p{M}\\p{N}])+[%％]?`;
+const WHOLE_WORD = new RegExp(`${UNPARTED}|^[#＃][^#＃]+|${OTHER_WORD}`, "gu");
+
+const OPENS = /[（(「『“‘《]$/;
 /** French ones have a space after them, which stays where it is written. */
 const HEARD_OPENERS = /^[（(「『“‘《¿¡«]+$/;
-/** These may have a space before them, as in "12 €" and "A → B", and French has one in "« Oui ! »". */
-const OWN_SIGN = /^[-–—"'&%/·•*|｜?!:;«»\p{S}]/u;
-/** No Japanese word begins so, nor ends so: the segmenter parts "なかっ" and "た", "食" and "べ", "お" and "届け". */
+/** No Japanese word begins so: the segmenter parts "食" and "べ". */
 const JAPANESE_REST =
   /^(?:[んンーゝゞヽヾぁぃぅぇぉっゃゅょゎァィゥェォッャュョヮヵヶ]|[たてべめけげれえぎびみりち]$)/;
-const JAPANESE_STEM = /[っッ]$|^[まおご]$/;
+/** These stand with what follows: brackets that open, "お" of "お届け", "なかっ" of "なかった". */
+const STARTS = /^[（(「『“‘《"']+$|^[まおご]$|[っッ]$/;
 const EAST_ASIAN = /[\u4e00-\u9fff\u3040-\u30ff\uac00-\ud7af]/;
 
-/** Lines may end after these, also where no space is written. */
-const CLAUSE_END = /(?:[,!?;…]|\.{3})$/;
-
-/** These count only where they are words of their own, unlike in "2026日本" and "5分享". */
-const COUNTER = "(?:[円本回枚岁歲歳日時分つ]|時間|日間|分間|回目)";
-const COUNTED = new RegExp(
-  `(?:[0-9０-９一二两兩三四五六七八九十百](?:${UNIT}|${MYRIAD}|${COUNTER})?|[半几幾][个個])$`,
-  "u",
-);
-const COUNTS = new RegExp(`^(?:${UNIT}|${COUNTER}|[目間钱錢])\\P{L}*$`, "u");
+/** What numbers count, as the segmenter parts it: "3万元", "三个小时", "2日間" */
+const LONG_COUNTERS =
+  "美元|人民|个人|個人|个月|個月|块钱|塊錢|分钟|分鐘|小时|小時|公斤|公里|日間|時間|分間|回目";
+const COUNTER = `[万萬亿億千百]?(?:[元块塊人个個倍次年月天秒分円本回枚岁歲歳日時目間钱錢币幣つ]|${LONG_COUNTERS})?`;
+const COUNTED = new RegExp(`[\\p{Nd}一二两兩三四五六七八九十百千半几幾]${COUNTER}$`, "u");
+const COUNTS = new RegExp(`^${COUNTER}$`, "u");
 
 /** Words that may be pieces of one, as "20" and "26", or "i" and "Phone". */
 const PIECES = /\d[-.,:/]? \d|^i \p{Lu}/u;
@@ -109,54 +83,31 @@ export function segmentTokens(text: string): string[] {
 }
 
 function tokensBy(words: Intl.Segmenter, text: string): string[] {
+  return text
+    .split(WORD_ENDS)
+    .flatMap((piece) => (isUnspaced(piece) ? unspacedTokens(words, piece) : [piece]));
+}
+
+function unspacedTokens(words: Intl.Segmenter, text: string): string[] {
   const tokens: string[] = [];
+  const add = (piece: string, isWord = true) => {
+    const last = tokens.pop() ?? "";
+    const isRest = JAPANESE_REST.test(piece) || (COUNTED.test(last) && COUNTS.test(piece));
+    const isNew = OPENS.test(piece) || (isWord && !isRest);
+    if (last && isNew && !STARTS.test(last)) tokens.push(last, piece);
+    else tokens.push(last + piece);
+  };
   const addStretch = (stretch: string) => {
-    for (const { segment, index, isWordLike } of words.segment(stretch)) {
-      const piece = segment.trim();
-      if (!piece) continue;
-      const isApart = /\s/.test(stretch[index - 1] ?? "") && OWN_SIGN.test(piece);
-      const isWord =
-        isWordLike && !JAPANESE_REST.test(piece) && !JAPANESE_STEM.test(tokens.at(-1) ?? "");
-      const isNew = isWord || isApart || !tokens.length || TRAILING_OPENER.test(piece);
-      if (isNew) tokens.push(piece);
-      else tokens.push(tokens.pop() + piece);
-    }
+    for (const { segment, isWordLike } of words.segment(stretch)) add(segment, isWordLike);
   };
   let at = 0;
-  for (const { 0: whole, index } of text.matchAll(PROTECTED_SEGMENT_TEXT)) {
+  for (const { 0: whole, index } of text.matchAll(WHOLE_WORD)) {
     addStretch(text.slice(at, index));
-    tokens.push(whole);
+    add(whole);
     at = index + whole.length;
   }
   addStretch(text.slice(at));
-  return withNeighbours(withOpeners(tokens), text);
-}
-
-/**
- * A number stands with what it counts. Parts of what is written as one, as in "friend(s)", "NT$500" and
- * "EU:n", would be shown with a space between them.
- */
-function withNeighbours(tokens: string[], text: string): string[] {
-  const spaced = endsBeforeSpaces(text);
-  let written = 0;
-  return tokens.reduce<string[]>((done, token) => {
-    const last = done.at(-1) ?? "";
-    const isCounted = COUNTED.test(last) && COUNTS.test(token);
-    const isOnto = /^["']$/.test(last) || (!CLAUSE_END.test(last) && latinJoin(last, token));
-    if (!spaced.has(written) && (isCounted || isOnto)) done[done.length - 1] = last + token;
-    else done.push(token);
-    written += token.length;
-    return done;
-  }, []);
-}
-
-/** A bracket that opens stands with what it holds. */
-function withOpeners(tokens: string[]): string[] {
-  return tokens.reduceRight<string[]>((done, token) => {
-    const next = ONLY_OPENERS.test(token) ? done.shift() : undefined;
-    done.unshift(token + (next ?? ""));
-    return done;
-  }, []);
+  return tokens;
 }
 
 function roughTokens(text: string): string[] {
@@ -170,37 +121,23 @@ export function wordsFromText(text: string, start: number, end: number): Caption
   const tokens = segmentTokens(text);
   const length = tokens.join("").length || 1;
   const span = Math.max(0, end - start);
-  const spacedEnds = endsBeforeSpaces(text);
   let at = start;
   let written = 0;
   return tokens.map((token, i) => {
     const from = at;
     at += (token.length / length) * span;
-    written += token.length;
+    written = text.indexOf(token, written) + token.length;
     const next = tokens[i + 1] ?? "";
-    const isTold = latinJoin(token, next) && !PIECES.test(`${token} ${next}`);
-    const isSpaced = spacedEnds.has(written) && !isTold;
+    const isSpaced = /\s/.test(text[written] ?? "");
+    const isTold = isSpaced === latinJoin(token, next) && !PIECES.test(`${token} ${next}`);
     return {
       text: token,
       start: round3(from),
       end: round3(at),
       timing: "estimated",
-      ...(isSpaced && { isSpaced }),
+      ...(!isTold && next && { isSpaced }),
     };
   });
-}
-
-/** After how many characters, spaces not counted, a text has spaces. */
-function endsBeforeSpaces(text: string): Set<number> {
-  let written = 0;
-  const ends = text
-    .trim()
-    .split(/\s+/)
-    .map((piece) => {
-      written += piece.length;
-      return written;
-    });
-  return new Set(ends.slice(0, -1));
 }
 
 /**
@@ -234,9 +171,6 @@ export function agreedWordSpans(
   return spans.length ? spans : [[0, wordCounts.length]];
 }
 
-/** Phone numbers have as many pieces. Who counts "10 20 30 40 50 60" says no number that long. */
-const MOST_BOUND = 5;
-
 /** The words that belong together: a recogniser may hear one word in pieces. */
 export function lexicalWordGroups(words: readonly CaptionWord[]): CaptionWord[][] {
   const texts = words.map(({ text }) => text);
@@ -251,8 +185,7 @@ export function lexicalWordGroups(words: readonly CaptionWord[]): CaptionWord[][
   });
   return groups.reduce<CaptionWord[][]>((done, group) => {
     const last = done.at(-1);
-    const isOpen = last && last.length < MOST_BOUND;
-    if (isOpen && areBound(last.at(-1)?.text ?? "", group[0]?.text ?? "")) last.push(...group);
+    if (last && areBound(last.at(-1)?.text ?? "", group[0]?.text ?? "")) last.push(...group);
     else done.push(group);
     return done;
   }, []);
@@ -260,14 +193,8 @@ export function lexicalWordGroups(words: readonly CaptionWord[]): CaptionWord[][
 
 export const alnumCount = (text: string) => text.match(/[\p{L}\p{N}]/gu)?.length ?? 0;
 
-const BEFORE_SPACE = new RegExp(
-  `(?:(?:[.,!?;:'")\\]%#+*°٪،؛؟۔]|(?<!\\d)~|\\p{No}|\\p{Sc}|(?:${DIGIT}|${LETTER})-?)[”’“…«»]*|${EMOJI}|^${SIGN}|^»)$`,
-  "u",
-);
-const AFTER_SPACE = new RegExp(
-  `^(?:[('"[$*]|[–—]?[“”‘’«»„¿¡#@]*\\p{Sc}?(?:${LETTER}|${DIGIT})|${EMOJI}|${SIGN}$|[«¿¡]$)`,
-  "u",
-);
+const NO_SPACE_AFTER = new RegExp(`(?:^[(\\[{“‘«¿¡]*|${UNSPACED}|—)$`, "u");
+const NO_SPACE_BEFORE = new RegExp(`^(?:[.,!?;:…%)\\]}”’»،؛؟۔।]*$|-\\p{L}|${UNSPACED})`, "u");
 
 /** Some recognisers hear "l'ami", "dell'arte" and "o'clock" as two words. */
 const ELISION =
@@ -275,7 +202,7 @@ const ELISION =
 
 /** Whether a space stands between a word and the next one. */
 export const latinJoin = (left: string, right: string): boolean =>
-  BEFORE_SPACE.test(left) && AFTER_SPACE.test(right) && !ELISION.test(`${left} ${right}`);
+  !NO_SPACE_AFTER.test(left) && !NO_SPACE_BEFORE.test(right) && !ELISION.test(`${left} ${right}`);
 
 /** Whether a space stands between a word of a list and what comes next: some words are empty. */
 export function isSpacedAt(
@@ -294,10 +221,6 @@ export const textOf = (words: Parameters<typeof isSpacedAt>[0]) =>
   words.map(({ text }, i) => (isSpacedAt(words, i) ? `${text} ` : text)).join("");
 
 export const joinWords = (texts: readonly string[]) => textOf(texts.map((text) => ({ text })));
-
-const UNSPACED_LETTER = new RegExp(`(?=\\p{L})(?:${UNSPACED})`, "u");
-/** Whether a text has letters of a script without spaces between words. */
-export const isUnspaced = (text: string) => UNSPACED_LETTER.test(text);
 
 /**
  * Words with the spaces that a recogniser heard. Where a script has none between words, it hears pieces of
