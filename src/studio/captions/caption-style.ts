@@ -4,7 +4,7 @@ import type { CaptionLook } from "./caption-animations.ts";
 import { captionFontCss } from "./caption-fonts.ts";
 import { captionStackScale, cycled, rowColor } from "./caption-lines.ts";
 import { PLATE_PADDING_EM, type SettledCaption, type SettledSub } from "./settled-caption.ts";
-import { marksOf, orderOf } from "./word-order.ts";
+import { lineStyle } from "./word-order.ts";
 
 /** Without a plate, text needs a shadow to stand out from any picture. */
 const DEFAULT_SHADOW = "0 2px 12px rgba(0,0,0,0.85),0 0 3px rgba(0,0,0,0.8)";
@@ -61,7 +61,7 @@ function lineRules({ look, place, fontPx, isCue, words }: SettledCaption): Rule[
   ];
   if (!isCue) {
     const tilted = tilt && `transform:${tilt};transform-origin:center bottom`;
-    return [[".cap-line", LINE, orderOf(words), ...placed, centred(wPct), tilted]];
+    return [[".cap-line", LINE, lineStyle(words), ...placed, centred(wPct), tilted]];
   }
   const align = look.stack?.align === "start" ? "flex-start" : "center";
   return [
@@ -72,7 +72,7 @@ function lineRules({ look, place, fontPx, isCue, words }: SettledCaption): Rule[
       `width:max-content;max-width:${n(wPct)}%;display:flex;flex-direction:column`,
       `align-items:${align};justify-content:center;row-gap:${em(fontPx, 0.12)}`,
     ],
-    [".cap-line", LINE, orderOf(words), "position:relative;max-width:100%;pointer-events:auto"],
+    [".cap-line", LINE, lineStyle(words), "position:relative;max-width:100%;pointer-events:auto"],
   ];
 }
 
@@ -89,13 +89,12 @@ function lettering(look: CaptionLook) {
 const outline = (width: string, color: string) =>
   `-webkit-text-stroke:${width} ${color};paint-order:stroke fill`;
 
-function wordRule({ look, fontPx, weight, overrides, words }: SettledCaption): Rule {
+function wordRule({ look, fontPx, weight, overrides }: SettledCaption): Rule {
   return [
     ".w",
     WORD,
     `color:${look.text};font-family:${captionFontCss(look, overrides.font)}`,
     `font-size:${fontPx}px;font-weight:${weight};line-height:1.2`,
-    marksOf(words),
     look.upper && "text-transform:uppercase",
     look.trackingEm && `letter-spacing:${n(look.trackingEm)}em`,
     ...lettering(look),
@@ -190,8 +189,7 @@ function subRules(
     [
       ".cap-sub-line",
       LINE,
-      orderOf(lines.flat()),
-      marksOf(lines.flat()),
+      lineStyle(lines.flat()),
       `max-width:100%;text-align:center;color:${look.text}`,
       `font-family:${captionFontCss(look, font)};font-size:${fontPx}px;font-weight:${weight}`,
       "line-height:1.35",

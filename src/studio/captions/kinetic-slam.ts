@@ -1,10 +1,10 @@
-import { narrowMarks } from "../templates/reading-order.ts";
 import { FILLING, scopedStyle, WHOLE_WORDS } from "../templates/scoped-style.ts";
 import type { RenderedGraphic } from "../templates/template-registry.ts";
 import { escapeHtml, round3 } from "../templates/text-conversions.ts";
 import { fromTo, setNow, to } from "../templates/timeline.ts";
 import { phrases } from "./break-costs.ts";
 import { sizeOnOneLine } from "./line-metrics.ts";
+import { lineStyle } from "./word-order.ts";
 import { agreedWordSpans, alnumCount, type CaptionWord, isUnspaced, textOf } from "./words.ts";
 
 const ENTRANCE_SEC = 0.22;
@@ -39,7 +39,7 @@ export function renderSlam(heard: readonly CaptionWord[], id: string, scale = 1)
       `position:absolute;color:var(--fg);font-size:${fontPx}px`,
       "font-weight:800;max-width:90%;text-align:center",
       WHOLE_WORDS,
-      narrowMarks(words.map(({ text }) => text).join("")),
+      lineStyle(words),
     ],
   ]);
   const timeline = words.flatMap(({ start, end }, i) => {

@@ -1,17 +1,16 @@
-import { narrowMarks, readingOrder, turnedRuns } from "../templates/reading-order.ts";
+import { readingOrder, textStyle, turnedRuns } from "../templates/reading-order.ts";
 import { isSpacedAt } from "./words.ts";
 
 type Word = { text: string };
 /** `isSpaced` where a space stands between a word and what is shown next. */
 export type Shown<Item> = Item & { isSpaced: boolean };
 
-/** For the style of lines. */
 export const orderOf = (words: readonly Word[]) =>
   readingOrder(words.map(({ text }) => text).join(""));
 
-/** For the style of words. */
-export const marksOf = (words: readonly Word[]) =>
-  narrowMarks(words.map(({ text }) => text).join(""));
+/** For the style of lines. */
+export const lineStyle = (words: readonly Word[]) =>
+  textStyle(words.map(({ text }) => text).join(""));
 
 /**
  * The words of a line in the order in which they are shown. Those that are read against it are turned

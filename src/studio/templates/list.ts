@@ -1,4 +1,4 @@
-import { languageMark, narrowMarks, readingOrder } from "./reading-order.ts";
+import { languageMark, textStyle } from "./reading-order.ts";
 import { FILLING, scopedStyle, WHOLE_WORDS } from "./scoped-style.ts";
 import type { RenderedGraphic, Slots } from "./template-registry.ts";
 import { escapeHtml, str, strArr } from "./text-conversions.ts";
@@ -18,8 +18,7 @@ export function renderList(slots: Slots, id: string): RenderedGraphic {
       ".list-root",
       FILLING,
       "display:flex;flex-direction:column;justify-content:center;padding:0 9%",
-      readingOrder(whole),
-      narrowMarks(whole),
+      textStyle(whole),
       WHOLE_WORDS,
     ],
     [

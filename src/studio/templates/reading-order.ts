@@ -3,7 +3,7 @@ const LEFTWARD = /[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufefc]/g;
 const OPENING = /^["'“‘«„([]+/;
 const CLOSING = /["'”’»)\].,!?;:…،؛؟]+$/;
 
-/** For a style: has words, and whatever else is in a row, stand in the order in which a text is read. */
+/** Has words, and whatever else is in a row, stand in the order in which a text is read. */
 export function readingOrder(text: string): string | false {
   const letters = text.match(/\p{L}/gu)?.length ?? 0;
   return (text.match(LEFTWARD)?.length ?? 0) > letters / 2 && "direction:rtl";
@@ -12,11 +12,15 @@ export function readingOrder(text: string): string | false {
 const CHINESE_OR_JAPANESE = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]/u;
 
 /**
- * For a style: fonts with Chinese letters have quotes and apostrophes as wide as those. Other languages need
+ * Fonts with Chinese letters have quotes and apostrophes as wide as those. Other languages need
  * them narrow.
  */
 export const narrowMarks = (text: string) =>
   !CHINESE_OR_JAPANESE.test(text) && "font-variant-east-asian:proportional-width";
+
+/** What a text's letters ask of its style. */
+export const textStyle = (text: string) =>
+  [readingOrder(text), narrowMarks(text)].filter(Boolean).join(";");
 
 /** Some of the letters that tell a language. Azerbaijani has the capitals of Turkish. */
 const LETTERS_OF = [

@@ -1,5 +1,5 @@
 import { sizeOnOneLine } from "../captions/line-metrics.ts";
-import { languageMark, narrowMarks, readingOrder } from "./reading-order.ts";
+import { languageMark, textStyle } from "./reading-order.ts";
 import { CENTRED_COLUMN, FILLING, scopedStyle, WHOLE_WORDS } from "./scoped-style.ts";
 import type { RenderedGraphic, Slots } from "./template-registry.ts";
 import { escapeHtml, str } from "./text-conversions.ts";
@@ -14,24 +14,17 @@ export function renderStat(slots: Slots, id: string): RenderedGraphic {
   const label = escapeHtml(str(slots.label));
   const language = languageMark(value + label);
   const style = scopedStyle(id, [
-    [
-      ".stat-root",
-      FILLING,
-      CENTRED_COLUMN,
-      WHOLE_WORDS,
-      narrowMarks(value + label),
-      "container-type:inline-size",
-    ],
+    [".stat-root", FILLING, CENTRED_COLUMN, WHOLE_WORDS, "container-type:inline-size"],
     [
       ".stat-val",
-      readingOrder(value),
+      textStyle(value),
       "font-family:var(--font-num);font-weight:800",
       `font-size:${sizeOnOneLine(str(slots.value), 280, WIDEST_PCT)};line-height:1`,
       "letter-spacing:-0.03em;color:var(--accent);text-shadow:var(--glow)",
     ],
     [
       ".stat-label",
-      readingOrder(label),
+      textStyle(label),
       "margin-top:28px;font-family:var(--font-head);font-size:48px;font-weight:600;color:var(--fg)",
     ],
   ]);

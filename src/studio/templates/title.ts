@@ -11,7 +11,7 @@ import {
   isDisplayTextAnimationId,
 } from "../display-text/display-text-presets.ts";
 import { displayTextFontCss } from "../fonts/font-families.ts";
-import { languageMark, narrowMarks, readingOrder } from "./reading-order.ts";
+import { languageMark, textStyle } from "./reading-order.ts";
 import { CENTRED_COLUMN, FILLING, scopedStyle, WHOLE_WORDS } from "./scoped-style.ts";
 import type { RenderedGraphic, Slots } from "./template-registry.ts";
 import { escapeHtml, round3, str } from "./text-conversions.ts";
@@ -62,17 +62,10 @@ function classicCard(slots: Slots, id: string): RenderedGraphic {
   const sub = str(slots.sub);
   const heading = `<h1 data-edit="text">${escapeHtml(text)}</h1>`;
   const style = scopedStyle(id, [
-    [
-      ".t-root",
-      FILLING,
-      CENTRED_COLUMN,
-      WHOLE_WORDS,
-      narrowMarks(text + sub),
-      "container-type:inline-size",
-    ],
+    [".t-root", FILLING, CENTRED_COLUMN, WHOLE_WORDS, "container-type:inline-size"],
     [
       "h1",
-      readingOrder(text),
+      textStyle(text),
       "color:var(--fg);font-family:var(--font-head);font-weight:800",
       `font-size:${headingSize(text, 104, WIDEST_CARD_PCT)}`,
       "text-align:center;text-wrap:pretty;max-width:82%;line-height:1.15",
@@ -85,7 +78,7 @@ function classicCard(slots: Slots, id: string): RenderedGraphic {
     ],
     [
       ".sub",
-      readingOrder(sub),
+      textStyle(sub),
       "color:var(--accent);font-size:42px;font-weight:600;margin-top:24px;letter-spacing:0.04em",
     ],
   ]);
@@ -129,13 +122,12 @@ function displayTextStyle(slots: Slots, id: string, preset: string): string {
       `display:flex;flex-direction:column;align-items:${flexAlign ?? "center"}`,
       "justify-content:center;overflow:visible;container-type:inline-size",
       WHOLE_WORDS,
-      narrowMarks(str(slots.text) + str(slots.sub)),
     ],
     [
       "h1",
       "margin:0;max-width:100%;color:var(--display-fg)",
       `font-size:${headingSize(text, fontPx, WIDEST_DISPLAY_PCT)}`,
-      readingOrder(str(slots.text)),
+      textStyle(str(slots.text)),
       look,
       family && `font-family:${family}`,
       hasWeight && `font-weight:${within(300, 950, finite(slots.fontWeight, 0), 50)}`,
@@ -174,7 +166,7 @@ function displayTextStyle(slots: Slots, id: string, preset: string): string {
     ],
     [
       ".sub",
-      readingOrder(str(slots.sub)),
+      textStyle(str(slots.sub)),
       "color:var(--display-accent);font-family:var(--font-body)",
       `font-size:${Math.max(24, Math.round(fontPx * 0.42))}px;font-weight:650;margin-top:.5em`,
       `letter-spacing:.04em;text-align:${align}`,
