@@ -75,7 +75,7 @@ export async function lightStudio() {
       utimesSync(path, changedSec, changedSec);
     },
     /** The films outside of the project. */
-    outside: () => readdirSync(outside).map((name) => join(outside, name)),
+    outside: () => filesIn(outside),
     /** A film outside of the project, as the editor lists it. */
     async original(name: string): Promise<Listed> {
       const path = join(outside, name);
@@ -91,10 +91,7 @@ export async function lightStudio() {
     },
     /** The creator deletes a file: its inode isn't free as long as it lies in the bin. */
     bin: (file: string) => renameSync(file, at("bin", `${++binned}`)),
-    files: () =>
-      readdirSync(media(), { withFileTypes: true, recursive: true })
-        .filter((one) => !one.isDirectory() && !one.name.startsWith("."))
-        .map((one) => join(one.parentPath, one.name)),
+    files: () => filesIn(media()),
     sigOf: async (file: string) => (await run.registry.register(file)).contentSig ?? "",
 
     /** Clips name the content that they show, too. */
@@ -136,3 +133,8 @@ export async function lightStudio() {
     },
   };
 }
+
+const filesIn = (folder: string) =>
+  readdirSync(folder, { withFileTypes: true, recursive: true })
+    .filter((one) => !one.isDirectory() && !one.name.startsWith("."))
+    .map((one) => join(one.parentPath, one.name));

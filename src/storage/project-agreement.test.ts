@@ -297,20 +297,29 @@ test("clips keep their film when its folder was put away and the next shoot has 
   assert.equal(await at.sigOf(join(at.media, "C0001.mp4")), own);
 });
 
-test("a film that its creator names where it lies is still the one in the project", async () => {
-  await using at = await lightStudio();
-  await at.save([await at.original("IMG_0001.mp4"), await at.original("IMG_0002.mp4")]);
-  const [film = ""] = at.outside();
-  renameSync(film, join(film, "..", "Beach.mp4"));
-  const { files } = await at.openWhole();
-  assert.deepEqual(
-    files.map(({ name, offline }) => [name, offline]),
-    [
-      ["IMG_0001.mp4", false],
-      ["IMG_0002.mp4", false],
-    ],
-  );
-});
+const tidyings: [what: string, to: string][] = [
+  ["names where it lies", "Beach.mp4"],
+  ["sorts into a folder there", "Beach/Best/Sunset.mp4"],
+  ["takes out of its folder", "../IMG_0001.mp4"],
+];
+for (const [what, to] of tidyings) {
+  test(`a film that its creator ${what} is still the one in the project`, async () => {
+    await using at = await lightStudio();
+    await at.save([await at.original("IMG_0001.mp4"), await at.original("IMG_0002.mp4")]);
+    const [film = ""] = at.outside();
+    const place = join(dirname(film), to);
+    mkdirSync(dirname(place), { recursive: true });
+    renameSync(film, place);
+    const { files } = await at.openWhole();
+    assert.deepEqual(
+      files.map(({ name, offline }) => [name, offline]),
+      [
+        ["IMG_0001.mp4", false],
+        ["IMG_0002.mp4", false],
+      ],
+    );
+  });
+}
 
 test("a film that is copied back under another name is in the project once it is whole", async (t) => {
   await using at = await lightStudio();

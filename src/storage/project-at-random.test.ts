@@ -180,6 +180,11 @@ async function sequence(seed: number, done: string[]) {
     "outside: another name": withOutside((film) =>
       renameSync(film, join(dirname(film), `named ${++count}.mp4`)),
     ),
+    "outside: sorted into a folder": withOutside((film) => {
+      const day = join(dirname(film), `Day ${++count}`);
+      mkdirSync(day);
+      renameSync(film, join(day, basename(film)));
+    }),
     "outside: two swap names": withOutside((film) => {
       const other = pick(at.outside());
       if (!other || other === film) return;

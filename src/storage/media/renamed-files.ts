@@ -8,8 +8,12 @@ const MOST_FOLDERS = 20;
 const FILES_AT_ONCE = 16;
 /** A file that is being copied gets its size without a change of its folder. */
 const RECENT_MS = 10_000;
+const MOST_SORTED_INTO = 100;
 
-/** Finds files again that got another name in their folder, as creators name what a camera has numbered. */
+/**
+ * Finds files again that got another name in their folder, as creators name what a camera has numbered, or
+ * that were sorted into folders inside it or taken out into the one above.
+ */
 export class RenamedFiles {
   /** The media in a folder by their sizes, for a moment or until something in it changes. */
   #folders = new RecentlyUsed<Promise<Map<number, string[]>>>(MOST_FOLDERS);
@@ -21,25 +25,39 @@ export class RenamedFiles {
     isIt: (path: string) => Promise<boolean>,
   ): Promise<string | null> {
     const folder = dirname(formerPath);
-    const found = await stat(folder).catch(() => null);
-    if (!found) return null;
-    const moment = Math.floor(performance.now() / RECENT_MS);
-    const state = [folder, found.ino, found.mtimeMs, moment].join("\n");
-    const bySize = await (this.#folders.get(state) ?? this.#folders.keep(state, mediaIn(folder)));
-    for (const file of bySize.get(size) ?? []) {
-      if (await isIt(file).catch(() => false)) return file;
+    for (const [place, mostFolders] of [
+      [folder, MOST_SORTED_INTO],
+      [dirname(folder), 1],
+    ] as const) {
+      const found = await stat(place).catch(() => null);
+      if (!found) continue;
+      const moment = Math.floor(performance.now() / RECENT_MS);
+      const state = [place, mostFolders, found.ino, found.mtimeMs, moment].join("\n");
+      const bySize = await (this.#folders.get(state) ??
+        this.#folders.keep(state, mediaIn(place, mostFolders)));
+      for (const file of bySize.get(size) ?? []) {
+        if (await isIt(file).catch(() => false)) return file;
+      }
     }
     return null;
   }
 }
 
-async function mediaIn(folder: string): Promise<Map<number, string[]>> {
+/** Looks into folders from the top down, until they are too many. */
+async function mediaIn(top: string, mostFolders: number): Promise<Map<number, string[]>> {
   const bySize = new Map<number, string[]>();
-  const names = await readdir(folder).catch(() => []);
-  await sideBySide(names.filter(kindFor), FILES_AT_ONCE, async (name) => {
-    const file = await stat(join(folder, name)).catch(() => null);
-    if (file?.isFile())
-      bySize.set(file.size, [...(bySize.get(file.size) ?? []), join(folder, name)]);
-  });
+  const folders = [top];
+  for (const folder of folders) {
+    const items = await readdir(folder, { withFileTypes: true }).catch(() => []);
+    const inside = items.filter((item) => item.isDirectory() && !item.name.startsWith("."));
+    const room = mostFolders - folders.length;
+    folders.push(...inside.slice(0, room).map(({ name }) => join(folder, name)));
+    const media = items.filter((item) => !item.isDirectory() && kindFor(item.name));
+    await sideBySide(media, FILES_AT_ONCE, async ({ name }) => {
+      const file = await stat(join(folder, name)).catch(() => null);
+      if (file?.isFile())
+        bySize.set(file.size, [...(bySize.get(file.size) ?? []), join(folder, name)]);
+    });
+  }
   return bySize;
 }
