@@ -645,6 +645,18 @@ test("a project of links and an agent's films goes along, too", async () => {
   assert.equal((await at.openWhole()).files.length, 2);
 });
 
+test("a project that another computer renamed has its new folder, also where links aren't synchronised", async () => {
+  await using at = await lightStudio();
+  await at.save([await at.original("red.mp4")]);
+  await at.open();
+  const root = join(at.media, "../..");
+  const manifest = join(root, "../projects/trip/project.json");
+  mkdirSync(join(root, "Quay/media"), { recursive: true });
+  writeFileSync(manifest, readFileSync(manifest, "utf8").replace(/"Trip"/, '"Quay"'));
+  await at.openWhole();
+  assert.deepEqual(readdirSync(join(root, "Quay/media")), ["red.mp4"]);
+});
+
 test("a project whose folder has gone takes none that only has its logo among other films", async () => {
   await using at = await lightStudio();
   await at.save([]);
