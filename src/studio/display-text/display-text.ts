@@ -32,17 +32,28 @@ export const displayTextLook = (preset: string) => LOOKS.get(preset) ?? CLEAN;
 
 const graphemes = new Intl.Segmenter();
 
+/** Spaces at which no line ends: "« Quoi ? »", "1 000 €", "R$ 20" */
+const FIRM_SPACES = /(?<=«) | (?=[:;!?»%]|\p{Sc}(?!\d))|(?<=\p{Sc}|\d) (?=\d)/gu;
+const withFirmSpaces = (text: string) => text.replace(FIRM_SPACES, "\u00a0");
+
+/** A text whose lines end where words and phrases do. */
+export const textMarkup = (text: string) =>
+  withFirmSpaces(text).replace(/\S+/g, (piece) =>
+    (isUnspaced(piece) ? phrases(piece) : [piece]).map(escapeHtml).join("<wbr>"),
+  );
+
 /** Arabic letters are joined. */
 const BY_WORDS = /[\s\u0600-\u08ff]/;
 
 /** A text in pieces that can move one by one: its words, or the characters of a line without spaces. */
-export const displayTextUnits = (text: string) => text.split(/\r?\n/).map(lineUnits).join("<br>");
+export const displayTextUnits = (text: string) =>
+  withFirmSpaces(text).split(/\r?\n/).map(lineUnits).join("<br>");
 
 function lineUnits(text: string): string {
   if (!BY_WORDS.test(text)) return phrases(text).map(phraseMarkup).join("");
   // "iPhone 17 Proを使ってみた" has spaces, but not between all words.
   const pieces = text
-    .split(/(\s+)/)
+    .split(/([^\S\u00a0]+)/)
     .flatMap((piece) => (isUnspaced(piece) ? phrases(piece) : [piece]));
   const order = readingOrder(text);
   let markup = "";

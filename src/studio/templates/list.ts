@@ -1,16 +1,17 @@
+import { textMarkup } from "../display-text/display-text.ts";
 import { languageMark, textStyle } from "./reading-order.ts";
 import { FILLING, scopedStyle, WHOLE_WORDS } from "./scoped-style.ts";
 import type { RenderedGraphic, Slots } from "./template-registry.ts";
-import { escapeHtml, str, strArr } from "./text-conversions.ts";
+import { str, strArr } from "./text-conversions.ts";
 import { from } from "./timeline.ts";
 
 export function renderList(slots: Slots, id: string): RenderedGraphic {
   const title = str(slots.title);
   const items = strArr(slots.items);
-  const heading = title && `<div class="list-title" data-edit="title">${escapeHtml(title)}</div>`;
+  const heading = title && `<div class="list-title" data-edit="title">${textMarkup(title)}</div>`;
   const points = items.map(
     (item, i) =>
-      `<li id="${id}-li${i}"><span class="mk"></span><span data-edit="items.${i}">${escapeHtml(item)}</span></li>`,
+      `<li id="${id}-li${i}"><span class="mk"></span><span data-edit="items.${i}">${textMarkup(item)}</span></li>`,
   );
   const whole = [title, ...items].join("");
   const style = scopedStyle(id, [

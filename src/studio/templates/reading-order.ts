@@ -31,8 +31,8 @@ const LETTERS_OF = [
 ] as const;
 
 /**
- * For an element: a browser only keeps Japanese and Korean words whole when it knows the language, and only
- * then makes the right capitals of Turkish and Greek letters.
+ * For an element: only when a browser knows the language, it takes fonts with the shapes of Japanese and Korean
+ * letters, and makes the right capitals of Turkish and Greek ones.
  */
 export function languageMark(text: string): string {
   const [language] = LETTERS_OF.find(([, letters]) => letters.test(text)) ?? [];

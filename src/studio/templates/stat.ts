@@ -1,4 +1,5 @@
 import { sizeOnOneLine } from "../captions/line-metrics.ts";
+import { textMarkup } from "../display-text/display-text.ts";
 import { languageMark, textStyle } from "./reading-order.ts";
 import { CENTRED_COLUMN, FILLING, scopedStyle, WHOLE_WORDS } from "./scoped-style.ts";
 import type { RenderedGraphic, Slots } from "./template-registry.ts";
@@ -11,7 +12,7 @@ const WIDEST_PCT = 94;
 /** A big number with its meaning under it. */
 export function renderStat(slots: Slots, id: string): RenderedGraphic {
   const value = escapeHtml(str(slots.value));
-  const label = escapeHtml(str(slots.label));
+  const label = textMarkup(str(slots.label));
   const language = languageMark(value + label);
   const style = scopedStyle(id, [
     [".stat-root", FILLING, CENTRED_COLUMN, WHOLE_WORDS, "container-type:inline-size"],

@@ -5,6 +5,7 @@ import {
   displayTextUnits,
   isNativeDisplayText,
   safeDisplayColor,
+  textMarkup,
 } from "../display-text/display-text.ts";
 import {
   displayTextPreset,
@@ -14,7 +15,7 @@ import { displayTextFontCss } from "../fonts/font-families.ts";
 import { languageMark, textStyle } from "./reading-order.ts";
 import { CENTRED_COLUMN, FILLING, scopedStyle, WHOLE_WORDS } from "./scoped-style.ts";
 import type { RenderedGraphic, Slots } from "./template-registry.ts";
-import { escapeHtml, round3, str } from "./text-conversions.ts";
+import { round3, str } from "./text-conversions.ts";
 import { from, type Values } from "./timeline.ts";
 
 const FLEX_ALIGN = new Map([
@@ -53,14 +54,14 @@ export function renderTitle(slots: Slots, id: string, _startSec = 0, durationSec
 }
 
 function markup(heading: string, text: string, sub: string): string {
-  const second = sub && `<div class="sub" data-edit="sub">${escapeHtml(sub)}</div>`;
+  const second = sub && `<div class="sub" data-edit="sub">${textMarkup(sub)}</div>`;
   return `<div class="t-root"${languageMark(text + sub)}>${heading}${second}</div>\n`;
 }
 
 function classicCard(slots: Slots, id: string): RenderedGraphic {
   const text = str(slots.text);
   const sub = str(slots.sub);
-  const heading = `<h1 data-edit="text">${escapeHtml(text)}</h1>`;
+  const heading = `<h1 data-edit="text">${textMarkup(text)}</h1>`;
   const style = scopedStyle(id, [
     [".t-root", FILLING, CENTRED_COLUMN, WHOLE_WORDS, "container-type:inline-size"],
     [
@@ -68,7 +69,7 @@ function classicCard(slots: Slots, id: string): RenderedGraphic {
       textStyle(text),
       "color:var(--fg);font-family:var(--font-head);font-weight:800",
       `font-size:${headingSize(text, 104, WIDEST_CARD_PCT)}`,
-      "text-align:center;text-wrap:pretty;max-width:82%;line-height:1.15",
+      "text-align:center;text-wrap:balance;max-width:82%;line-height:1.15",
       "text-shadow:0 2px 30px rgba(0,0,0,0.5)",
     ],
     [
