@@ -25,7 +25,7 @@ type Needs = {
   settings: { get(): { fromTerminal: boolean }; onChange(listener: () => void): void };
   /** Where the skill for the creator's own generation account lies. */
   accountSkill(): string | null;
-  /** The workspaces in which agents of the signed-in account may be at work. */
+  /** In which agents may be at work. */
   workspaces(): Promise<string[]>;
   live(): { workspace: string | null; projectId: string }[];
   /** The projects that there are; null when that can't be told. */

@@ -74,7 +74,7 @@ async function createAgentHost(needs: Needs): Promise<AgentHost> {
     skills: needs.skills,
     settings: decided.skillSettings,
     accountSkill: () => account.skill(),
-    workspaces: () => workspaces.current(),
+    workspaces: () => workspaces.all(),
     known: () => projects.known(),
     live: () =>
       host

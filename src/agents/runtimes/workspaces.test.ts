@@ -18,7 +18,7 @@ test("each account has its own workspaces, and the last one is remembered", asyn
   const own = await workspaces.dirFor("my project/1");
   assert.match(own, /account-[0-9a-f]{16}.my_project_1-[0-9a-f]{10}$/);
   await mkdir(own, { recursive: true });
-  assert.deepEqual(await workspaces.current(), [own]);
+  assert.deepEqual(await workspaces.all(), [own]);
   assert.match(basename(await workspaces.dirFor("p".repeat(100))), /^p{48}-[0-9a-f]{10}$/);
 
   account = () => Promise.reject(new Error("account not yet known"));
@@ -28,7 +28,7 @@ test("each account has its own workspaces, and the last one is remembered", asyn
   assert.equal(await workspaces.dirFor("my project/1"), own);
 });
 
-test("agents go on with what they had begun before a sign-in, and after its end", async () => {
+test("agents go on with what they had begun before a sign-in, after its end, and for another account", async () => {
   await using temp = await mkdtempDisposable(join(tmpdir(), "tavren-workspaces-"));
   let user: string | null = null;
   const workspaces = new ProjectWorkspaces({ root: temp.path, account: async () => user });
@@ -36,15 +36,15 @@ test("agents go on with what they had begun before a sign-in, and after its end"
   await mkdir(begun, { recursive: true });
   user = "u1";
   assert.equal(await workspaces.dirFor("p1"), begun);
-  assert.deepEqual(await workspaces.current(), [begun]); // so its skills stay up to date
+  assert.deepEqual(await workspaces.all(), [begun]); // so its skills stay up to date
   const own = await workspaces.dirFor("p2");
   assert.notEqual(dirname(own), dirname(begun));
   await mkdir(own, { recursive: true });
   user = null;
   assert.equal(await workspaces.dirFor("p2"), own);
-  assert.deepEqual(await workspaces.current(), [begun, own]);
+  assert.deepEqual(await workspaces.all(), [own, begun]);
   user = "u2";
-  assert.notEqual(await workspaces.dirFor("p2"), own);
+  assert.equal(await workspaces.dirFor("p2"), own);
 });
 
 test("workspaces go with their projects", async () => {

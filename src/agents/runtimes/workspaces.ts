@@ -1,6 +1,6 @@
 import { createHash } from "node:crypto";
 import { mkdir, readdir, readFile, stat } from "node:fs/promises";
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import { removeEntrySafe } from "../../platform/files/remove-entry.ts";
 import { writeFileWhole } from "../../platform/files/write-file.ts";
 import { ifExists } from "./runtime-choice.ts";
@@ -50,14 +50,16 @@ export class ProjectWorkspaces {
     return isSegment(text.trim()) ? text.trim() : SIGNED_OUT;
   }
 
+  /**
+   * Projects don't belong to accounts: who has no folder for one goes on in another account's, or agents
+   * would begin anew after a sign-in, or after its end.
+   */
   async dirFor(projectId: string): Promise<string> {
-    const segment = workspaceSegment(projectId);
-    const { own, others } = await this.#places();
-    for (const account of [own, ...others]) {
-      const folder = await ifExists(join(account, segment));
-      if (folder) return folder;
+    const own = join(this.#needs.root, await this.account(), workspaceSegment(projectId));
+    for (const folder of [own, ...(await this.everyDirFor(projectId))]) {
+      if (await ifExists(folder)) return folder;
     }
-    return join(own, segment);
+    return own;
   }
 
   /** A project's folders of every account, whether they exist or not. */
@@ -66,21 +68,9 @@ export class ProjectWorkspaces {
     return accounts.map((account) => join(account, workspaceSegment(projectId)));
   }
 
-  /** The workspaces of the current account, and those that it may go on with. */
-  async current(): Promise<string[]> {
-    const { own, others } = await this.#places();
-    return (await Promise.all([own, ...others].map(foldersIn))).flat();
-  }
-
-  /**
-   * The folder of the current account, and those in which it goes on with what has none there: projects don't
-   * belong to accounts, and without its files an agent would begin anew after a sign-in, or after its end.
-   */
-  async #places(): Promise<{ own: string; others: string[] }> {
-    const own = join(this.#needs.root, await this.account());
-    const signedOut = join(this.#needs.root, SIGNED_OUT);
-    const others = own === signedOut ? await this.#accountFolders() : [signedOut];
-    return { own, others: others.filter((folder) => folder !== own) };
+  /** The workspaces of all accounts. */
+  async all(): Promise<string[]> {
+    return (await Promise.all((await this.#accountFolders()).map(foldersIn))).flat();
   }
 
   /**
@@ -95,16 +85,14 @@ export class ProjectWorkspaces {
     if (!known?.length) return [];
     const kept = new Set(known.flatMap((id) => [id, `folder:${id}`]).map(workspaceSegment));
     const removed: string[] = [];
-    for (const account of await this.#accountFolders()) {
-      for (const folder of await foldersIn(account)) {
-        if (kept.has(folder.slice(account.length + 1))) continue;
-        try {
-          if (now - (await stat(folder)).mtimeMs < SWEEP_SPARES_MS) continue;
-          await this.#remove(folder);
-          removed.push(folder);
-        } catch {
-          // It stays until the next sweep.
-        }
+    for (const folder of await this.all()) {
+      if (kept.has(basename(folder))) continue;
+      try {
+        if (now - (await stat(folder)).mtimeMs < SWEEP_SPARES_MS) continue;
+        await this.#remove(folder);
+        removed.push(folder);
+      } catch {
+        // It stays until the next sweep.
       }
     }
     return removed;
