@@ -16,7 +16,10 @@ const NUMERAL_END = /[\p{N}零〇一二三四五六七八九十百千万亿两�
 const NUMERAL_START = /^[\p{N}零〇一二三四五六七八九十百千万亿萬億]/u;
 const CJK_TRAILING = /^(?:[的了吗呢啊吧呀哦嘛么们嗎麼們喔]|[着过得地著過里裡裏]$)/;
 /** What is counted follows, unlike after prices and years. */
-const COUNT_END = /(?:^|\s)(?!(?:19|20)\d\d$)\p{Nd}[\p{Nd}.,–-]*$/u;
+const COUNT = /^(?!(?:19|20)\d\d$)\p{Nd}[\p{Nd} .,–-]*$/u;
+/** "the", "de", "und", "в", "في": most short words lead to the next one. */
+const SHORT_WORD =
+  /^\P{L}*[\p{Script=Latin}\p{Script=Greek}\p{Script=Cyrillic}\p{Script=Hebrew}\u0621-\u064a]{1,3}$/u;
 /** "Grand Canyon", "iPhone 17 Pro" */
 const NAME = /\p{Lu}[\p{L}\p{M}\p{Nd}]* [\p{Lu}\p{Nd}]/u;
 /** Many write no dot there. */
@@ -49,9 +52,11 @@ export function lineBreakCost(left: string, right: string): number {
   let cost = 0;
   if (NUMERAL_END.test(end)) {
     if (NUMERAL_START.test(start)) cost += 0.6;
-    else if (/^\p{Script=Han}/u.test(start) || COUNT_END.test(left)) cost += 0.35;
+    else if (/^\p{Script=Han}/u.test(start)) cost += 0.35;
+    else if (COUNT.test(left)) cost += 0.6;
   }
   if (NAME.test(`${left} ${right}`)) cost += 0.6;
+  if (SHORT_WORD.test(left)) cost += 0.3;
   if (CJK_TRAILING.test(next)) cost += 0.6;
   if (isTrailing(next)) cost += TRAILING_COST;
   if (LEADING.has(end)) cost += 0.6;

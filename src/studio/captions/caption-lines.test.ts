@@ -65,7 +65,7 @@ const costs: [left: string, right: string, cost: number][] = [
   ["他们", "两人", 0],
   ["好", "的", 1.6],
   ["好，", "的", 0],
-  ["in", "the", 0],
+  ["in", "the", 0.3],
   ["巷子", "里", 1.1],
   ["편집하는", "게", 0.8],
   ["탈", "수", 0.8],
@@ -84,9 +84,9 @@ const costs: [left: string, right: string, cost: number][] = [
   ["台南", "最", 0],
   ["最", "有名", 1.1],
   ["₹24,999", "में", 0.8],
-  ["máy", "này", 0.8],
-  ["45", "minutes", 0.35],
-  ["25-30", "Min", 0.35],
+  ["video", "này", 0.8],
+  ["45", "minutes", 0.6],
+  ["25-30", "Min", 0.6],
   ["2019", "we", 0],
   ["$2,400", "a", 0],
   ["iPhone", "17", 0.6],
@@ -163,12 +163,22 @@ test("a Japanese line begins with a word, not with a particle or the rest of one
   assert.equal(linesOf(thanks, getCaptionPreset("ln-clean")).at(-1), "ございます");
 });
 
+test("a line doesn't end with a word that leads to the next one", () => {
+  for (const lines of [
+    ["It was 2019", "when I quit", "my job and started", "making videos."],
+    ["Don't forget", "to leave", "a comment below"],
+  ]) {
+    const words = wordsFromText(lines.join(" "), 0, 1);
+    assert.deepEqual(linesOf(words, getCaptionPreset("ln-clean")), lines);
+  }
+});
+
 test("no line is over before it can be read", () => {
   const plain = getCaptionPreset("ln-clean");
   const texts = ["So,", "today", "we", "will", "talk", "about", "the", "light."];
   const words = (wordSec: number) =>
     texts.map((text, i) => ({ text, start: i * wordSec, end: (i + 1) * wordSec }));
-  assert.deepEqual(linesOf(words(0.3), plain), ["So, today we", "will talk about", "the light."]);
+  assert.deepEqual(linesOf(words(0.3), plain), ["So, today", "we will talk", "about the light."]);
   assert.equal(linesOf(words(0.6), plain)[0], "So,");
   const spokenFast = wordsFromText("まあ、お金がないから行けない", 0, 1.4);
   const heard = spokenFast.map((word) => ({ ...word, timing: undefined }));
