@@ -37,9 +37,11 @@ export class MovedFiles {
       this.#since = performance.now();
     }
     for (const { from, to } of this.#heardOf) {
-      const inside = relative(from, path);
-      const file = join(to, inside);
-      if (!inside.startsWith("..") && (await isIt(file).catch(() => false))) return file;
+      // What came from several cards is often put into one folder.
+      for (const inside of new Set([relative(from, path), basename(path)])) {
+        const file = join(to, inside);
+        if (!inside.startsWith("..") && (await isIt(file).catch(() => false))) return file;
+      }
     }
     const search = await this.#searchFor(dirname(path));
     for (const move of [...search.moves]) {
