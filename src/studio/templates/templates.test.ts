@@ -68,6 +68,7 @@ const graphics: [
   ],
   ["title", { text: "مراجعة هاتف iPhone!", sub: "iPhone" }, ["h1{direction:rtl"], /sub{direction/],
   ["title", { text: "Meine Krankenversicherung" }, ["font-size:min(104px,"]],
+  ["title", { text: "sarahbakes.com/recipes" }, ["font-size:min(104px,"]],
   ["title", { text: "KÜCHE", preset: "label" }, ["font-size:92px"]],
   ["title", { text: "Recommendations", preset: "label" }, ["font-size:min(92px,"]],
   ["title", { text: "今天我们来聊聊怎么拍出好看的夜景" }, ["font-size:104px"]],

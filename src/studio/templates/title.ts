@@ -44,7 +44,7 @@ const WIDEST_DISPLAY_PCT = 74;
 
 /** German ones have words of 20 letters and more. */
 function headingSize(text: string, fontPx: number, widestPct: number): string {
-  const words = text.split(/[\s/-]+/).filter((word) => !isUnspaced(word));
+  const words = text.split(/[\s-]+/).filter((word) => !isUnspaced(word));
   const [longest = ""] = words.sort((one, other) => other.length - one.length);
   return sizeOnOneLine(longest, fontPx, widestPct);
 }
