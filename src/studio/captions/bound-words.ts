@@ -8,17 +8,17 @@ const GERMAN_COUNTED = list(
   `Januar Februar März April Mai Juni Juli August September Oktober November Dezember
   Tag Woche Jahrhundert Geburtstag Mal Versuch Teil Folge Staffel Runde Platz Stock Klasse`,
 );
-/** Words that belong to the next one: "두 잔", "안 나가서", "tháng 3", "最重要" */
+/** Words that belong to the next one: "두 잔", "안 나가서", "最重要" */
 export const LEADING = list(
-  `한 두 세 네 몇 이번 다음 지난 안 못 tháng năm 最 很 太 更 也 就 都 还 還 又 再 不 都不 没 沒
+  `한 두 세 네 몇 이번 다음 지난 안 못 最 很 太 更 也 就 都 还 還 又 再 不 都不 没 沒
   在 把 被 给 給 跟 和 从 從 对 對 会 會 要 能 让 讓`,
 );
-/** Words that belong to the one before: "两厘米左右", "20 मिनट में", "video này", "하는 게", "만 원이" */
+/** Words that belong to the one before: "两厘米左右", "20 मिनट में", "video này", "하는 게" */
 const TRAILING = list(
   `左右 以上 以下
   का की के को में पर से ने तक भी ही है हैं हूँ था थे थी रहा रहे रही सकता सकते सकती वाला वाले वाली
   này đó kia ấy nhé nha nhỉ ạ
-  거 게 걸 건 수 수가 수는 수도 줄 데 때 때는 때가 만에 원 원이 원을 원에 원은 원도 원으로`,
+  거 게 걸 건 수 수가 수는 수도 줄 데 때 때는 때가 만에`,
 );
 /** So begin "쉬운 것은", "20분 정도", "하고 싶은" and "소개해 드리려고". */
 const KOREAN_TRAILING =

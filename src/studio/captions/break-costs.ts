@@ -15,8 +15,8 @@ const SENTENCE_ENDS = "。！？!?؟۔।";
 const NUMERAL_END = /[\p{N}零〇一二三四五六七八九十百千万亿两萬億兩]$/u;
 const NUMERAL_START = /^[\p{N}零〇一二三四五六七八九十百千万亿萬億]/u;
 const CJK_TRAILING = /^(?:[的了吗呢啊吧呀哦嘛么们嗎麼們喔]|[着过得地著過里裡裏]$)/;
-/** What is counted follows, unlike after prices and years. */
-const COUNT = /^(?!(?:19|20)\d\d$)\p{Nd}[\p{Nd} .,–-]*$/u;
+/** What is counted follows, as after "10" and "50만", unlike after prices and years. */
+const COUNT = /^(?!(?:19|20)\d\d$)[\p{Nd}천만억][\p{Nd}천만억 .,–-]*$/u;
 /** "the", "de", "und", "в", "في": most short words lead to the next one. */
 const SHORT_WORD =
   /^\P{L}*[\p{Script=Latin}\p{Script=Greek}\p{Script=Cyrillic}\p{Script=Hebrew}\u0621-\u064a]{1,3}$/u;
@@ -50,11 +50,10 @@ export function lineBreakCost(left: string, right: string): number {
   const start = right.replace(/^[^\p{L}\p{N}]+/u, "");
   const next = lettersAndNumbers(right);
   let cost = 0;
-  if (NUMERAL_END.test(end)) {
-    if (NUMERAL_START.test(start)) cost += 0.6;
-    else if (/^\p{Script=Han}/u.test(start)) cost += 0.35;
-    else if (COUNT.test(left)) cost += 0.6;
-  }
+  const isNumeral = NUMERAL_END.test(end);
+  if (isNumeral && NUMERAL_START.test(start)) cost += 0.6;
+  else if (isNumeral && /^\p{Script=Han}/u.test(start)) cost += 0.35;
+  else if (COUNT.test(left)) cost += 0.6;
   if (NAME.test(`${left} ${right}`)) cost += 0.6;
   if (SHORT_WORD.test(left)) cost += 0.3;
   if (CJK_TRAILING.test(next)) cost += 0.6;

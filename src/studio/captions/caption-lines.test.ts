@@ -92,6 +92,7 @@ const costs: [left: string, right: string, cost: number][] = [
   ["iPhone", "17", 0.6],
   ["Grand", "Canyon", 0.6],
   ["A7", "IV", 0.6],
+  ["50만", "원이에요", 0.6],
 ];
 for (const [left, right, cost] of costs) {
   test(`a break between ${left} and ${right}`, () =>
