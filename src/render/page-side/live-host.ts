@@ -30,6 +30,8 @@ function install() {
   let latestT = 0;
   let isWaiting = false;
   let isDrawing = false;
+  /** What moves in the page by itself goes by the editor's time, as it does in the film. */
+  const moving = new Set<Animation>();
 
   mergeStage({});
   live.__TAVREN_LIVE__ = { t: 0, playing: false };
@@ -68,6 +70,7 @@ function install() {
     isDrawing = true;
     while (isWaiting && typeof composition.frameAt === "function") {
       isWaiting = false;
+      for (const one of moving) if (one.playState !== "idle") one.currentTime = latestT * 1000;
       try {
         await promised(composition.frameAt(latestT));
       } catch (error) {
@@ -78,8 +81,14 @@ function install() {
   }
 
   function check() {
-    if (isTold || !isReady()) return;
+    if (isTold) return;
+    for (const one of document.getAnimations()) moving.add(one); // one that has ended is no longer listed
+    if (!isReady()) return;
     isTold = true;
+    for (const one of moving) {
+      if (one.playState === "paused") moving.delete(one);
+      else one.pause();
+    }
     clearInterval(checking);
     const size = { width: measure("width"), height: measure("height") };
     post({ type: "tavren-code-stage:ready", ...size });
