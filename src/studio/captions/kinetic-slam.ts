@@ -1,4 +1,4 @@
-import { FILLING, scopedStyle, WHOLE_WORDS } from "../templates/scoped-style.ts";
+import { FILLING, LINES, scopedStyle } from "../templates/scoped-style.ts";
 import type { RenderedGraphic } from "../templates/template-registry.ts";
 import { escapeHtml, round3 } from "../templates/text-conversions.ts";
 import { fromTo, setNow, to } from "../templates/timeline.ts";
@@ -38,7 +38,7 @@ export function renderSlam(heard: readonly CaptionWord[], id: string, scale = 1)
       ".w",
       `position:absolute;color:var(--fg);font-size:${fontPx}px`,
       "font-weight:800;max-width:90%;text-align:center",
-      WHOLE_WORDS,
+      LINES,
       lineStyle(words),
     ],
   ]);

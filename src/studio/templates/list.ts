@@ -1,6 +1,6 @@
 import { textMarkup } from "../display-text/display-text.ts";
 import { languageMark, textStyle } from "./reading-order.ts";
-import { FILLING, scopedStyle, WHOLE_WORDS } from "./scoped-style.ts";
+import { FILLING, LINES, scopedStyle } from "./scoped-style.ts";
 import type { RenderedGraphic, Slots } from "./template-registry.ts";
 import { str, strArr } from "./text-conversions.ts";
 import { from } from "./timeline.ts";
@@ -20,7 +20,7 @@ export function renderList(slots: Slots, id: string): RenderedGraphic {
       FILLING,
       "display:flex;flex-direction:column;justify-content:center;padding:0 9%",
       textStyle(whole),
-      WHOLE_WORDS,
+      LINES,
     ],
     [
       ".list-title",

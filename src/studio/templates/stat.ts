@@ -1,7 +1,7 @@
 import { sizeOnOneLine } from "../captions/line-metrics.ts";
 import { textMarkup } from "../display-text/display-text.ts";
 import { languageMark, textStyle } from "./reading-order.ts";
-import { CENTRED_COLUMN, FILLING, scopedStyle, WHOLE_WORDS } from "./scoped-style.ts";
+import { CENTRED_COLUMN, FILLING, LINES, scopedStyle } from "./scoped-style.ts";
 import type { RenderedGraphic, Slots } from "./template-registry.ts";
 import { escapeHtml, str } from "./text-conversions.ts";
 import { from } from "./timeline.ts";
@@ -15,7 +15,7 @@ export function renderStat(slots: Slots, id: string): RenderedGraphic {
   const label = textMarkup(str(slots.label));
   const language = languageMark(value + label);
   const style = scopedStyle(id, [
-    [".stat-root", FILLING, CENTRED_COLUMN, WHOLE_WORDS, "container-type:inline-size"],
+    [".stat-root", FILLING, CENTRED_COLUMN, LINES, "container-type:inline-size"],
     [
       ".stat-val",
       textStyle(value),

@@ -13,7 +13,7 @@ import {
 } from "../display-text/display-text-presets.ts";
 import { displayTextFontCss } from "../fonts/font-families.ts";
 import { languageMark, textStyle } from "./reading-order.ts";
-import { CENTRED_COLUMN, FILLING, scopedStyle, WHOLE_WORDS } from "./scoped-style.ts";
+import { CENTRED_COLUMN, FILLING, LINES, scopedStyle } from "./scoped-style.ts";
 import type { RenderedGraphic, Slots } from "./template-registry.ts";
 import { round3, str } from "./text-conversions.ts";
 import { from, type Values } from "./timeline.ts";
@@ -63,13 +63,13 @@ function classicCard(slots: Slots, id: string): RenderedGraphic {
   const sub = str(slots.sub);
   const heading = `<h1 data-edit="text">${textMarkup(text)}</h1>`;
   const style = scopedStyle(id, [
-    [".t-root", FILLING, CENTRED_COLUMN, WHOLE_WORDS, "container-type:inline-size"],
+    [".t-root", FILLING, CENTRED_COLUMN, LINES, "container-type:inline-size"],
     [
       "h1",
       textStyle(text),
       "color:var(--fg);font-family:var(--font-head);font-weight:800",
       `font-size:${headingSize(text, 104, WIDEST_CARD_PCT)}`,
-      "text-align:center;text-wrap:balance;max-width:82%;line-height:1.15",
+      "text-align:center;max-width:82%;line-height:1.15",
       "text-shadow:0 2px 30px rgba(0,0,0,0.5)",
     ],
     [
@@ -122,7 +122,7 @@ function displayTextStyle(slots: Slots, id: string, preset: string): string {
       FILLING,
       `display:flex;flex-direction:column;align-items:${flexAlign ?? "center"}`,
       "justify-content:center;overflow:visible;container-type:inline-size",
-      WHOLE_WORDS,
+      LINES,
     ],
     [
       "h1",
@@ -132,7 +132,7 @@ function displayTextStyle(slots: Slots, id: string, preset: string): string {
       look,
       family && `font-family:${family}`,
       hasWeight && `font-weight:${within(300, 950, finite(slots.fontWeight, 0), 50)}`,
-      `line-height:1.04;text-align:${align};text-wrap:balance`,
+      `line-height:1.04;text-align:${align}`,
       "text-shadow:0 3px 24px rgba(0,0,0,0.48)",
     ],
     [":is(.t-unit,.t-space)", "display:inline-block;white-space:pre-wrap"],
