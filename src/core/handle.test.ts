@@ -3,6 +3,7 @@ import assert from "node:assert/strict";
 import { after, before, test } from "node:test";
 import { fileURLToPath } from "node:url";
 import { registerSchemes } from "../platform/addresses.ts";
+import { because } from "../platform/because.ts";
 import { createBridge } from "../platform/browser/ipc.ts";
 import { type Page, WORLD } from "../platform/browser/pages.ts";
 import { defaultSession } from "../platform/browser/session.ts";
@@ -11,7 +12,9 @@ import { encode } from "../platform/codec.ts";
 import { registerIpcHandlers } from "./general-handlers.ts";
 import { assertTrusted, handle, setAppLocked, trustPageContents } from "./handle.ts";
 import { IPC } from "./ipc-table.ts";
+import { mendableFault } from "./mendable-faults.ts";
 import { UI_ORIGIN } from "./origins.ts";
+import { appLanguage } from "./settings.ts";
 
 const FOREIGN_ORIGIN = "tavren-app://elsewhere";
 const bridgeFile = fileURLToPath(new URL("../bridge/main.ts", import.meta.url));
@@ -47,6 +50,23 @@ async function openWindow(origin: string) {
   return window;
 }
 
+const refusal = (code: string) =>
+  Object.assign(new Error(`${code}: write`), { code, syscall: "write", path: "/a.mp4" });
+const faults: [thrown: Error, shown: string][] = [
+  [new Error("the film has no sound"), "the film has no sound"],
+  [refusal("ENOSPC"), "ディスクがいっぱいです。空き容量を増やしてから、もう一度お試しください。"],
+  [refusal("EROFS"), 'ディスクは読み取り専用です。別の場所を選択してください。 ("/a.mp4")'],
+  [
+    refusal("EACCES"),
+    'システムがアクセスを拒否しています。読み書きを許可してから、もう一度お試しください。 ("/a.mp4")',
+  ],
+  [
+    because("a.mp4", mendableFault("disk.silent")),
+    "a.mp4: ディスクが応答しません。接続を確認してから、もう一度お試しください。",
+  ],
+];
+
+let fault = new Error("the first line\nand a second");
 let window: Window;
 before(async () => {
   registerSchemes([{ scheme: "tavren-app" }]);
@@ -56,7 +76,7 @@ before(async () => {
   });
   registerIpcHandlers({ agentsReady: () => false });
   handle(IPC.projectsList, () => {
-    throw new Error("the first line\nand a second");
+    throw fault;
   });
   window = await openWindow(UI_ORIGIN);
 });
@@ -94,6 +114,15 @@ test("a refusal names the channel and the place of the fault, and a handler's er
     await callFrom(window.page, window.page.targetId, IPC.projectsList),
     "the first line\nand a second",
   );
+});
+
+test("what creators can do about a fault is told in their language", async (t) => {
+  t.after(() => appLanguage().choose("en"));
+  appLanguage().choose("ja");
+  for (const [thrown, shown] of faults) {
+    fault = thrown;
+    assert.equal(await callFrom(window.page, window.page.targetId, IPC.projectsList), shown);
+  }
 });
 
 test("under the update lock a bad payload reads like a good one, and the log stays open", async () => {

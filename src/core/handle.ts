@@ -4,6 +4,7 @@ import { explainDiskFault } from "../platform/files/disk-faults.ts";
 import type { Answer } from "./answers/answers.ts";
 import { IPC } from "./ipc-table.ts";
 import { faultMessage, looksLikeBug, plainAddress, scoped } from "./log.ts";
+import { inCreatorsLanguage } from "./mendable-faults.ts";
 import { isUiOrigin } from "./navigation.ts";
 import { type Invocation, PAYLOADS, type Payload } from "./payloads/payloads.ts";
 import { reportFault } from "./reports.ts";
@@ -85,7 +86,7 @@ export function handle<Channel extends Invocation>(
       return await fn(call, checked.data as Payload<Channel>);
     } catch (error) {
       handlerFailed(channel, error);
-      throw explainDiskFault(error);
+      throw inCreatorsLanguage(explainDiskFault(error));
     }
   });
 }

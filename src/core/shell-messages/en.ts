@@ -31,6 +31,11 @@ export const SHELL_MESSAGES_EN = {
   "startup.diskFull": "The disk is full: free some space, then try again.",
   "startup.readOnly": "The disk is read-only: choose another place.",
   "startup.noAccess": "The system refuses access: allow reading and writing there, then try again.",
+  "disk.silent": "A disk doesn't answer: connect it, then try again.",
+  "disk.away":
+    "The projects' disk is away: connect it, or put their folder back if it was deleted, then try again.",
+  "disk.noLargeFiles":
+    "The film could not be written: its disk takes no file of this size, as those with FAT32 take none above 4 GB. Export it to another disk.",
   "menu.about": "About Tavren",
   "menu.checkForUpdates": "Check for Updates…",
   "menu.services": "Services",

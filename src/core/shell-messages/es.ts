@@ -34,6 +34,11 @@ export const SHELL_MESSAGES_ES: ShellMessages = {
   "startup.readOnly": "El disco es de solo lectura: elige otra ubicación.",
   "startup.noAccess":
     "El sistema deniega el acceso: permite leer y escribir ahí y vuelve a intentarlo.",
+  "disk.silent": "Un disco no responde: conéctalo y vuelve a intentarlo.",
+  "disk.away":
+    "El disco de los proyectos no está conectado: conéctalo, o restaura su carpeta si se eliminó, y vuelve a intentarlo.",
+  "disk.noLargeFiles":
+    "No se pudo guardar el video: su disco no admite archivos de este tamaño; los de formato FAT32 no admiten más de 4 GB. Expórtalo a otro disco.",
   "menu.about": "Acerca de Tavren",
   "menu.checkForUpdates": "Buscar actualizaciones…",
   "menu.services": "Servicios",

@@ -34,6 +34,11 @@ export const SHELL_MESSAGES_JA: ShellMessages = {
   "startup.readOnly": "ディスクは読み取り専用です。別の場所を選択してください。",
   "startup.noAccess":
     "システムがアクセスを拒否しています。読み書きを許可してから、もう一度お試しください。",
+  "disk.silent": "ディスクが応答しません。接続を確認してから、もう一度お試しください。",
+  "disk.away":
+    "プロジェクトのディスクが見つかりません。ディスクを接続するか、フォルダを削除した場合は元に戻してから、もう一度お試しください。",
+  "disk.noLargeFiles":
+    "ビデオを保存できませんでした。書き出し先のディスクには、このサイズのファイルを保存できません（FAT32 の上限は 4 GB です）。別のディスクに書き出してください。",
   "menu.about": "Tavren について",
   "menu.checkForUpdates": "アップデートを確認…",
   "menu.services": "サービス",

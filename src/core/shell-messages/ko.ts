@@ -32,6 +32,11 @@ export const SHELL_MESSAGES_KO: ShellMessages = {
   "startup.diskFull": "디스크가 가득 찼습니다. 공간을 확보한 후 다시 시도하세요.",
   "startup.readOnly": "읽기 전용 디스크입니다. 다른 위치를 선택하세요.",
   "startup.noAccess": "시스템이 접근을 거부했습니다. 읽기 및 쓰기를 허용한 후 다시 시도하세요.",
+  "disk.silent": "디스크가 응답하지 않습니다. 연결을 확인한 후 다시 시도하세요.",
+  "disk.away":
+    "프로젝트가 있는 디스크를 찾을 수 없습니다. 디스크를 연결하거나, 폴더를 삭제했다면 되돌린 후 다시 시도하세요.",
+  "disk.noLargeFiles":
+    "동영상을 저장하지 못했습니다. 이 디스크에는 이 크기의 파일을 저장할 수 없습니다(FAT32는 최대 4GB). 다른 디스크로 내보내세요.",
   "menu.about": "Tavren에 관하여",
   "menu.checkForUpdates": "업데이트 확인…",
   "menu.services": "서비스",

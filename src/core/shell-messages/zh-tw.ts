@@ -31,6 +31,11 @@ export const SHELL_MESSAGES_ZH_TW: ShellMessages = {
   "startup.diskFull": "磁碟已滿。請釋放一些空間，然後再試一次。",
   "startup.readOnly": "磁碟是唯讀的。請選擇其他位置。",
   "startup.noAccess": "系統拒絕存取。請允許讀寫該位置，然後再試一次。",
+  "disk.silent": "磁碟沒有回應。請檢查連線，然後再試一次。",
+  "disk.away":
+    "找不到專案所在的磁碟。請連接磁碟；如果刪除了專案資料夾，請先將其還原，然後再試一次。",
+  "disk.noLargeFiles":
+    "無法儲存影片。目標磁碟不支援這麼大的檔案（FAT32 的上限為 4 GB）。請輸出到其他磁碟。",
   "menu.about": "關於 Tavren",
   "menu.checkForUpdates": "檢查更新…",
   "menu.services": "服務",

@@ -31,6 +31,10 @@ export const SHELL_MESSAGES_ZH: ShellMessages = {
   "startup.diskFull": "磁盘已满。请释放一些空间，然后重试。",
   "startup.readOnly": "磁盘是只读的。请选择其他位置。",
   "startup.noAccess": "系统拒绝访问。请允许读写该位置，然后重试。",
+  "disk.silent": "磁盘没有响应。请检查连接，然后重试。",
+  "disk.away": "找不到项目所在的磁盘。请连接磁盘；如果删除了项目文件夹，请先将其还原，然后重试。",
+  "disk.noLargeFiles":
+    "无法保存视频。目标磁盘不支持这么大的文件（FAT32 的上限为 4 GB）。请导出到其他磁盘。",
   "menu.about": "关于 Tavren",
   "menu.checkForUpdates": "检查更新…",
   "menu.services": "服务",

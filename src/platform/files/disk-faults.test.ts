@@ -20,7 +20,7 @@ test("what the disk refuses is said in words, and what else fails stays as it is
 
   const refused = await writeFile(REFUSING, "x").catch((error) => error);
   const said = explainDiskFault(refused) as NodeJS.ErrnoException;
-  assert.match(said.message, /refuses access at "\/proc\/.*": allow/);
+  assert.match(said.message, /refuses access: allow .* \("\/proc\/.*"\)$/);
   assert.equal(said.code, refused.code);
   assert.equal(explainDiskFault(said), said);
 

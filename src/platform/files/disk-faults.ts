@@ -31,13 +31,15 @@ function failure(error: unknown) {
 export function explainDiskFault(error: unknown): unknown {
   const refusal = diskRefusal(error) ?? failure(error);
   if (!refusal) return error;
-  const at = refusal.place ? ` at "${refusal.place}"` : "";
+  const { kind, place } = refusal;
   const messages = {
-    failing: `a disk gives errors${at}, or a cloud can't be reached for a file that is only there: check the connection, then try again`,
+    failing:
+      "a disk gives errors, or a cloud can't be reached for a file that is only there: check the connection, then try again",
     diskFull: "the disk is full: free some space, then try again",
-    readOnly: `nothing can be written${at}: the disk is read-only. Choose another place`,
-    noAccess: `the system refuses access${at}: allow reading and writing there, then try again`,
+    readOnly: "the disk is read-only: choose another place",
+    noAccess: "the system refuses access: allow reading and writing there, then try again",
   };
+  const where = place && kind !== "diskFull" ? ` ("${place}")` : "";
   const { code } = error as NodeJS.ErrnoException;
-  return Object.assign(new Error(messages[refusal.kind], { cause: error }), { code });
+  return Object.assign(new Error(messages[kind] + where, { cause: error }), { code });
 }

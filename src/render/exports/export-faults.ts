@@ -1,3 +1,4 @@
+import { mendableFault } from "../../core/mendable-faults.ts";
 import { messageOf } from "../../platform/because.ts";
 
 /** By what a failed export is counted, the first that fits its message. */
@@ -33,10 +34,7 @@ export const stillMixing = () => new Error("the sound is still being mixed");
 
 /** What creators can do about a disk, by how ffmpeg's last words end. */
 const BY_DISK: [words: RegExp, advice: string][] = [
-  [
-    /File too large$/,
-    "the film could not be written: its disk takes no file of this size, as those with FAT32 take none above 4 GB. Export it to another disk",
-  ],
+  [/File too large$/, mendableFault("disk.noLargeFiles").message],
   [
     /Read-only file system$/,
     "the film could not be written: its disk is read-only. Export it to another place",
@@ -54,7 +52,7 @@ export async function forCreator<T>(work: Promise<T>): Promise<T> {
   } catch (error) {
     const isFull = classifyExportError(error) === "no_space";
     const advice = isFull
-      ? "the disk is full: free some space, then try again"
+      ? mendableFault("startup.diskFull").message
       : BY_DISK.find(([words]) => words.test(messageOf(error).trim()))?.[1];
     throw advice === undefined ? error : new Error(advice, { cause: error });
   }

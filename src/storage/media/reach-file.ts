@@ -2,6 +2,7 @@ import { EventEmitter } from "node:events";
 import type { Stats } from "node:fs";
 import { readlink, stat } from "node:fs/promises";
 import { dirname, resolve } from "node:path";
+import { mendableFault } from "../../core/mendable-faults.ts";
 import { withinPatience } from "../../platform/within-patience.ts";
 
 /** In this time a disk that was asleep mostly answers. */
@@ -56,5 +57,5 @@ async function answerOf(look: Promise<Stats>, folder: string): Promise<Stats> {
 }
 
 function isSilent(): never {
-  throw new Error("a disk doesn't answer: connect it, then try again");
+  throw mendableFault("disk.silent");
 }

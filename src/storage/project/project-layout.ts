@@ -1,5 +1,6 @@
 import { lstat, realpath, stat } from "node:fs/promises";
 import { dirname, join, relative, sep } from "node:path";
+import { mendableFault } from "../../core/mendable-faults.ts";
 import { folderSegment, placeIn } from "../../platform/files/file-names.ts";
 import { makeFolders } from "../../platform/files/new-files.ts";
 import { nullIfGone } from "../../platform/files/read-files.ts";
@@ -96,8 +97,7 @@ export async function placeOf(folder: string, path: string): Promise<string> {
 }
 
 export function diskIsAway(cause?: unknown): never {
-  const advice = "connect it, or put their folder back if it was deleted, then try again";
-  throw new Error(`the projects' disk is away: ${advice}`, { cause });
+  throw mendableFault("disk.away", cause);
 }
 
 /** Makes a folder in a project's own, which must be there: without it, its disk is away. */
