@@ -297,6 +297,23 @@ test("clips keep their film when its folder was put away and the next shoot has 
   assert.equal(await at.sigOf(join(at.media, "C0001.mp4")), own);
 });
 
+test("clips go on with the graded film where theirs was sorted into a folder, also if that is kept", async () => {
+  await using at = await lightStudio();
+  await at.save([await at.original("C0001.mp4")], ["C0001.mp4"]);
+  const [film = ""] = at.outside();
+  await sleep(1100); // the clocks of disks are coarse
+  const sorted = join(dirname(film), "Day 1/C0001.mp4");
+  mkdirSync(dirname(sorted));
+  renameSync(film, sorted);
+  await at.open();
+  renameSync(sorted, join(dirname(sorted), "C0001 ungraded.mp4"));
+  at.film(sorted);
+  await at.open();
+  const { files, replaced } = await at.openWhole();
+  assert.equal(files[0]?.sig, await at.sigOf(sorted));
+  assert.deepEqual(replaced, [{ from: "C0001.mp4", to: files[0]?.assetId }]);
+});
+
 const tidyings: [what: string, to: string][] = [
   ["names where it lies", "Beach.mp4"],
   ["sorts into a folder there", "Beach/Best/Sunset.mp4"],

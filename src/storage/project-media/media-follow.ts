@@ -136,7 +136,7 @@ export async function rewritten(
     if (now.file.contentSig !== entry.sig) {
       if (!looks.areDone) return [];
       // Films of the project may have got each other's names outside: a link goes on to its own.
-      const mayHaveMoved = sigs.has(now.file.contentSig) || (await isInNewFolder(entry));
+      const mayHaveMoved = sigs.has(now.file.contentSig) || (await isInNewFolder(entry, place));
       if (entry.kind === "link" && mayHaveMoved && (await original(entry.sig)))
         renamed.set(entry, place);
       else if (await isOtherRecording(entry, file))
@@ -172,9 +172,13 @@ export async function isOtherRecording(entry: MediaEntry, file: Stats): Promise<
  * Whether the folder that a link leads into is younger than the link. Then the film's own has another name or
  * place by now, and this one may be of the next shoot, whose films a camera calls the same.
  */
-async function isInNewFolder({ original, addedAt }: MediaEntry): Promise<boolean> {
+async function isInNewFolder(entry: MediaEntry, place: string): Promise<boolean> {
+  const { original, addedAt, entryIno } = entry;
   const folder = original && (await stat(dirname(original)).catch(() => null));
-  return Boolean(folder && folder.birthtimeMs > addedAt + BIRTH_SLACK_MS);
+  // A link that followed its film is younger than its entry, and so is one that was copied with the project.
+  const { ino, birthtimeMs } = await lstat(place);
+  const madeMs = ino === entryIno ? Math.max(addedAt, birthtimeMs) : addedAt;
+  return Boolean(folder && folder.birthtimeMs > madeMs + BIRTH_SLACK_MS);
 }
 
 /** Whether an entry's file was written to since the entry was made. */
