@@ -14,8 +14,14 @@ const words = [
 const captions: [what: string, slots: Slots, holds: string[], lacks?: string[]][] = [
   ["an empty one", { words: [] }, ["<div></div>"], ["tl."]],
   [
+    "one whose words were cleared",
+    { words: words.map((word) => ({ ...word, text: " " })), preset: "ln-black" },
+    ["<div></div>"],
+    ["cap-line"],
+  ],
+  [
     "one of garbage",
-    { words: [null, 7, { text: 5, start: "x" }] },
+    { words: [null, 7, { text: 5, start: "x" }, { text: "word" }] },
     ['id="c-w2"'],
     ["NaN", "undefined"],
   ],

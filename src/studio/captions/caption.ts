@@ -18,7 +18,8 @@ const MAX_STROKE_PX = 8;
 /** The "caption" template: timed words in a look, with a translation under them if there is one. */
 export function renderCaption(slots: Slots, id: string): RenderedGraphic {
   const words = captionWordsOf(slots.words);
-  if (!words.length) return { innerHtml: "<div></div>", timelineBody: "" };
+  // One that was cleared by hand would else leave its empty plate.
+  if (!words.some(({ text }) => text)) return { innerHtml: "<div></div>", timelineBody: "" };
   const scale = positive(slots.scale) ?? 1;
   if (slots.effect === "kinetic-slam") return renderSlam(words, id, scale);
 
