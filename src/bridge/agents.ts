@@ -18,9 +18,6 @@ type AnswerTool = (
 const CANT_HAND_BACK =
   "The editor could not hand back this result. Read the project again before you retry.";
 
-const JUST_CLOSED =
-  "editor_unavailable: the project was closed here just before this call came, so nothing was changed. Try again.";
-
 /** How this page answers tools, by the project that it has open. */
 const served = new Map<string, AnswerTool>();
 let isListening = false;
@@ -109,10 +106,9 @@ async function answerCall({ callId, projectId, request, sessionId }: ToolCall) {
   const reply = (given: Answer) =>
     invoke(IPC.agentToolAnswer, { callId, ...given } as Sent<typeof IPC.agentToolAnswer>);
   const answer = served.get(projectId);
-  let given: Answer;
+  let given: Answer = { handled: false }; // the project was closed here just before the call came
   try {
-    if (!answer) throw new Error(JUST_CLOSED);
-    given = await answer(request, sessionId ? { sessionId } : {});
+    if (answer) given = await answer(request, sessionId ? { sessionId } : {});
   } catch (error) {
     given = failed(error instanceof Error ? error.message : String(error));
   }

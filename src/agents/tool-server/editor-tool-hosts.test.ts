@@ -117,10 +117,18 @@ test("an agent goes on in a hidden window until an editor wants the project", as
   assert.equal(opened.length, 1);
 });
 
+test("a call that comes just as its project is closed runs in a hidden window", async () => {
+  const left = editor.page.run(
+    "{ const end = performance.now() + 1000; while (performance.now() < end); stop(); }",
+  );
+  await wait(200);
+  assert.equal(await ask("late"), "late hidden");
+  await left;
+  assert.equal(opened.length, 2);
+});
+
 test("a hidden window that fails, leaves or isn't needed goes, and the next call has another", async () => {
-  await stopServing();
   const cut = ask("hang");
-  await until(() => opened.length === 2);
   await ask("ready");
   await opened[1]?.forceCrash();
   assert.match(String(await cut), /^editor_closed: /);

@@ -87,6 +87,15 @@ export class EditorToolHosts implements EditorBridge {
     request: RpcRequest,
     patience: Patience,
   ): Promise<EditorAnswer | null> {
+    const page = await this.#pageFor(projectId, patience);
+    if (!page) return null;
+    const answer = await this.#call(page, projectId, request, patience);
+    // A page that closed the project just before the call came has done nothing.
+    const hasLeft = !answer.handled && !this.#pages.serving(projectId).includes(page);
+    return hasLeft ? this.ask(projectId, request, patience) : answer;
+  }
+
+  async #pageFor(projectId: string, patience: Patience): Promise<Page | null> {
     await this.#hidden.get(projectId)?.closing;
     const { waitMs } = patience;
     const { claimMs, loadMs, open } = this.#options;
@@ -94,8 +103,7 @@ export class EditorToolHosts implements EditorBridge {
 
     if (this.#isClaimed(projectId)) {
       const own = () => this.#current(projectId, { own: true });
-      page = own() ?? (await this.#pages.next(own, Math.max(waitMs, claimMs)));
-      return page && this.#call(page, projectId, request, patience);
+      return own() ?? (await this.#pages.next(own, Math.max(waitMs, claimMs)));
     }
 
     const current = () => this.#current(projectId);
@@ -106,12 +114,11 @@ export class EditorToolHosts implements EditorBridge {
       const look = () => current() ?? (isLost() ? null : undefined);
       page = current() ?? (hidden && (await this.#pages.next(look, loadMs)));
       if (!page && (!hidden || isLost())) {
-        if (this.#isClaimed(projectId)) return this.ask(projectId, request, patience);
+        if (this.#isClaimed(projectId)) return this.#pageFor(projectId, patience);
         if (hidden) return null;
       }
     }
-    page ??= await this.#pages.next(current, waitMs);
-    return page && this.#call(page, projectId, request, patience);
+    return page ?? (await this.#pages.next(current, waitMs));
   }
 
   /** The project has been removed. Only the creator can open it again. */
