@@ -1,7 +1,7 @@
 import { escapeHtml } from "../../core/escape-html.ts";
 import { phrases } from "../captions/break-costs.ts";
 import { isUnspaced } from "../captions/words.ts";
-import { readingOrder, turnedRuns } from "../templates/reading-order.ts";
+import { readingOrder, turnedRuns, withSigns } from "../templates/reading-order.ts";
 import { isDisplayTextAnimationId, isDisplayTextPresetId } from "./display-text-presets.ts";
 
 const COLOR = /^#[0-9a-f]{3,8}$/i;
@@ -34,11 +34,11 @@ const graphemes = new Intl.Segmenter();
 
 /** Spaces at which no line ends: "« Quoi ? »", "1 000 €", "R$ 20" */
 const FIRM_SPACES = /(?<=«) | (?=[:;!?»%]|\p{Sc}(?!\d))|(?<=\p{Sc}|\d) (?=\d)/gu;
-const withFirmSpaces = (text: string) => text.replace(FIRM_SPACES, "\u00a0");
+const shownText = (text: string) => withSigns(text.replace(FIRM_SPACES, "\u00a0"));
 
 /** A text whose lines end where words and phrases do. */
 export const textMarkup = (text: string) =>
-  withFirmSpaces(text).replace(/\S+/g, (piece) =>
+  shownText(text).replace(/\S+/g, (piece) =>
     (isUnspaced(piece) ? phrases(piece) : [piece]).map(escapeHtml).join("<wbr>"),
   );
 
@@ -47,7 +47,7 @@ const BY_WORDS = /[\s\u0600-\u08ff]/;
 
 /** A text in pieces that can move one by one: its words, or the characters of a line without spaces. */
 export const displayTextUnits = (text: string) =>
-  withFirmSpaces(text).split(/\r?\n/).map(lineUnits).join("<br>");
+  shownText(text).split(/\r?\n/).map(lineUnits).join("<br>");
 
 function lineUnits(text: string): string {
   if (!BY_WORDS.test(text)) return phrases(text).map(phraseMarkup).join("");
