@@ -18,3 +18,10 @@ for (const [before, after, changes] of texts) {
     assert.equal(lines.map(({ kind, text }) => signs[kind] + text).join(" "), changes);
   });
 }
+
+test("a name that is corrected all through an hour's talk changes only its own lines", () => {
+  const talk = Array.from({ length: 4000 }, (_, i) => (i % 100 ? `line ${i}` : `Cleo ${i}`));
+  const before = talk.join("\n");
+  const lines = changedLines(before, before.replaceAll("Cleo", "Chloé"));
+  assert.equal(lines.filter(({ kind }) => kind === "same").length, 3960);
+});

@@ -1,7 +1,7 @@
 export type Line = { kind: "same" | "removed" | "added"; text: string };
 
 /** Longer stretches of changed lines are shown as replaced: comparing them would take too long. */
-const MAX_COMPARED = 2000;
+const MAX_COMPARED = 5000;
 
 /** What became of the lines of a text. */
 export function changedLines(before: string, after: string): Line[] {
