@@ -48,7 +48,7 @@ const JIMENG = `## Jimeng
 function projectFolder(folder: string, dataFolder: string | null): string {
   const layout = `
 
-Tavren's own notes on the project are in ${dataFolder}, to read only: "project.json", "assets/<path>.json" with cached analysis and transcripts, "timeline.json", "transcripts/<asset>.json" and "chats/". They change only through tools.`;
+Tavren's own notes on the project are in ${dataFolder}, to read only: "project.json", "assets/<path>.json" with cached analysis and transcripts as they were recognised, "timeline.json", "transcripts/<asset>.json" with the creator's corrections, and "chats/". They change only through tools.`;
   return `## The project folder
 
 The project's folder is ${folder}. Look into it only when the work needs it.
