@@ -13,6 +13,7 @@ const changed: [what: string, clip: object, changes: object, volumeDb: number | 
   ],
   ["a muted film", { audio }, { mute: true }, null],
   ["B-roll that is to be heard", { audio: { ...audio, mute: true } }, { mute: false }, 0],
+  ["a film that is turned off", { audio }, { enabled: false }, null],
   ["B-roll that is only turned up", { audio: { ...audio, mute: true } }, { volumeDb: 6 }, null],
 ];
 for (const [what, clip, changes, volumeDb] of changed) {

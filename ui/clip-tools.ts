@@ -90,6 +90,7 @@ function placed(asked: Placed, asset: Asset, startFrame: number, others: Clip[])
   const { role = asset.kind === "audio" ? "music" : "primary", speed = 1 } = asked;
   const [from, to] = asked.source ?? [0, asset.durationSec ?? 5];
   const durationFrames = asked.durationFrames ?? framesOf(to - from, speed);
+  const source = playedIn(asset, { source: [from, to], durationFrames, speed });
   const isSound = SOUND_LANES.has(role);
   const id = asked.id ?? `clip_${crypto.randomUUID().slice(0, 8)}`;
   const hasSound = !isSound && asset.kind === "video" && asset.hasAudio;
@@ -114,14 +115,14 @@ function placed(asked: Placed, asset: Asset, startFrame: number, others: Clip[])
     trackId: asked.trackId ?? `${role}-${lane}`,
     startFrame,
     durationFrames,
-    source: [from, to],
+    source,
     speed,
     ...(hasSound && { audio: { clipId: `${id}_sound`, ...(isMute && { mute: true }) } }),
   };
 }
 
 export async function setClipProperties(projectId: string, { items = [] }: { items?: Changed[] }) {
-  await changeClips(projectId, (clips) => {
+  await changeClips(projectId, (clips, assets) => {
     const next = [...clips];
     for (const { clipId, ...changes } of items) {
       const at = next.findIndex(({ id, audio }) => clipId === id || clipId === audio?.clipId);
@@ -129,7 +130,7 @@ export async function setClipProperties(projectId: string, { items = [] }: { ite
       if (!clip || !clipId) throw new Error(`unknown_clip: the timeline has no ${clipId}`);
       next[at] =
         clip.id === clipId
-          ? retimed({ ...clip, ...changes, ...soundAfter(clip, changes) }, changes)
+          ? retimed({ ...clip, ...changes, ...soundAfter(clip, changes) }, changes, assets)
           : { ...clip, audio: { clipId, ...clip.audio, ...changes } };
     }
     return next;
@@ -137,11 +138,21 @@ export async function setClipProperties(projectId: string, { items = [] }: { ite
   return { clipIds: items.map(({ clipId }) => clipId) };
 }
 
-/** A medium's length follows what it plays, and how fast. */
-function retimed(clip: Clip, { source, speed }: Changed): Clip {
-  if (!source && !speed) return clip;
+/** A medium's length follows what it plays, and how fast. What it plays follows a length that is told. */
+function retimed(clip: Clip, { source, speed, durationFrames }: Changed, assets: Asset[]): Clip {
   const [from, to] = clip.source;
-  return { ...clip, durationFrames: framesOf(to - from, clip.speed) };
+  if (source || speed) return { ...clip, durationFrames: framesOf(to - from, clip.speed) };
+  const asset = assets.find(({ assetId }) => assetId === clip.assetId);
+  return durationFrames && asset ? { ...clip, source: playedIn(asset, clip) } : clip;
+}
+
+/** What of a medium is played in a clip's frames. Their rounding cuts nothing off. */
+function playedIn(
+  { durationSec }: Asset,
+  { source: [from, to], durationFrames, speed }: Pick<Clip, "source" | "durationFrames" | "speed">,
+): Clip["source"] {
+  if (!durationSec || durationFrames === framesOf(to - from, speed)) return [from, to];
+  return [from, Math.min(durationSec, from + (durationFrames / CANVAS.fps) * speed)];
 }
 
 /** Has a property change while a clip plays, or no longer. */

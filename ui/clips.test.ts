@@ -24,7 +24,7 @@ test("an agent brings a film in and cuts with it, and the creator takes that bac
   const { assetId, inProject, placed, durationSec } = rows[0];
   assert.deepEqual([inProject, placed, durationSec], ["generated/talk.mp4", "copied", 4]);
   assert.equal(luts[0].inProject, "luts/warm.cube");
-  const clip = { assetId, role: "broll", startFrame: 30, source: [1, 3] };
+  const clip = { assetId, role: "broll", startFrame: 30, source: [1, 4], durationFrames: 60 };
   const [clipId] = (await call("add_clips", { clips: [clip] })).data.clipIds;
   const shown = "document.querySelector('.clips .tracks')?.textContent";
   await studio.until(`${shown} === "talk.mp4 (muted)"`);

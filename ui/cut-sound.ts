@@ -1,5 +1,6 @@
 import { AudioBufferSink } from "mediabunny";
-import { gainOf } from "./clip-sound.ts";
+import { segmentFadeFn } from "../src/studio/clip-gain.ts";
+import { fadeOf, gainOf } from "./clip-sound.ts";
 import { addressOf, notRead } from "./cut-layers.ts";
 import { openMedium } from "./open-medium.ts";
 import { CANVAS, type Clip } from "./timeline.ts";
@@ -19,6 +20,7 @@ type Sound = {
 /** Mixes the timeline's sound, `step` frames of it at a time. */
 export async function* soundOf(clips: Clip[], frames: number, step: number) {
   const sounds = new Map<Clip, Sound>();
+  const fades = new Map(clips.map((clip) => [clip, fadeFnOf(clip, clips)]));
   try {
     for (let at = 0; at < frames; at += step) {
       const until = Math.min(frames, at + step);
@@ -35,6 +37,8 @@ export async function* soundOf(clips: Clip[], frames: number, step: number) {
           const sound = sounds.get(clip) ?? (await openSound(clip));
           sounds.set(clip, sound);
           const buffer = await sound.read(from, to);
+          const fadeAt = fades.get(clip);
+          if (buffer && fadeAt) soften(buffer, (sec) => fadeAt((from + sec) / speed));
           const player = new AudioBufferSourceNode(mix, { buffer, playbackRate: speed });
           player.connect(new GainNode(mix, { gain: gainOf(clip) })).connect(mix.destination);
           player.start(Math.max(0, startFrame - at) / CANVAS.fps);
@@ -47,6 +51,19 @@ export async function* soundOf(clips: Clip[], frames: number, step: number) {
     }
   } finally {
     for (const sound of sounds.values()) sound.close();
+  }
+}
+
+function fadeFnOf(clip: Clip, clips: Clip[]) {
+  const fade = fadeOf(clip, clips, CANVAS.fps);
+  return segmentFadeFn(fade, fade.lenSec, fade.headSpliced, fade.tailSpliced);
+}
+
+/** Changes a sound by the gain that it has at each of its seconds. */
+function soften(sound: AudioBuffer, gainAt: (sec: number) => number) {
+  for (let channel = 0; channel < sound.numberOfChannels; channel++) {
+    const samples = sound.getChannelData(channel);
+    samples.set(samples.map((sample, at) => sample * gainAt(at / sound.sampleRate)));
   }
 }
 

@@ -1,4 +1,4 @@
-import { gainOf, isHeard } from "./clip-sound.ts";
+import { fadeOf, gainOf, isHeard } from "./clip-sound.ts";
 import { filmOf } from "./cut-film.ts";
 import { addressOf, contentOf } from "./cut-layers.ts";
 import { drawCut } from "./cut-picture.ts";
@@ -83,7 +83,15 @@ async function mix(exportId: string, all: Clip[]) {
     const [srcStart, srcEnd] = clip.source;
     const timelineStart = clip.startFrame / CANVAS.fps;
     const timelineEnd = timelineStart + (srcEnd - srcStart) / clip.speed;
-    return { key: clip.id, srcStart, srcEnd, timelineStart, timelineEnd, gain: gainOf(clip) };
+    return {
+      key: clip.id,
+      srcStart,
+      srcEnd,
+      timelineStart,
+      timelineEnd,
+      gain: gainOf(clip),
+      envelope: { fade: fadeOf(clip, clips, CANVAS.fps) },
+    };
   });
   const sources = Object.fromEntries(clips.map((clip) => [clip.id, contentOf(clip)]));
   const plan = { totalSec, segs, sources, clips: [], tones: [] };
