@@ -23,7 +23,9 @@ export async function openLayer(
   const input = openMedium(address);
   const track = await input.getPrimaryVideoTrack().catch(() => null);
   if (!track) {
+    const isSound = (await input.getPrimaryAudioTrack().catch(() => null)) !== null;
     input.dispose();
+    if (isSound) return { next: async () => null, close: () => {} };
     const file = await (await fetch(address)).blob();
     const image = await createImageBitmap(file).catch(() => notShown(clip));
     const seen = await asLargeAsSeen(image, clip, size);

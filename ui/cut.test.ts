@@ -26,6 +26,7 @@ test("a creator puts media on the timeline, plays it and exports it", async () =
     "-frames:v",
     "1",
   );
+  const voice = await media.make("voice.webm", "-f", "lavfi", "-i", "sine=880:d=1"); // without a picture
   await using studio = new Studio(home);
   const { click, shows } = hands(studio, "main");
   const { type, press, shows: says } = hands(studio, ".export");
@@ -33,9 +34,9 @@ test("a creator puts media on the timeline, plays it and exports it", async () =
   await press("Export the project");
   await says("output", "Put media on the timeline first.");
 
-  studio.choose(film, photo);
+  studio.choose(film, photo, voice);
   await click("[name=add]");
-  for (const name of ["red.mkv", "blue.png"]) {
+  for (const name of ["red.mkv", "blue.png", "voice.webm"]) {
     await click(`li[title="media/${name}"] button`);
     await click("[name=place]");
     await shows(".tracks", name);

@@ -17,10 +17,9 @@ export async function factsOf(medium: PublicMediaEntry): Promise<Partial<Asset>>
     return {
       durationSec: await input.computeDuration(),
       hasAudio: (await input.getPrimaryAudioTrack()) !== null,
-      ...(picture && {
-        width: await picture.getDisplayWidth(),
-        height: await picture.getDisplayHeight(),
-      }),
+      ...(picture
+        ? { width: await picture.getDisplayWidth(), height: await picture.getDisplayHeight() }
+        : { kind: "audio" }),
     };
   } catch {
     // The page can't read it, but the studio exports its sound.
@@ -37,8 +36,8 @@ export async function lackOf(medium: PublicMediaEntry): Promise<Lack | null> {
   if (kind === "image") return (await ImageDecoder.isTypeSupported(medium.mime)) ? null : "photo";
   const input = openMedium(mediaAddress(medium));
   try {
-    if (kind === "video" && !(await (await input.getPrimaryVideoTrack())?.canDecode()))
-      return "film";
+    const picture = kind === "video" && (await input.getPrimaryVideoTrack());
+    if (picture && !(await picture.canDecode())) return "film";
     const sound = await input.getPrimaryAudioTrack();
     return !sound || (await sound.canDecode()) ? null : "sound";
   } catch {
