@@ -68,6 +68,8 @@ const graphics: [
   ],
   ["title", { text: "مراجعة هاتف iPhone!", sub: "iPhone" }, ["h1{direction:rtl"], /sub{direction/],
   ["title", { text: "اتصلوا على +966501234567" }, ["على \u200e+966501234567</h1>"]],
+  ["title", { text: "ก๋วยเตี๋ยว", preset: "clean" }, ["line-height:1.35"]],
+  ["title", { text: "❤️ Café", preset: "clean" }, ["line-height:1.04"]],
   ["title", { text: "Meine Krankenversicherung" }, ["font-size:min(104px,"]],
   ["title", { text: "sarahbakes.com/recipes" }, ["font-size:min(104px,"]],
   ["title", { text: "KÜCHE", preset: "label" }, ["font-size:92px"]],

@@ -49,6 +49,9 @@ function headingSize(text: string, fontPx: number, widestPct: number): string {
   return sizeOnOneLine(longest, fontPx, widestPct);
 }
 
+/** Thai and Hindi letters have marks above and below, which would touch those of the next line. */
+const lineHeight = (text: string, usual: number) => (/\p{L}\p{M}/u.test(text) ? 1.35 : usual);
+
 export function renderTitle(slots: Slots, id: string, _startSec = 0, durationSec = 3) {
   return isNativeDisplayText(slots) ? displayText(slots, id, durationSec) : classicCard(slots, id);
 }
@@ -69,7 +72,7 @@ function classicCard(slots: Slots, id: string): RenderedGraphic {
       textStyle(text),
       "color:var(--fg);font-family:var(--font-head);font-weight:800",
       `font-size:${headingSize(text, 104, WIDEST_CARD_PCT)}`,
-      "text-align:center;max-width:82%;line-height:1.15",
+      `text-align:center;max-width:82%;line-height:${lineHeight(text, 1.15)}`,
       "text-shadow:0 2px 30px rgba(0,0,0,0.5)",
     ],
     [
@@ -132,7 +135,7 @@ function displayTextStyle(slots: Slots, id: string, preset: string): string {
       look,
       family && `font-family:${family}`,
       hasWeight && `font-weight:${within(300, 950, finite(slots.fontWeight, 0), 50)}`,
-      `line-height:1.04;text-align:${align}`,
+      `line-height:${lineHeight(text, 1.04)};text-align:${align}`,
       "text-shadow:0 3px 24px rgba(0,0,0,0.48)",
     ],
     [":is(.t-unit,.t-space)", "display:inline-block;white-space:pre-wrap"],
