@@ -69,6 +69,10 @@ test("the window shows an account's page below its bar, and its links and its en
   assert.equal(surface.isVisible(), false);
   assert.equal(await contents.run("document.title"), "Home");
 
+  await surface.showForHandoff({ reason: "manual_review_handoff", bannerKey: "" });
+  const opened = await until(() => allWindows()[0]);
+  await until(() => opened.page.run(`${bar} === "抖音 · Mara <b>\ufffd 取消"`).catch(() => false));
+
   await shown();
   const waiting = surface.waitForCreatorResolution({ timeoutMs });
   await disposeView?.();

@@ -144,6 +144,8 @@ export class BrowserWorkbench {
 
   #render(entry: WorkbenchEntry) {
     const { profile, accountLabel, bannerKey = "workbench.verifyBanner", handoffReason } = entry;
+    // Without a film, the creator only looks at the account.
+    const isAsked = bannerKey !== "workbench.reviewBanner" || entry.videoAssetId !== undefined;
     const locale = (this.#options.getLocale ?? shellLanguage)();
     const text = (key: Parameters<typeof shellText>[1]) => shellText(locale, key);
     const labels = {
@@ -155,7 +157,7 @@ export class BrowserWorkbench {
       title: text("workbench.title"),
       platformLabel: label?.() ?? text("workbench.title"),
       accountLabel,
-      bannerText: text(bannerKey),
+      bannerText: isAsked ? text(bannerKey) : "",
       doneLabel: text("workbench.done"),
       cancelLabel: text("workbench.cancel"),
       showDoneButton: !WITHOUT_DONE.includes(handoffReason ?? ""),
@@ -258,7 +260,6 @@ export class BrowserWorkbench {
         entry.pendingResolution = null;
         entry.handoffReason = reason;
         entry.bannerKey = bannerKeyToShellKey(bannerKey, reason);
-        // Without a film, the creator only looks at the account.
         entry.isAsking = reason !== "manual_review_handoff" || entry.videoAssetId !== undefined;
         if (!entry.isGone) this.showEntry(entry);
       },
