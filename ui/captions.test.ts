@@ -183,6 +183,18 @@ test("a sentence is played in every look and motion, and its markup stays text",
     });
   }
 
+  await t.test("a list of ten points fits a wide picture", async () => {
+    const isInside = await lookAtGraphic(
+      "list",
+      { title: "Ten habits", items: Array.from({ length: 10 }, () => "Drink water") },
+      `const stage = graphic.getBoundingClientRect();
+      const { top } = graphic.querySelector(".list-title").getBoundingClientRect();
+      const { bottom } = graphic.querySelector("ul").getBoundingClientRect();
+      return top > stage.top && bottom < stage.bottom;`,
+    );
+    assert.equal(isInside, true);
+  });
+
   const typed = "It’s “here” – l’été…";
   const quoting: [kind: string, slots: Slots, element: string][] = [
     ["title", { text: typed }, "h1"],

@@ -2,8 +2,13 @@ import { textMarkup } from "../display-text/display-text.ts";
 import { languageMark, textStyle } from "./reading-order.ts";
 import { FILLING, LINES, scopedStyle } from "./scoped-style.ts";
 import type { RenderedGraphic, Slots } from "./template-registry.ts";
-import { str, strArr } from "./text-conversions.ts";
+import { n, str, strArr } from "./text-conversions.ts";
 import { from } from "./timeline.ts";
+
+/** The height of a title and of each item, and how much of the canvas all may take. */
+const TITLE_PX = 105;
+const ITEM_PX = 114;
+const HIGHEST_PCT = 90;
 
 export function renderList(slots: Slots, id: string): RenderedGraphic {
   const title = str(slots.title);
@@ -21,21 +26,26 @@ export function renderList(slots: Slots, id: string): RenderedGraphic {
       "display:flex;flex-direction:column;justify-content:center;padding:0 9%",
       textStyle(whole),
       LINES,
+      "container-type:size",
+      `--px:min(1px,${n(HIGHEST_PCT / (TITLE_PX + ITEM_PX * items.length))}cqh)`,
     ],
     [
       ".list-title",
-      "font-family:var(--font-head);font-size:64px;font-weight:800;color:var(--fg)",
-      "margin-bottom:48px",
+      "font-family:var(--font-head);font-size:calc(64*var(--px));font-weight:800;color:var(--fg)",
+      "margin-bottom:calc(48*var(--px))",
     ],
-    ["ul", "list-style:none;margin:0;padding:0;display:flex;flex-direction:column;gap:36px"],
+    [
+      "ul",
+      "list-style:none;margin:0;padding:0;display:flex;flex-direction:column;gap:calc(36*var(--px))",
+    ],
     [
       "li",
-      "display:flex;align-items:center;gap:28px;font-family:var(--font-body);font-size:54px",
+      "display:flex;align-items:center;gap:calc(28*var(--px));font-family:var(--font-body);font-size:calc(54*var(--px))",
       "font-weight:600;color:var(--fg)",
     ],
     [
       ".mk",
-      "flex:none;width:26px;height:26px;background:var(--accent);box-shadow:var(--glow)",
+      "flex:none;width:calc(26*var(--px));height:calc(26*var(--px));background:var(--accent);box-shadow:var(--glow)",
       "border-radius:6px",
     ],
   ]);
