@@ -162,6 +162,9 @@ test("a film that the creator removed can come back, and so can its name", async
   await using _ = at;
   const lake = join(at.media, "lake.mp4");
   const text = readFileSync(lake, "utf8");
+  await sleep(1100);
+  cpSync(lake, `${lake}.part`, { preserveTimestamps: true }); // as backups and clouds bring files anew
+  renameSync(`${lake}.part`, lake);
   for (const next of [text, "another film"]) {
     await at.panel.removeFiles("trip", ["media/lake.mp4"], []);
     assert.equal((await at.openWhole()).assets.length, 2);

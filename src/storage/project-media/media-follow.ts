@@ -51,6 +51,10 @@ export async function follow({ folder, book, now, isMoving }: MediaDeps, thoroug
   const lookedAt = now();
   if (thorough) await partTwins(join(folder, MEDIA_DIR));
   const { seen, unreadable } = await lookAtPlaces(folder, book.media);
+  for (const [entry, { isLink, file }] of seen) {
+    // Backups, clouds and new disks bring the same files with other numbers.
+    if (!isLink && !entry.hidden && file && isSame(file, entry)) entry.entryIno = file.ino;
+  }
   const missing = new Set(
     book.media.filter(
       (entry) => !unreadable.has(entry) && seen.get(entry)?.isLink !== (entry.kind === "link"),
