@@ -84,7 +84,7 @@ async function mix(exportId: string, all: Clip[]) {
     const timelineStart = clip.startFrame / CANVAS.fps;
     const timelineEnd = timelineStart + (srcEnd - srcStart) / clip.speed;
     return {
-      key: clip.id,
+      key: contentOf(clip), // pieces of one recording share a decoder
       srcStart,
       srcEnd,
       timelineStart,
@@ -93,7 +93,7 @@ async function mix(exportId: string, all: Clip[]) {
       envelope: { fade: fadeOf(clip, clips, CANVAS.fps) },
     };
   });
-  const sources = Object.fromEntries(clips.map((clip) => [clip.id, contentOf(clip)]));
+  const sources = Object.fromEntries(clips.map((clip) => [contentOf(clip), contentOf(clip)]));
   const plan = { totalSec, segs, sources, clips: [], tones: [] };
   if (await nativeExport.mix(exportId, plan)) return;
   for (const clip of clips) await addressOf(clip); // says which one is missing
