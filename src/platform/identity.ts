@@ -51,6 +51,13 @@ export function userLanguage(): { language: string; region: string } {
   return { language, region };
 }
 
+/** In what older files and sites of the user's country are written, which don't say so themselves. */
+export function olderCharset(): string | undefined {
+  const { language, region } = userLanguage();
+  const chinese = ["TW", "HK", "MO"].includes(region) ? "Big5" : "GBK";
+  return { zh: chinese, ja: "Shift_JIS", ko: "EUC-KR" }[language];
+}
+
 export type FolderName =
   | "application"
   | "resources"

@@ -6,7 +6,7 @@ import { dirname, join, relative } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { isDeepStrictEqual } from "node:util";
 import { writeFileWhole } from "../files/write-file.ts";
-import { folder } from "../identity.ts";
+import { folder, olderCharset } from "../identity.ts";
 
 /** An earlier browser ends by itself within two seconds of its main process. */
 const EARLIER_BROWSER_MS = 3000;
@@ -80,7 +80,10 @@ async function writePreferences(profile: string) {
   } catch {
     // a new profile, or one that the browser would begin again
   }
-  const preferences = overlay(kept, PREFERENCES);
+  // Else files of such sites would get names that nobody can read: a browser only knows it by its own words.
+  const charset = olderCharset();
+  const wanted = { ...PREFERENCES, ...(charset && { intl: { charset_default: charset } }) };
+  const preferences = overlay(kept, wanted);
   if (isDeepStrictEqual(preferences, kept)) return;
   await mkdir(join(profile, "Default"), { recursive: true });
   await writeFileWhole(file, JSON.stringify(preferences), { sync: false });

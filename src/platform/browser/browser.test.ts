@@ -1,15 +1,20 @@
 import assert from "node:assert/strict";
 import { spawn } from "node:child_process";
+import { once } from "node:events";
 import { existsSync } from "node:fs";
 import { mkdir, readFile, readlink, rm, symlink, writeFile } from "node:fs/promises";
-import { dirname, join } from "node:path";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { basename, dirname, join } from "node:path";
 import { test } from "node:test";
 import { home } from "../../../tests/own-home.ts";
 import { processesFor, until } from "../../../tests/processes.ts";
 import { ensureDisplay } from "../display.ts";
+import { setChosenLanguage } from "../identity.ts";
 import { run } from "../run.ts";
 import { startBrowser } from "./browser.ts";
 import { prepareProfile } from "./browser-profile.ts";
+import { ruleDownloads } from "./downloads.ts";
 
 test("a lock left from before a restart costs no other program its life", async () => {
   const profile = join(home, "profile");
@@ -99,6 +104,31 @@ test("sites are asked for the user's language, which the browser itself may not 
     readFile(`/proc/${pid}/environ`, "utf8").catch(() => ""),
   );
   assert.match((await Promise.all(environments)).join("\0"), /\0LANGUAGE=es_MX\0/);
+});
+
+test("files of older Korean sites keep their names, also in a browser that speaks English", async (t) => {
+  t.after(() => setChosenLanguage(() => undefined));
+  setChosenLanguage(() => "ko");
+  const site = createServer((_request, response) => {
+    const name = Buffer.from("c8bfb0fac0bd", "hex").toString("latin1"); // in the character set of Korea
+    response.writeHead(200, { "content-disposition": `attachment; filename="${name}.mp3"` });
+    response.end("sound");
+  });
+  t.after(() => site.close());
+  await once(site.listen(0, "127.0.0.1"), "listening");
+  const profile = join(home, "korean");
+  await ensureDisplay();
+  await prepareProfile(profile);
+  const browser = await startBrowser({ profile });
+  t.after(() => browser.close());
+  await ruleDownloads(browser.root);
+  const saved = new Promise<string>((resolve) => {
+    browser.root.on("Browser.downloadProgress", ({ state, filePath }) => {
+      if (state === "completed") resolve(filePath ?? "");
+    });
+  });
+  void browser.openWindow(`http://127.0.0.1:${(site.address() as AddressInfo).port}`);
+  assert.equal(basename(await saved), "효과음.mp3");
 });
 
 for (const LANG of ["C", "xx_XX.UTF-8"]) {

@@ -2,7 +2,7 @@ import { isUtf8 } from "node:buffer";
 import { gunzipSync, inflateRawSync } from "node:zlib";
 import { faultMessage } from "../../core/log.ts";
 import { tarEntries } from "../../platform/files/untar.ts";
-import { userLanguage } from "../../platform/identity.ts";
+import { olderCharset } from "../../platform/identity.ts";
 import { isIgnoredPath, MAX_EXTERNAL_PACKAGE_BYTES } from "./package-files.ts";
 import { SkillSourceError } from "./skill-source-error.ts";
 
@@ -149,10 +149,7 @@ function* zipEntries(zip: Buffer): Generator<ZipEntry> {
 /** Windows writes names in the character set of its own language. Most such skills come from China. */
 function nameFrom(bytes: Buffer): string {
   if (isUtf8(bytes)) return bytes.toString();
-  const { language, region } = userLanguage();
-  const chinese = ["TW", "HK", "MO"].includes(region) ? "big5" : "gb18030";
-  const sets: Record<string, string> = { ja: "shift_jis", ko: "euc-kr" };
-  return new TextDecoder(sets[language] ?? chinese).decode(bytes);
+  return new TextDecoder(olderCharset() ?? "gbk").decode(bytes);
 }
 
 /** The last record; behind it there may be a comment, which may hold anything. */
