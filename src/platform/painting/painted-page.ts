@@ -119,10 +119,10 @@ export class PaintedPage extends EventEmitter<Events> {
     const stop = this.#page.on("Page.loadEventFired", () => loaded.resolve());
     this.#page.ended.then(() => loaded.reject(new LoadError("ERR_ABORTED", url)));
     this.#loading = address.split("#", 1)[0] ?? "";
-    this.#clock.begin();
     try {
       const navigated = this.#page.call("Page.navigate", { url: address });
       const { errorText } = await this.#clock.during(navigated);
+      this.#clock.begin();
       if (errorText) throw new LoadError(errorText.replace("net::", ""), url);
       await this.#clock.during(loaded.promise);
     } finally {
