@@ -20,6 +20,11 @@ const captions: [what: string, slots: Slots, holds: string[], lacks?: string[]][
     ["cap-line"],
   ],
   [
+    "a translation whose words were cleared",
+    { words: words.map((word) => ({ ...word, text: "" })), sub: "Zwei" },
+    [">Zwei<"],
+  ],
+  [
     "one of garbage",
     { words: [null, 7, { text: 5, start: "x" }, { text: "word" }] },
     ['id="c-w2"'],

@@ -18,14 +18,15 @@ const MAX_STROKE_PX = 8;
 /** The "caption" template: timed words in a look, with a translation under them if there is one. */
 export function renderCaption(slots: Slots, id: string): RenderedGraphic {
   const words = captionWordsOf(slots.words);
+  const subText = str(slots.sub);
   // One that was cleared by hand would else leave its empty plate.
-  if (!words.some(({ text }) => text)) return { innerHtml: "<div></div>", timelineBody: "" };
+  if (!words.some(({ text }) => text || subText))
+    return { innerHtml: "<div></div>", timelineBody: "" };
   const scale = positive(slots.scale) ?? 1;
   if (slots.effect === "kinetic-slam") return renderSlam(words, id, scale);
 
   const look = animatedCaptionPreset(getCaptionPreset(str(slots.preset)), slots.animation);
   const strokePx = finite(slots.strokeWidth);
-  const subText = str(slots.sub);
   return renderPresetCaption({
     id,
     words,
