@@ -64,6 +64,10 @@ const faults: [thrown: Error, shown: string][] = [
     because("a.mp4", mendableFault("disk.silent")),
     "a.mp4: ディスクが応答しません。接続を確認してから、もう一度お試しください。",
   ],
+  [
+    new Error("a.mp4 changed while it was read: try again"),
+    "a.mp4 は読み込み中に変更されました。もう一度お試しください。",
+  ],
 ];
 
 let fault = new Error("the first line\nand a second");

@@ -10,6 +10,8 @@ const MENDABLE = [
   "disk.silent",
   "disk.away",
   "disk.noLargeFiles",
+  "file.changed",
+  "file.wentAway",
 ] as const satisfies ShellMessageKey[];
 type Mendable = (typeof MENDABLE)[number];
 

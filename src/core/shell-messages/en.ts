@@ -36,6 +36,9 @@ export const SHELL_MESSAGES_EN = {
     "The projects' disk is away: connect it, or put their folder back if it was deleted, then try again.",
   "disk.noLargeFiles":
     "The film could not be written: its disk takes no file of this size, as those with FAT32 take none above 4 GB. Export it to another disk.",
+  // The file's name stands before these two.
+  "file.changed": "Changed while it was read: try again.",
+  "file.wentAway": "Went away while it was read: put it back or connect its disk, then try again.",
   "menu.about": "About Tavren",
   "menu.checkForUpdates": "Check for Updates…",
   "menu.services": "Services",

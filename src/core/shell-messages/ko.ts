@@ -37,6 +37,9 @@ export const SHELL_MESSAGES_KO: ShellMessages = {
     "프로젝트가 있는 디스크를 찾을 수 없습니다. 디스크를 연결하거나, 폴더를 삭제했다면 되돌린 후 다시 시도하세요.",
   "disk.noLargeFiles":
     "동영상을 저장하지 못했습니다. 이 디스크에는 이 크기의 파일을 저장할 수 없습니다(FAT32는 최대 4GB). 다른 디스크로 내보내세요.",
+  "file.changed": "파일이 읽는 중에 변경되었습니다. 다시 시도하세요.",
+  "file.wentAway":
+    "파일을 읽는 중에 찾을 수 없게 되었습니다. 원래 위치로 되돌리거나 디스크를 연결한 후 다시 시도하세요.",
   "menu.about": "Tavren에 관하여",
   "menu.checkForUpdates": "업데이트 확인…",
   "menu.services": "서비스",

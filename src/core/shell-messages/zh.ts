@@ -35,6 +35,8 @@ export const SHELL_MESSAGES_ZH: ShellMessages = {
   "disk.away": "找不到项目所在的磁盘。请连接磁盘；如果删除了项目文件夹，请先将其还原，然后重试。",
   "disk.noLargeFiles":
     "无法保存视频。目标磁盘不支持这么大的文件（FAT32 的上限为 4 GB）。请导出到其他磁盘。",
+  "file.changed": "在读取时发生了更改。请重试。",
+  "file.wentAway": "在读取时找不到了。请将其放回原处或连接磁盘，然后重试。",
   "menu.about": "关于 Tavren",
   "menu.checkForUpdates": "检查更新…",
   "menu.services": "服务",

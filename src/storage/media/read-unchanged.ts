@@ -1,5 +1,6 @@
 import { open, stat } from "node:fs/promises";
 import { basename } from "node:path";
+import { mendableFault } from "../../core/mendable-faults.ts";
 import { because } from "../../platform/because.ts";
 import { explainDiskFault } from "../../platform/files/disk-faults.ts";
 import { contentSigForFile, isContentSig } from "./content-signature.ts";
@@ -85,10 +86,9 @@ async function stateOf(path: string): Promise<string> {
   return [ino, size, mtimeMs].join();
 }
 
-export const hasChanged = (path: string) =>
-  new Error(`${basename(path)} changed while it was read: try again`);
+export const hasChanged = (path: string) => faultOf(path, "file.changed");
 
-export const wentAway = (path: string) =>
-  new Error(
-    `${basename(path)} went away while it was read: put it back or connect its disk, then try again`,
-  );
+export const wentAway = (path: string) => faultOf(path, "file.wentAway");
+
+const faultOf = (path: string, what: "file.changed" | "file.wentAway") =>
+  new Error(`${basename(path)} ${mendableFault(what).message}`);
