@@ -8,23 +8,8 @@ const GERMAN_COUNTED = list(
   `Januar Februar März April Mai Juni Juli August September Oktober November Dezember
   Tag Woche Jahrhundert Geburtstag Mal Versuch Teil Folge Staffel Runde Platz Stock Klasse`,
 );
-/** Words that belong to the next one: "두 잔", "안 나가서", "最重要" */
-export const LEADING = list(
-  `한 두 세 네 몇 이번 다음 지난 안 못 最 很 太 更 也 就 都 还 還 又 再 不 都不 没 沒
-  在 把 被 给 給 跟 和 从 從 对 對 会 會 要 能 让 讓`,
-);
-/** Words that belong to the one before: "两厘米左右", "20 मिनट में", "video này", "하는 게" */
-const TRAILING = list(
-  `左右 以上 以下
-  का की के को में पर से ने तक भी ही है हैं हूँ था थे थी रहा रहे रही सकता सकते सकती वाला वाले वाली
-  này đó kia ấy nhé nha nhỉ ạ
-  거 게 걸 건 수 수가 수는 수도 줄 데 때 때는 때가 만에`,
-);
-/** So begin "쉬운 것은", "20분 정도", "하고 싶은" and "소개해 드리려고". */
-const KOREAN_TRAILING =
-  /^(?:것|만큼|정도|동안|때문|있|없|같은|같아|같습|싶|않|못하|드리|드릴|드려|주세|주시|주셔|줬|봤|보니|보려|보세|보시)/;
 /** Thai words that the segmenter would take apart. */
-export const UNPARTED = "คอมเมนต์|โปรโมชั่น|คอนเทนต์|ยูทูบ|เฟซบุ๊ก|อินสตาแกรม|เมื่อวาน|เตรียม";
+export const UNPARTED = "คอมเมนต์|โปรโมชั่น|คอนเทนต์|ยูทูบ|เฟซบุ๊ก|อินสตาแกรม|เมื่อวานนี้|เมื่อวาน|วันนี้|เตรียม";
 /** Words that are written as two: "إن شاء الله", and the commonest of spoken Vietnamese. */
 const WRITTEN_AS_TWO = new Set(
   `إن شاء, ما شاء, شاء الله, anh em, âm thanh, bác sĩ, bài hát, bạn bè, bản thân, bánh mì, bao giờ,
@@ -48,13 +33,11 @@ tuyệt vời, tự nhiên, tự tin, tương lai, ứng dụng, vấn đề, v�
 xin chào, xin lỗi, xung quanh, ý kiến, ý tưởng, yêu cầu, yêu thích`.split(/,\s+/),
 );
 
-export const isTrailing = (word: string) => TRAILING.has(word) || KOREAN_TRAILING.test(word);
-
 /** Whether no caption parts two neighbours. */
 export function areBound(left: string, right: string): boolean {
   const both = `${left} ${right}`;
-  // "R$ 20", "10 €", "(555) 123-4567", "No. 1"
-  const isOneNumber = /\p{Sc} \d|\d \p{Sc}|\d\)? \d{2}|\bNo\. \d/u.test(both);
+  // "R$ 20", "10 €", "50만 원", "No. 1"
+  const isOneNumber = /\p{Sc} \d|\d \p{Sc}|\d[천만억]* 원|\bNo\. \d/u.test(both);
   const isOneWord = WRITTEN_AS_TWO.has(both.toLowerCase().replace(/^\P{L}+|\P{L}+$/gu, ""));
   return isOneNumber || isOneWord || isShortened(left, right);
 }

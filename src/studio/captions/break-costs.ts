@@ -1,5 +1,4 @@
 /** What it costs a reader when a caption breaks at a place. */
-import { isTrailing, LEADING } from "./bound-words.ts";
 import { phraseEnds } from "./japanese-phrases.ts";
 import { type CaptionWord, segmentTokens } from "./words.ts";
 
@@ -14,53 +13,38 @@ const SENTENCE_ENDS = "。！？!?؟۔।";
 
 const NUMERAL_END = /[\p{N}零〇一二三四五六七八九十百千万亿两萬億兩]$/u;
 const NUMERAL_START = /^[\p{N}零〇一二三四五六七八九十百千万亿萬億]/u;
-const CJK_TRAILING = /^(?:[的了吗呢啊吧呀哦嘛么们嗎麼們喔]|[着过得地著過里裡裏]$)/;
-/** What is counted follows, as after "10" and "50만", unlike after prices and years. */
-const COUNT = /^(?!(?:19|20)\d\d$)[\p{Nd}천만억][\p{Nd}천만억 .,–-]*$/u;
-/** "the", "de", "und", "в", "في": most short words lead to the next one. */
-const SHORT_WORD =
-  /^\P{L}*[\p{Script=Latin}\p{Script=Greek}\p{Script=Cyrillic}\p{Script=Hebrew}\u0621-\u064a]{1,3}$/u;
+const CJK_TRAILING = /^(?:[的了吗呢啊吧呀哦嘛么们嗎麼們喔]|[着过得地著過]$)/;
 /** "Grand Canyon", "iPhone 17 Pro" */
 const NAME = /\p{Lu}[\p{L}\p{M}\p{Nd}]* [\p{Lu}\p{Nd}]/u;
-/** Many write no dot there. */
-const KOREAN_SENTENCE_END = /[가-힣](?:[요죠]|니다|니까)$/;
 
 const PAUSE_FULL_SEC = 0.35;
 const PAUSE_BONUS = 0.6;
-/** It decides where a line ends, but makes none more. */
-const PHRASE_BONUS = 0.3;
 const MIN_PAUSE_SEC = 0.04;
+/** Thai has few other marks where a phrase ends, and compounds that no segmenter keeps whole. */
+const SPACE_BONUS = 0.3;
 const ENCLOSED_BREAK_COST = 1.5;
 const WITHIN_PHRASE_COST = 1.5;
-const TRAILING_COST = 0.8;
 /** From here on a title keeps two words together. */
-const BAD_BREAK_COST = 1;
-/** Before a helping word, as in "作る|ために". */
-const LOOSE_PHRASE_COST = 0.35;
+const BAD_BREAK_COST = 0.8;
 
 export const endsClause = ({ text }: { text: string }) => PUNCT_END.test(text);
 
-const lettersAndNumbers = (text: string) => text.replace(/[^\p{L}\p{M}\p{N}]/gu, "");
+const lettersAndNumbers = (text: string) => text.replace(/[^\p{L}\p{N}]/gu, "");
 
-export const isLoneHan = (text: string) => /^\p{Script=Han}$/u.test(lettersAndNumbers(text));
+export const loneHan = (text: string) => /^\p{Script=Han}$/u.test(lettersAndNumbers(text));
 
 export function lineBreakCost(left: string, right: string): number {
   if (endsClause({ text: left })) return 0;
   const end = left.replace(/[^\p{L}\p{N}]+$/u, "");
   const start = right.replace(/^[^\p{L}\p{N}]+/u, "");
-  const next = lettersAndNumbers(right);
   let cost = 0;
-  const isNumeral = NUMERAL_END.test(end);
-  if (isNumeral && NUMERAL_START.test(start)) cost += 0.6;
-  else if (isNumeral && /^\p{Script=Han}/u.test(start)) cost += 0.35;
-  else if (COUNT.test(left)) cost += 0.6;
+  if (NUMERAL_END.test(end)) {
+    if (NUMERAL_START.test(start)) cost += 0.6;
+    else if (/^\p{L}/u.test(start)) cost += 0.35;
+  }
   if (NAME.test(`${left} ${right}`)) cost += 0.6;
-  if (SHORT_WORD.test(left)) cost += 0.3;
-  if (CJK_TRAILING.test(next)) cost += 0.6;
-  if (isTrailing(next)) cost += TRAILING_COST;
-  if (LEADING.has(end)) cost += 0.6;
-  const isLoneStart = isLoneHan(right) && !LEADING.has(next);
-  return cost + (Number(isLoneHan(left)) + Number(isLoneStart)) / 2;
+  if (CJK_TRAILING.test(lettersAndNumbers(right))) cost += 0.6;
+  return cost + (Number(loneHan(left)) + Number(loneHan(right))) / 2;
 }
 
 /** A text without spaces in pieces that a reader would like to see on one line. */
@@ -80,11 +64,9 @@ export function phrases(text: string): string[] {
 function phraseBreakCosts(texts: readonly string[]): number[] {
   const ends = phraseEnds(texts.join(""));
   let written = 0;
-  return texts.map((text, i) => {
+  return texts.map((text) => {
     written += text.length;
-    if (!ends || endsClause({ text })) return 0;
-    if (!ends.has(written)) return WITHIN_PHRASE_COST;
-    return /^\p{Script=Hiragana}/u.test(texts[i + 1] ?? "") ? LOOSE_PHRASE_COST : 0;
+    return ends && !ends.has(written) && !endsClause({ text }) ? WITHIN_PHRASE_COST : 0;
   });
 }
 
@@ -108,13 +90,11 @@ export function enclosedBreaks(texts: readonly string[]): Set<number> {
   return enclosed;
 }
 
-/** Where the speaker pauses, a break is welcome, and where a space parts phrases. */
+/** Where the speaker pauses, a break is welcome. */
 export function pauseBreakBonus(left?: CaptionWord, right?: CaptionWord): number {
-  const endsPhrase = left?.isSpaced || KOREAN_SENTENCE_END.test(left?.text ?? "");
   const gapSec = (right?.start ?? Number.NaN) - (left?.end ?? Number.NaN);
-  const isPause = Number.isFinite(gapSec) && gapSec > MIN_PAUSE_SEC;
-  const pauseBonus = isPause ? Math.min(1, gapSec / PAUSE_FULL_SEC) * PAUSE_BONUS : 0;
-  return Math.max(pauseBonus, endsPhrase ? PHRASE_BONUS : 0);
+  if (!Number.isFinite(gapSec) || gapSec <= MIN_PAUSE_SEC) return 0;
+  return Math.min(1, gapSec / PAUSE_FULL_SEC) * PAUSE_BONUS;
 }
 
 /** The cost of a break between two neighbours, as a share of a line. */
@@ -129,8 +109,12 @@ export function breakShare(groups: readonly WordGroup[]): BreakCost<WordGroup> {
       (phraseCosts[i] ?? 0) + (enclosed.has(i) ? ENCLOSED_BREAK_COST : 0),
     ]),
   );
-  return (left, right) =>
-    lineBreakCost(left.text, right.text) +
-    (costAfter.get(left.members.at(-1)) ?? 0) -
-    pauseBreakBonus(left.members.at(-1), right.members[0]);
+  return (left, right) => {
+    const last = left.members.at(-1);
+    const bonus = Math.max(
+      pauseBreakBonus(last, right.members[0]),
+      last?.isSpaced ? SPACE_BONUS : 0,
+    );
+    return lineBreakCost(left.text, right.text) + (costAfter.get(last) ?? 0) - bonus;
+  };
 }

@@ -1,12 +1,6 @@
 /** Which words of a caption stand together on the screen, and in which rows. */
 import { chunkWordsBalanced, TOLERANCE_PX } from "./balanced-lines.ts";
-import {
-  type BreakCost,
-  breakShare,
-  endsClause,
-  isLoneHan,
-  type WordGroup,
-} from "./break-costs.ts";
+import { type BreakCost, breakShare, endsClause, loneHan, type WordGroup } from "./break-costs.ts";
 import { BASE_CAPTION_FONT_PX, type CaptionPreset, type CaptionStack } from "./caption-presets.ts";
 import { type LineMetrics, type LineOptions, lineMetrics } from "./line-metrics.ts";
 import { type CaptionWord, lexicalWordGroups, textOf } from "./words.ts";
@@ -210,7 +204,7 @@ export function stackRows<Item extends { text: string }>(
   for (const item of items) {
     const capacityPx = stackRowCapacity(stack, metrics, rows.length);
     if (row.length && widthOfAll([...row, item], metrics) > capacityPx + TOLERANCE_PX) {
-      const carried = isLoneHan(item.text) ? loneHanAtEnd(row) : 0;
+      const carried = loneHan(item.text) ? loneHanAtEnd(row) : 0;
       const next = row.splice(row.length - carried);
       rows.push(row);
       row = next;
@@ -229,6 +223,6 @@ export function stackRows<Item extends { text: string }>(
 /** How many single characters may leave a row with the one that finds no place on it. */
 function loneHanAtEnd(row: readonly { text: string }[]): number {
   const most = Math.min(MAX_CARRIED, row.length - 1);
-  const other = row.toReversed().findIndex(({ text }) => !isLoneHan(text));
+  const other = row.toReversed().findIndex(({ text }) => !loneHan(text));
   return Math.min(most, other < 0 ? most : other);
 }

@@ -25,27 +25,23 @@ const UNSPACED_LETTER = new RegExp(`(?=\\p{L})${UNSPACED}`, "u");
 export const isUnspaced = (text: string) => UNSPACED_LETTER.test(text);
 
 /** Between words as they are written, and after "we—" and "Hello,", where no space may stand. */
-const WORD_ENDS = /\s+|(?<=[,!?;…—])(?=\p{L})/u;
-/** What stands among Chinese, Japanese or Thai words, and the segmenter would take apart: "e-mail", "$3.50". */
-const OTHER_WORD = `\\p{Sc}?(?:[+-](?=\\d))?(?=[\\p{L}\\p{N}])(?:[-_.+'’@,:/~〜～–°\\p{Sc}]?(?!${UNSPACED})[\\p{L}\\p{M}\\p{N}])+[%％]?`;
-const WHOLE_WORD = new RegExp(`${UNPARTED}|^[#＃][^#＃]+|${OTHER_WORD}`, "gu");
+const WORD_ENDS = /\s+|(?<=[,!?;…—，。！？；、])(?=\p{L})/u;
+/** What is counted, right behind a number. */
+const UNIT =
+  "[万亿千百]?(?:元|块钱?|美元|人民币|人|个|倍|次|年|月|天|秒|分钟|小时|公斤|公里)|[万亿]";
+/** What stands among Chinese, Japanese or Thai words, and the segmenter would take apart: "e-mail", "3万元". */
+const OTHER_WORD = `\\p{Sc}?(?:[+-](?=\\d))?(?=[\\p{L}\\p{N}])(?:[-_.+'’@,:/~〜～–°\\p{Sc}]?(?!${UNSPACED})[\\p{L}\\p{M}\\p{N}])+(?:[%％]|(?<=\\d)(?:${UNIT}))?`;
+const PROTECTED_SEGMENT_TEXT = new RegExp(`${UNPARTED}|^[#＃][^#＃]+|${OTHER_WORD}`, "gu");
 
-const OPENS = /[（(「『“‘《]$/;
+const TRAILING_OPENER = /[（(「『“‘《]$/;
 /** French ones have a space after them, which stays where it is written. */
-const HEARD_OPENERS = /^[（(「『“‘《¿¡«]+$/;
+const ONLY_OPENERS = /^[（(「『“‘《¿¡«]+$/;
 /** No Japanese word begins so: the segmenter parts "食" and "べ". */
 const JAPANESE_REST =
   /^(?:[んンーゝゞヽヾぁぃぅぇぉっゃゅょゎァィゥェォッャュョヮヵヶ]|[たてべめけげれえぎびみりち]$)/;
-/** These stand with what follows: brackets that open, "お" of "お届け", "なかっ" of "なかった". */
-const STARTS = /^[（(「『“‘《"']+$|^[まおご]$|[っッ]$/;
+/** Nor does one end so: "お" of "お届け", "なかっ" of "なかった". */
+const JAPANESE_START = /^[まおご]$|[っッ]$/;
 const EAST_ASIAN = /[\u4e00-\u9fff\u3040-\u30ff\uac00-\ud7af]/;
-
-/** What numbers count, as the segmenter parts it: "3万元", "三个小时", "2日間" */
-const LONG_COUNTERS =
-  "美元|人民|个人|個人|个月|個月|块钱|塊錢|分钟|分鐘|小时|小時|公斤|公里|日間|時間|分間|回目";
-const COUNTER = `[万萬亿億千百]?(?:[元块塊人个個倍次年月天秒分円本回枚岁歲歳日時目間钱錢币幣つ]|${LONG_COUNTERS})?`;
-const COUNTED = new RegExp(`[\\p{Nd}一二两兩三四五六七八九十百千半几幾]${COUNTER}$`, "u");
-const COUNTS = new RegExp(`^${COUNTER}$`, "u");
 
 /** Words that may be pieces of one, as "20" and "26", or "i" and "Phone". */
 const PIECES = /\d[-.,:/]? \d|^i \p{Lu}/u;
@@ -92,16 +88,16 @@ function unspacedTokens(words: Intl.Segmenter, text: string): string[] {
   const tokens: string[] = [];
   const add = (piece: string, isWord = true) => {
     const last = tokens.pop() ?? "";
-    const isRest = JAPANESE_REST.test(piece) || (COUNTED.test(last) && COUNTS.test(piece));
-    const isNew = OPENS.test(piece) || (isWord && !isRest);
-    if (last && isNew && !STARTS.test(last)) tokens.push(last, piece);
+    const isRest = JAPANESE_START.test(last) || JAPANESE_REST.test(piece);
+    const isNew = (isWord && !isRest) || TRAILING_OPENER.test(piece);
+    if (last && isNew && !ONLY_OPENERS.test(last)) tokens.push(last, piece);
     else tokens.push(last + piece);
   };
   const addStretch = (stretch: string) => {
     for (const { segment, isWordLike } of words.segment(stretch)) add(segment, isWordLike);
   };
   let at = 0;
-  for (const { 0: whole, index } of text.matchAll(WHOLE_WORD)) {
+  for (const { 0: whole, index } of text.matchAll(PROTECTED_SEGMENT_TEXT)) {
     addStretch(text.slice(at, index));
     add(whole);
     at = index + whole.length;
@@ -180,7 +176,7 @@ export function lexicalWordGroups(words: readonly CaptionWord[]): CaptionWord[][
   // A bracket that opens stands with what it holds, also where it was heard as a word of its own.
   groups.forEach((group, i) => {
     const next = groups[i + 1];
-    const opens = group.findLastIndex(({ text }) => !HEARD_OPENERS.test(text)) + 1;
+    const opens = group.findLastIndex(({ text }) => !ONLY_OPENERS.test(text)) + 1;
     if (next && opens > 0) next.unshift(...group.splice(opens));
   });
   return groups.reduce<CaptionWord[][]>((done, group) => {
