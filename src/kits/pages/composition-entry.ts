@@ -1,4 +1,5 @@
-import { basename } from "node:path";
+import { existsSync } from "node:fs";
+import { basename, join } from "node:path";
 import { readComposition } from "../../agents/host/agent-workspaces.ts";
 import { asText } from "../../agents/runtimes/loosely.ts";
 import type { ToolContext } from "../../agents/tool-server/tool-contract.ts";
@@ -18,10 +19,15 @@ export async function compositionEntry(page: unknown, ctx: ToolContext): Promise
       "no composition page yet: there is no HTML file in edit/ of your working directory that defines frameAt",
     );
   }
-  const path = name === undefined ? newest : paths.find((one) => basename(one) === name);
+  if (name === undefined) return { workspace, path: newest };
+  const path = paths.find((one) => basename(one) === name);
   if (path !== undefined) return { workspace, path };
   const names = paths.map((one) => basename(one)).join(", ");
-  throw new Error(`no composition page named ${name}; the pages are: ${names}`);
+  const isThere = existsSync(join(workspace, entryOf(name)));
+  const why = isThere
+    ? `. Its HTML has no frameAt in it: define it there, not in another file`
+    : "";
+  throw new Error(`no composition page named ${name}; the pages are: ${names}${why}`);
 }
 
 export function workspaceOf({ workspace }: ToolContext): string {

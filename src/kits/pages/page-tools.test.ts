@@ -184,6 +184,11 @@ const refused: [name: string, args: object, message: string | RegExp][] = [
   ],
   [
     "look",
+    { times: [0], page: "app.html" },
+    /intro.html, wild.html. Its HTML has no frameAt in it/,
+  ],
+  [
+    "look",
     { times: [0], motion: { from: 0, duration: 4.02 } },
     "motion must span 2–120 frames at the output fps. Adjust duration.",
   ],
@@ -211,6 +216,7 @@ const refused: [name: string, args: object, message: string | RegExp][] = [
 ];
 test("what can't be drawn is refused", async () => {
   await symlink("/tmp", join(edit, "away"));
+  await writeFile(join(edit, "app.html"), '<div id="stage"></div><script src="app.js"></script>');
   for (const [name, args, message] of refused) await assert.rejects(call(name, args), { message });
 });
 
@@ -285,7 +291,7 @@ test("a stage that its page centres is drawn whole", async () => {
 test("a stage as large as its window is drawn in the size that is told", async () => {
   const style = "#stage { width: 100vw; height: 100vh }"; // beside the usual margins
   const html = `<!doctype html><style>${style}</style><div id="stage"></div>
-    <script>window.frameAt = () => {}; window.__ready = true</script>`;
+    <script>const frameAt = () => {}; window.__ready = true</script>`;
   await writeFile(join(edit, "full.html"), html);
   const { receipt } = await call("render_frames", { duration: 1, fps: 1, page: "full.html" });
   const { width, height } = await sharp(join(receipt.out, "00001.jpg")).metadata();

@@ -7,11 +7,16 @@ export type CompositionWindow = {
 
 export const composition = window as unknown as CompositionWindow;
 
+/** The page may have declared it without putting it on its window. */
+declare const frameAt: CompositionWindow["frameAt"];
+
 export const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === "object" && value !== null;
 
 export function isReady(): boolean {
-  return composition.__ready === true && typeof composition.frameAt === "function";
+  if (composition.__ready !== true) return false;
+  if (typeof frameAt === "function") composition.frameAt ??= frameAt;
+  return typeof composition.frameAt === "function";
 }
 
 /** Waits for what a page promises. Some libraries' animations pass for promises, kept when they have played. */
