@@ -35,6 +35,8 @@ const COMPLAINTS: Complaints = {
     "the page did not finish loading in time: a script on it never returns, or a file or library it loads never answers",
   answering: NO_ANSWER,
   neverReady: "the page never set window.__ready (check its fonts, images and data paths)",
+  undrawn:
+    "the page never set window.frameAt: a function that a module declares isn't on its window by itself",
   errors: (texts) => `the page reported errors before it was ready:\n${texts.join("\n")}`,
   drawing: NO_ANSWER,
   picturing: "the page could not be pictured in time",

@@ -21,6 +21,8 @@ export type Complaints = {
   loading: string;
   answering: string;
   neverReady: string;
+  /** It is ready, and has nothing that draws it. */
+  undrawn?: string;
   errors(texts: string[]): string;
   drawing: string;
   picturing: string;
@@ -112,7 +114,10 @@ export class DrawnPage {
       const thrown = (await this.#ask("__tavrenCodeStage.errors()").catch(() => [])) as string[];
       const texts = [...thrown, ...this.consoleErrors].slice(0, TOLD_ERRORS);
       if (texts.length) throw new Error(this.#complaints.errors(texts));
-      if (performance.now() > until) throw new Error(this.#complaints.neverReady);
+      if (performance.now() > until) {
+        const { neverReady, undrawn = neverReady } = this.#complaints;
+        throw new Error((await this.#ask("window.__ready === true")) ? undrawn : neverReady);
+      }
       await this.#ask(PAUSE); // the page's own frames go on only while it is asked something
     }
   }
