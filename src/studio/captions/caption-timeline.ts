@@ -122,6 +122,7 @@ function spokenWord(
   { startSec, endSec }: Times,
   { id, look, fontPx }: SettledCaption,
 ): string[] {
+  if (!word.text) return []; // its mark would be a dot between its neighbours
   const text = `#${id}-w${index} .t`;
   const deco = `#${id}-w${index} .deco`;
   const [start, end] = [round3(startSec), round3(endSec)];

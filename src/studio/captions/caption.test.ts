@@ -20,6 +20,12 @@ const captions: [what: string, slots: Slots, holds: string[], lacks?: string[]][
     ["cap-line"],
   ],
   [
+    "no mark for a word that was cleared",
+    { words: words.with(0, { text: "", start: 4, end: 4.5 }), preset: "em-box-blue" },
+    ["#c-w2 .deco"],
+    ["#c-w0 .deco"],
+  ],
+  [
     "a translation whose words were cleared",
     { words: words.map((word) => ({ ...word, text: "" })), sub: "Zwei" },
     [">Zwei<"],
