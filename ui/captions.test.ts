@@ -55,13 +55,13 @@ const TITLE_LINES = `(() => {
   return lines.map((line) => line.trim());
 })()`;
 const TITLES: [look: string, lines: string[]][] = [
-  ["", ["東京の小さな喫茶店で", "撮影した、最高の朝ごはんを", "紹介します。ぜひご覧ください！"]],
+  ["", ["東京の小さな喫茶店で撮影した、", "最高の朝ごはんを紹介します。", "ぜひご覧ください！"]],
   ["", ["서울의 작은 카페에서 촬영한", "아름다운 겨울 풍경을 소개합니다"]],
   ["clean", ["今朝早く東京の小さな喫茶店で、", "撮影した朝ごはんをご覧ください！"]],
   ["", ["大阪食い倒れツアー\n", "第一話"]],
   ["clean", ["大阪食い倒れツアー\n", "第一話"]],
-  ["", ["今天我们来聊聊", "怎么拍出好看的夜景"]],
-  ["", ["Je quitte la France\u00a0:", "voici pourquoi"]],
+  ["", ["今天我们来聊聊怎么拍出好看的", "夜景"]],
+  ["", ["Minha câmera nova custou", "R$ 5.000"]],
 ];
 
 const BREAK_OUT = `red</style><img src=x>"'><b>`;
@@ -148,8 +148,11 @@ test("a sentence is played in every look and motion, and its markup stays text",
     const shown = lines.map((line) => line.trim());
     await t.test(`the lines of a title: ${look} ${shown[0]}`, async () => {
       await type("look", look);
-      await type("text", lines.join(lines[0]?.includes(" ") ? " " : ""));
+      const text = lines.join(lines[0]?.includes(" ") ? " " : "");
+      await type("text", text);
       assert.deepEqual(await studio.run(TITLE_LINES), shown);
+      const readBack = await studio.run("document.querySelector('.captions h1').textContent");
+      if (!look) assert.equal(readBack, text);
     });
   }
 

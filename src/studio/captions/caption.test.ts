@@ -124,6 +124,11 @@ const captions: [what: string, slots: Slots, holds: string[], lacks?: string[]][
     ["text-align:center;direction", "center;direction:rtl;max-width"],
   ],
   [
+    "a name with its sign in front in Arabic",
+    { words: [{ text: "تابعوني" }, { text: "@sara" }], sub: "تابعوا #vlog" },
+    ['<bdi dir="ltr">@sara</bdi></span>', '<bdi dir="ltr">#vlog</bdi></span>'],
+  ],
+  [
     "words with the spaces and the empty ones of a recogniser",
     { words: [{ text: " So" }, { text: " " }, { text: " today\n" }, { text: " now" }] },
     ['<span class="w sp" id="c-w0"><span class="t">So<', 'class="w sp" id="c-w2"'],

@@ -1,4 +1,4 @@
-import { languageMark } from "../templates/reading-order.ts";
+import { languageMark, withSigns } from "../templates/reading-order.ts";
 import type { RenderedGraphic } from "../templates/template-registry.ts";
 import { escapeHtml } from "../templates/text-conversions.ts";
 import { DEFAULT_HIGHLIGHT } from "./caption-animations.ts";
@@ -31,7 +31,7 @@ function markup(caption: SettledCaption): string {
     const spans = rows.map((row) => {
       const words = row.map((placed) => ({ ...placed.word, ...placed }));
       return shownWords(words, order)
-        .map((word) => wordSpan(word, caption))
+        .map((word) => wordSpan(word, caption, order))
         .join("");
     });
     const content = look.stack
@@ -46,6 +46,7 @@ function markup(caption: SettledCaption): string {
 function wordSpan(
   { word, index, text, isSpaced }: Shown<PlacedWord & { text: string }>,
   caption: SettledCaption,
+  order: ReturnType<typeof orderOf>,
 ): string {
   const { look, id } = caption;
   const { highlight, color } = word.decoration ?? {};
@@ -58,7 +59,7 @@ function wordSpan(
     style = ` style="--word-highlight:${marked}"`;
   }
   const deco = look.mode === "emphasis" && look.deco ? '<span class="deco"></span>' : "";
-  const content = `${deco}<span class="t">${escapeHtml(text)}</span>`;
+  const content = `${deco}<span class="t">${withSigns(escapeHtml(text), order)}</span>`;
   return `<span class="${classes.join(" ")}" id="${id}-w${index}"${style}>${content}</span>`;
 }
 
@@ -71,7 +72,8 @@ function subMarkup({ lines }: SettledSub, id: string): string {
   const order = orderOf(lines.flat());
   const content = lines.map((line) => {
     const spans = shownWords(line, order).map(
-      ({ text, isSpaced }) => `<span${isSpaced ? ' class="sp"' : ""}>${escapeHtml(text)}</span>`,
+      ({ text, isSpaced }) =>
+        `<span${isSpaced ? ' class="sp"' : ""}>${withSigns(escapeHtml(text), order)}</span>`,
     );
     return `<div class="cap-sub-line">${spans.join("")}</div>`;
   });

@@ -8,7 +8,6 @@ const lines: [said: string, shown: string][] = [
   ["قال لي “Hello you” ثم عاد 3 مرات", "قال لي “you Hello” ثم عاد 3 مرات"],
   ["We say שלום לכולם, to 3 friends", "We say לכולם שלום, to 3 friends"],
   ["מדברים על C# ועל GPT 5", "מדברים על C# ועל 5 GPT"],
-  ["تابعوني على @sara اليوم", "تابعوني على \u200e@sara اليوم"],
   ["Only one مرحبا here", "Only one مرحبا here"],
 ];
 for (const [said, shown] of lines) {

@@ -1,4 +1,4 @@
-import { readingOrder, textStyle, turnedRuns, withSigns } from "../templates/reading-order.ts";
+import { readingOrder, textStyle, turnedRuns } from "../templates/reading-order.ts";
 import { isSpacedAt } from "./words.ts";
 
 type Word = { text: string };
@@ -20,11 +20,7 @@ export function shownWords<Item extends Word>(
   words: readonly Item[],
   order: ReturnType<typeof orderOf>,
 ): Shown<Item>[] {
-  const shown = words.map((word, i) => ({
-    ...word,
-    text: withSigns(word.text, order),
-    isSpaced: isSpacedAt(words, i),
-  }));
+  const shown = words.map((word, i) => ({ ...word, isSpaced: isSpacedAt(words, i) }));
   const spaces = shown.map(({ isSpaced }) => isSpaced);
   const texts = words.map(({ text }) => text);
   for (const { from, to, opening, closing } of turnedRuns(texts, order)) {

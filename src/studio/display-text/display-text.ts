@@ -34,20 +34,25 @@ const graphemes = new Intl.Segmenter();
 
 /** Spaces at which no line ends: "« Quoi ? »", "1 000 €", "R$ 20" */
 const FIRM_SPACES = /(?<=«) | (?=[:;!?»%]|\p{Sc}(?!\d))|(?<=\p{Sc}|\d) (?=\d)/gu;
-const shownText = (text: string) => withSigns(text.replace(FIRM_SPACES, "\u00a0"));
+const WITH_FIRM_SPACES = new RegExp(`\\S+(?:(?:${FIRM_SPACES.source})\\S+)+`, "gu");
 
-/** A text whose lines end where words and phrases do. */
-export const textMarkup = (text: string) =>
-  shownText(text).replace(/\S+/g, (piece) =>
+/** A text whose lines end where words and phrases do. Read back from its element, it is the same. */
+export function textMarkup(text: string): string {
+  const markup = text.replace(/\S+/g, (piece) =>
     (isUnspaced(piece) ? phrases(piece) : [piece]).map(escapeHtml).join("<wbr>"),
   );
+  return withSigns(markup, readingOrder(text)).replace(
+    WITH_FIRM_SPACES,
+    '<span style="display:inline-block">$&</span>',
+  );
+}
 
 /** Arabic letters are joined. */
 const BY_WORDS = /[\s\u0600-\u08ff]/;
 
 /** A text in pieces that can move one by one: its words, or the characters of a line without spaces. */
 export const displayTextUnits = (text: string) =>
-  shownText(text).split(/\r?\n/).map(lineUnits).join("<br>");
+  text.replace(FIRM_SPACES, "\u00a0").split(/\r?\n/).map(lineUnits).join("<br>");
 
 function lineUnits(text: string): string {
   if (!BY_WORDS.test(text)) return phrases(text).map(phraseMarkup).join("");
@@ -67,7 +72,7 @@ function lineUnits(text: string): string {
     markup += units(pieces.slice(next, from)) + marks(opening) + turned + marks(closing);
     next = to + 1;
   }
-  return markup + units(pieces.slice(next));
+  return withSigns(markup + units(pieces.slice(next)), order);
 }
 
 /** Browsers may end a line after any box, even before a comma: only a box around them keeps them together. */

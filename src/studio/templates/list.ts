@@ -5,10 +5,11 @@ import type { RenderedGraphic, Slots } from "./template-registry.ts";
 import { n, str, strArr } from "./text-conversions.ts";
 import { from } from "./timeline.ts";
 
-/** The height of a title and of each item, and how much of the canvas all may take. */
+/** The height of a title and of each item, and how much they may take of the canvas, of the lowest one too. */
 const TITLE_PX = 105;
 const ITEM_PX = 114;
 const HIGHEST_PCT = 90;
+const LOWEST_PX = 1080;
 
 export function renderList(slots: Slots, id: string): RenderedGraphic {
   const title = str(slots.title);
@@ -18,6 +19,10 @@ export function renderList(slots: Slots, id: string): RenderedGraphic {
     (item, i) =>
       `<li id="${id}-li${i}"><span class="mk"></span><span data-edit="items.${i}">${textMarkup(item)}</span></li>`,
   );
+  const highPx = TITLE_PX + ITEM_PX * items.length;
+  const fits = highPx <= (HIGHEST_PCT / 100) * LOWEST_PX;
+  const sized = (px: number) =>
+    fits ? `${px}px` : `min(${px}px,${n((HIGHEST_PCT * px) / highPx)}cqh)`;
   const whole = [title, ...items].join("");
   const style = scopedStyle(id, [
     [
@@ -27,25 +32,24 @@ export function renderList(slots: Slots, id: string): RenderedGraphic {
       textStyle(whole),
       LINES,
       "container-type:size",
-      `--px:min(1px,${n(HIGHEST_PCT / (TITLE_PX + ITEM_PX * items.length))}cqh)`,
     ],
     [
       ".list-title",
-      "font-family:var(--font-head);font-size:calc(64*var(--px));font-weight:800;color:var(--fg)",
-      "margin-bottom:calc(48*var(--px))",
+      `font-family:var(--font-head);font-size:${sized(64)};font-weight:800;color:var(--fg)`,
+      `margin-bottom:${sized(48)}`,
     ],
     [
       "ul",
-      "list-style:none;margin:0;padding:0;display:flex;flex-direction:column;gap:calc(36*var(--px))",
+      `list-style:none;margin:0;padding:0;display:flex;flex-direction:column;gap:${sized(36)}`,
     ],
     [
       "li",
-      "display:flex;align-items:center;gap:calc(28*var(--px));font-family:var(--font-body);font-size:calc(54*var(--px))",
+      `display:flex;align-items:center;gap:${sized(28)};font-family:var(--font-body);font-size:${sized(54)}`,
       "font-weight:600;color:var(--fg)",
     ],
     [
       ".mk",
-      "flex:none;width:calc(26*var(--px));height:calc(26*var(--px));background:var(--accent);box-shadow:var(--glow)",
+      `flex:none;width:${sized(26)};height:${sized(26)};background:var(--accent);box-shadow:var(--glow)`,
       "border-radius:6px",
     ],
   ]);

@@ -9,9 +9,9 @@ export function readingOrder(text: string): string | false {
   return (text.match(LEFTWARD)?.length ?? 0) > letters / 2 && "direction:rtl";
 }
 
-/** In Arabic lines, "@anna", "#vlog" and "+966 50" would have their sign behind them. */
-export const withSigns = (text: string, order = readingOrder(text)) =>
-  order ? text.replace(/(?<!\S)(?=[@#+]\w)/g, "\u200e") : text;
+/** In the markup of Arabic lines, "@anna", "#vlog" and "+966 50" would have their sign behind them. */
+export const withSigns = (markup: string, order: ReturnType<typeof readingOrder>) =>
+  order ? markup.replace(/(?<![^\s>])[@#+]\w+(?:[-.\s]\w+)*/g, '<bdi dir="ltr">$&</bdi>') : markup;
 
 const CHINESE_OR_JAPANESE = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]/u;
 

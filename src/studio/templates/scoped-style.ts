@@ -4,11 +4,10 @@ export const FILLING = "position:absolute;inset:0";
 export const CENTRED_COLUMN =
   "display:flex;flex-direction:column;align-items:center;justify-content:center;text-align:center";
 /**
- * Lines end where their writer ended them, and else where words or phrases do, none much shorter than the
- * others. What is wider than its place goes on in the next line: it would be cut off at the canvas.
+ * Lines end where their writer ended them, and else where words or phrases do. What is wider than its place
+ * goes on in the next line: it would be cut off at the canvas.
  */
-export const LINES =
-  "white-space:pre-line;text-wrap:balance;overflow-wrap:anywhere;word-break:keep-all";
+export const LINES = "white-space:pre-line;overflow-wrap:anywhere;word-break:keep-all";
 
 /** A style element whose rules hold only inside the graphic with this id. */
 export function scopedStyle(

@@ -135,7 +135,7 @@ function displayTextStyle(slots: Slots, id: string, preset: string): string {
       look,
       family && `font-family:${family}`,
       hasWeight && `font-weight:${within(300, 950, finite(slots.fontWeight, 0), 50)}`,
-      `line-height:${lineHeight(text, 1.04)};text-align:${align}`,
+      `line-height:${lineHeight(text, 1.04)};text-align:${align};text-wrap:balance`,
       "text-shadow:0 3px 24px rgba(0,0,0,0.48)",
     ],
     [":is(.t-unit,.t-space)", "display:inline-block;white-space:pre-wrap"],
