@@ -4,11 +4,12 @@ import { sideBySide } from "../../platform/files/side-by-side.ts";
 import { RecentlyUsed } from "../../platform/recently-used.ts";
 import { kindFor } from "./media-kinds.ts";
 
-const MOST_FOLDERS = 20;
+const MOST_FOLDERS = 100;
 const FILES_AT_ONCE = 16;
 /** A file that is being copied gets its size without a change of its folder. */
 const RECENT_MS = 10_000;
 const MOST_SORTED_INTO = 100;
+const MOST_MEDIA = 5000;
 
 /**
  * Finds files again that got another name in their folder, as creators name what a camera has numbered, or
@@ -43,11 +44,12 @@ export class RenamedFiles {
   }
 }
 
-/** Looks into folders from the top down, until they are too many. */
+/** Looks into folders from the top down, until they or their files are too many. */
 async function mediaIn(top: string, mostFolders: number): Promise<Map<number, string[]>> {
   const bySize = new Map<number, string[]>();
   const folders = [top];
   for (const folder of folders) {
+    if (bySize.size > MOST_MEDIA) break;
     const items = await readdir(folder, { withFileTypes: true }).catch(() => []);
     const inside = items.filter((item) => item.isDirectory() && !item.name.startsWith("."));
     const room = mostFolders - folders.length;
