@@ -74,7 +74,7 @@ export async function readFootage(
   const isHeard = facts.hasAudio && args.listen !== false;
   const readings: (() => Promise<Report>)[] = [
     ...(hasShots ? [() => shotsIn(needs, path, range, signal)] : []),
-    ...(isHeard ? [() => soundIn(needs, path, range, signal)] : []),
+    ...(isHeard ? [() => soundIn(needs, path, facts, range, signal)] : []),
   ];
   Object.assign(report, ...(await sideBySide(readings, readings.length, (read) => read())));
   if (args.speech === true && !isStill) {
@@ -135,10 +135,13 @@ async function shotsIn(
 async function soundIn(
   { ffmpeg }: FootageNeeds,
   path: string,
+  { audio }: FileFacts,
   { from, to }: Range,
   signal: AbortSignal,
 ) {
-  const read = await levels(ffmpeg(), path, from, to, QUIET_DB, LEAST_PAUSE_SEC, signal);
+  const { channels } = audio ?? {};
+  const heard = { channels, signal };
+  const read = await levels(ffmpeg(), path, from, to, QUIET_DB, LEAST_PAUSE_SEC, heard);
   const { integratedLufs, truePeakDb, quiet, quietTotal, loudnessEverySecond } = read;
   const pauses = { pauses: quiet, ...(quietTotal && { pausesTotal: quietTotal }) };
   return { sound: { integratedLufs, truePeakDb, ...pauses, loudnessEverySecond } };

@@ -31,10 +31,12 @@ export async function levels(
   to: number,
   quietDb: number,
   leastQuietSec: number,
-  signal?: AbortSignal,
+  { channels = 0, signal }: { channels?: number | undefined; signal?: AbortSignal } = {},
 ) {
-  // Films play a sound in mono on both sides, which makes it 3 LU louder.
-  const filters = `ebur128=peak=true:dualmono=true,silencedetect=noise=${quietDb}dB:d=${leastQuietSec}`;
+  // Films play a sound in mono on both sides, which makes it 3 LU louder. Of more channels they play a mix:
+  // ffmpeg can't even measure them where a file doesn't say which speaker each is for.
+  const played = channels > 2 ? "aformat=channel_layouts=stereo," : "";
+  const filters = `${played}ebur128=peak=true:dualmono=true,silencedetect=noise=${quietDb}dB:d=${leastQuietSec}`;
   const read = await listen(ffmpeg, path, { from, to }, filters, signal);
   const quiet = read.silences.map((one): Span => [one.from, one.to]);
   return {

@@ -43,7 +43,10 @@ export function readSound(needs: KitNeeds): LocalTool {
     const { audio, durationSec } = facts;
     if (!audio) return silent("This file has no sound.");
     const { from, to } = stretchOf(args, durationSec, durationSec || Number.POSITIVE_INFINITY);
-    const found = await levels(needs.ffmpeg(), path, from, to, QUIET_DB, LEAST_SILENCE_SEC, signal);
+    const found = await levels(needs.ffmpeg(), path, from, to, QUIET_DB, LEAST_SILENCE_SEC, {
+      channels: audio.channels,
+      signal,
+    });
     const { quiet, quietTotal, loudnessEverySecond, ...loudness } = found;
     const report = {
       ...about,

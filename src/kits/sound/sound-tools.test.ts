@@ -129,6 +129,13 @@ test("sounds are measured in their film's time, with what has none beside them",
   assert.ok(told.integratedLufs < 0, JSON.stringify(told));
 });
 
+test("a film whose 5.1 sound doesn't name its speakers is measured as it is played", async () => {
+  const voice = "sine=d=4:r=48000,volume=4,pan=5.1(side)|FC=c0"; // as cinema sound becomes AAC
+  const film = await media.make("cinema.mp4", "-f", "lavfi", "-i", voice, "-c:a", "aac");
+  const { integratedLufs } = await call("read_sound", { paths: [film], speech: false });
+  assert.ok(Math.abs(integratedLufs + 9.8) < 0.5, String(integratedLufs));
+});
+
 test("an agent is told of microphones that nobody hears", async () => {
   const picture = ["-f", "lavfi", "-i", "color=s=32x32:d=1"];
   const microphones = ["sine=200:d=1", "sine=300:d=1"].flatMap((one) => ["-f", "lavfi", "-i", one]);
