@@ -148,6 +148,7 @@ const bound: [text: string, groups: string[]][] = [
   ["La Sra. Gil está en EE. UU. hoy.", ["La", "Sra. Gil", "está", "en", "EE. UU.", "hoy."]],
   ["After 5 p. m. in J. K. Smith's", ["After", "5", "p. m.", "in", "J. K. Smith's"]],
   ["월세는 50만 원이에요", ["월세는", "50만 원이에요"]],
+  ["10 20 30 a 20 km/h, 24/7", ["10", "20", "30", "a", "20", "km/h,", "24/7"]],
   ["Er wohnt im 2. Stock", ["Er", "wohnt", "im", "2. Stock"]],
   ["Am 3. Oktober ca. 5 Leute", ["Am", "3. Oktober", "ca. 5", "Leute"]],
   ["Por R$ 2.000 ou 1 500 reais", ["Por", "R$ 2.000", "ou", "1", "500", "reais"]],

@@ -41,10 +41,8 @@ export function textMarkup(text: string): string {
   const markup = text.replace(/\S+/g, (piece) =>
     (isUnspaced(piece) ? phrases(piece) : [piece]).map(escapeHtml).join("<wbr>"),
   );
-  return withSigns(markup, readingOrder(text)).replace(
-    WITH_FIRM_SPACES,
-    '<span style="display:inline-block">$&</span>',
-  );
+  const whole = markup.replace(WITH_FIRM_SPACES, '<span style="display:inline-block">$&</span>');
+  return withSigns(whole, readingOrder(text));
 }
 
 /** Arabic letters are joined. */
@@ -76,9 +74,9 @@ function lineUnits(text: string): string {
 }
 
 /** Browsers may end a line after any box, even before a comma: only a box around them keeps them together. */
-function phraseMarkup(phrase: string): string {
+function phraseMarkup(phrase: string, _at: number, { length }: string[]): string {
   const characters = units(Array.from(graphemes.segment(phrase), ({ segment }) => segment));
-  return `<span class="t-phrase">${characters}</span>`;
+  return length > 1 ? `<span class="t-phrase">${characters}</span>` : characters;
 }
 
 const units = (pieces: readonly string[]) =>

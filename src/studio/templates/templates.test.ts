@@ -67,7 +67,7 @@ const graphics: [
     ],
   ],
   ["title", { text: "مراجعة هاتف iPhone!", sub: "iPhone" }, ["h1{direction:rtl"], /sub{direction/],
-  ["title", { text: "اتصلوا على +966501234567" }, ['على <bdi dir="ltr">+966501234567</bdi></h1>']],
+  ["title", { text: "اتصلوا على +966 50 123" }, ['"><bdi dir="ltr">+966 50 123</bdi></span></h1>']],
   ["title", { text: "اتصلوا على @sara!", preset: "clean" }, ['<bdi dir="ltr">@sara</bdi>!</span>']],
   ["title", { text: "R$ 500" }, [">R$ 500</span></h1>"]],
   ["title", { text: "ก๋วยเตี๋ยว", preset: "clean" }, ["line-height:1.35"]],
