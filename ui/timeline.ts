@@ -63,6 +63,8 @@ export const LANES = ["sfx", "music", "narration", "primary", "broll", "codeStag
 export const endOf = ({ startFrame, durationFrames }: Clip) => startFrame + durationFrames;
 
 const UNDO_STEPS = 20;
+/** In all steps together: those of a long talk's many cuts would be more than a project may hold. */
+const MAX_EARLIER_CLIPS = 20_000;
 
 let last: Promise<unknown> = Promise.resolve();
 let waiting = 0;
@@ -95,7 +97,8 @@ export function changeClips(id: string, change: (clips: Clip[], assets: Asset[])
   return changeTimeline(id, (timeline) => {
     const { clips = [], earlierClips = [] } = timeline.comp;
     const next = change(clips, timeline.context?.localAssets ?? []);
-    const earlier = [...earlierClips, clips].slice(-UNDO_STEPS);
+    const steps = Math.min(UNDO_STEPS, Math.ceil(MAX_EARLIER_CLIPS / (next.length + 1)));
+    const earlier = [...earlierClips, clips].slice(-steps);
     return { ...timeline, comp: { ...timeline.comp, clips: next, earlierClips: earlier } };
   });
 }
