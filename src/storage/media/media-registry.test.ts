@@ -200,6 +200,22 @@ test("films whose disk lies at a wholly other place are found as soon as one of 
   assert.equal(found?.path, folder.at("disks/big/Ben/Films/Day 1/two.mp4"));
 });
 
+test("films that another computer has at a wholly other place are found as soon as one of them is", async () => {
+  await using folder = await openFolder();
+  await mkdir(folder.at("disks/big/Films/Day 1"), { recursive: true });
+  const originals = new Map<string, string>();
+  for (const name of ["one.mp4", "two.mp4"]) {
+    const sig = await contentSigForFile(await folder.write(`disks/big/Films/Day 1/${name}`, name));
+    originals.set(sig, folder.at(`home/anna/Films/Day 1/${name}`));
+  }
+  const registry = folder.registry(undefined, async (sig) => [originals.get(sig) ?? ""]);
+  const sigs = [...originals.keys()];
+  for (const sig of sigs) assert.equal(await registry.resolveBySig(sig), null);
+  await registry.register(folder.at("disks/big/Films/Day 1/one.mp4"));
+  const found = await registry.originalBySig(String(sigs[1]), false);
+  assert.equal(found?.path, folder.at("disks/big/Films/Day 1/two.mp4"));
+});
+
 test("pruning drops what nobody used or needs", async () => {
   await using folder = await openFolder();
   const registry = folder.registry();

@@ -150,8 +150,18 @@ export class LocalMediaRegistry {
     for (const path of await this.#originalsFor(sig).catch(() => [])) {
       const entry = await this.register(path).catch(() => null);
       if (entry?.contentSig === sig && !entry.kept) return entry;
+      if (!entry) this.#expect(sig, path);
     }
     return null;
+  }
+
+  /** Notes where another computer has a file, so that it is looked for here like one that was moved. */
+  #expect(contentSig: string, path: string) {
+    const size = sigSize(contentSig);
+    if (size === null || this.#allWith(contentSig).length > 0 || this.#at(path)) return;
+    const [name, mime, now] = [basename(path), mimeFor(path), Date.now()];
+    const times = { mtimeMs: 0, addedAt: now, lastAccessAt: now };
+    this.#put({ handle: newHandle(), contentSig, path, name, size, mime, ...times });
   }
 
   forget(handles: string[]) {
