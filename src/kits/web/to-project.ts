@@ -1,4 +1,4 @@
-import { editorCall } from "../../agents/tool-server/editor-call.ts";
+import { askEditor, editorCall } from "../../agents/tool-server/editor-call.ts";
 import type { ToolContext } from "../../agents/tool-server/tool-contract.ts";
 import { keepName } from "../../platform/files/being-written.ts";
 import { LIBRARY_DIR, pathInside } from "../../storage/project/project-layout.ts";
@@ -21,6 +21,9 @@ export async function toProject(
   from: string,
   file: WebFile,
 ): Promise<KeptFile> {
+  // An editor that opens the project later finds the file by itself, and would list it twice.
+  const media = { ids: [] };
+  await askEditor(needs.editors, ctx, "tavren/media", media, { signal: null }).catch(() => {});
   const home = await needs.projectFolder(ctx.projectId).catch(() => null);
   using _ = keepName(home);
   const elsewhere = needs.folderlessMedia(ctx.projectId);

@@ -86,15 +86,18 @@ const photo = sharp({ create: { width: 40, height: 30, channels: 3, background: 
 /** As wide as drawings are kept, it is larger than a browser can draw. */
 const TOO_TALL = `<svg xmlns="http://www.w3.org/2000/svg" width="1" height="100"/>`;
 
-/** A project, the tools, and what its editor was told. */
-async function project() {
+/** A project, the tools, and what its editor was told. It opens the project as it is first asked. */
+async function project(opening = async (_folder: string) => {}) {
   const media = await mediaFolder();
   const { needs, asked } = kitNeeds({
     projectFolder: async () => media.path(""),
     folderlessMedia: () => media.path("without a folder"),
     registerMedia: async (paths) =>
       paths.map((path) => ({ path, contentSig: `sig ${path}` }) as PublicMediaEntry),
-    editor: { register_media: () => ({ ok: true }) },
+    editor: {
+      "tavren/media": () => opening(media.path("")),
+      register_media: () => ({ ok: true }),
+    },
   });
   const tools = webTools(needs);
   return {
@@ -390,7 +393,7 @@ test("a film of a site scrolls evenly from screen to screen, and is made once", 
     next: "Place it with add_clips or insert_clips using this assetId.",
   });
   assert.match(inProject, /^library\/Acme-prices-[a-z0-9]+\.mp4$/);
-  const [{ args: sent } = { args: {} }] = place.asked;
+  const sent = place.asked.at(-1)?.args;
   const asset = { id: assetId, kind: "video", durationSec: 2, hasAudio: false, collection: "Web" };
   assert.partialDeepStrictEqual(sent, { assets: [asset] });
 
@@ -416,6 +419,15 @@ test("a film of a site scrolls evenly from screen to screen, and is made once", 
   assert.equal(stopped.receipt.status, "cancelled");
   await place.endJobs();
   assert.deepEqual(await readdir(place.media.path("library")), []);
+});
+
+test("a project that is opened for a picture doesn't find its file there before", async () => {
+  let found: string[] | undefined;
+  await using place = await project(async (folder) => {
+    found = await readdir(folder);
+  });
+  await place.use("save_image", { url: "https://www.acme.example/bucket/1" });
+  assert.deepEqual(found, []);
 });
 
 test("a picture that the project has already stays the asset that it is, with its name", async () => {
