@@ -65,20 +65,15 @@ function singleLines({ groups, metrics, breakCost }: Layout): WordGroup[][] {
 
 /** A clause such as "So," is over before anybody could read it: it stays with the word that follows. */
 function withoutFlashes(groups: readonly WordGroup[], fits: (line: WordGroup[]) => boolean) {
-  const kept: WordGroup[] = [];
-  let brief: WordGroup | undefined;
-  clauseRuns(groups).forEach((run, i, runs) => {
-    const [first, ...others] = run as [WordGroup, ...WordGroup[]];
-    const clause = [brief ? joinedGroup([brief, first]) : first, ...others];
-    const whole = joinedGroup(clause);
-    const next = runs[i + 1]?.[0];
-    const shownSec = (next?.members[0]?.start ?? Number.NaN) - (whole.members[0]?.start ?? 0);
-    const isHeard = whole.members.every(({ timing }) => timing !== "estimated");
-    const isBrief = isHeard && shownSec > 0 && shownSec < READABLE_SEC;
-    brief = isBrief && next && fits([whole, next]) ? whole : undefined;
-    if (!brief) kept.push(...clause);
-  });
-  return kept;
+  return groups.reduce<WordGroup[]>((kept, group) => {
+    const [last, former] = [kept.at(-1), kept.at(-2)];
+    const isClause = last && endsClause(last) && (!former || endsClause(former));
+    const [said] = last?.members ?? [];
+    const shownSec = (group.members[0]?.start ?? Number.NaN) - (said?.start ?? 0);
+    const isBrief = said?.timing !== "estimated" && shownSec > 0 && shownSec < READABLE_SEC;
+    if (!isClause || !isBrief || !fits([last, group])) return [...kept, group];
+    return [...kept.slice(0, -1), joinedGroup([last, group])];
+  }, []);
 }
 
 function stackedParts({ groups, metrics, breakCost }: Layout, stack: CaptionStack): WordGroup[][] {
