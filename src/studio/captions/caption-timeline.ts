@@ -14,9 +14,10 @@ export function captionTimeline(caption: SettledCaption): string[] {
   const since = (seconds: number) => Math.max(0, seconds - originSec);
   const placed = segments.flat(2);
   const durationSec = Math.max(0.04, (words.at(-1)?.end ?? 0) - originSec);
-  const shown = segments.map((rows, s): Times => {
+  const shown = segments.map((rows): Times => {
     const inside = rows.flat();
-    const startSec = s ? since(inside[0]?.word.start ?? 0) : 0;
+    const first = inside.find(({ word }) => word.text) ?? inside[0]; // others were cleared
+    const startSec = since(first?.word.start ?? 0);
     return { startSec, endSec: (inside.at(-1)?.word.end ?? 0) - originSec };
   });
 

@@ -20,6 +20,11 @@ const captions: [what: string, slots: Slots, holds: string[], lacks?: string[]][
     ["cap-line"],
   ],
   [
+    "one whose first word was cleared, from the next one on",
+    { words: words.with(0, { text: "", start: 4, end: 4.5 }) },
+    ['tl.set("#c-s0",{"autoAlpha":1},0.6);'],
+  ],
+  [
     "no mark for a word that was cleared",
     { words: words.with(0, { text: "", start: 4, end: 4.5 }), preset: "em-box-blue" },
     ["#c-w2 .deco"],
