@@ -65,15 +65,17 @@ function singleLines({ groups, metrics, breakCost }: Layout): WordGroup[][] {
 
 /** A clause such as "So," is over before anybody could read it: it stays with the word that follows. */
 function withoutFlashes(groups: readonly WordGroup[], fits: (line: WordGroup[]) => boolean) {
-  return groups.reduce<WordGroup[]>((kept, group) => {
+  const kept: WordGroup[] = [];
+  for (const group of groups) {
     const [last, former] = [kept.at(-1), kept.at(-2)];
     const isClause = last && endsClause(last) && (!former || endsClause(former));
     const [said] = last?.members ?? [];
     const shownSec = (group.members[0]?.start ?? Number.NaN) - (said?.start ?? 0);
     const isBrief = said?.timing !== "estimated" && shownSec > 0 && shownSec < READABLE_SEC;
-    if (!isClause || !isBrief || !fits([last, group])) return [...kept, group];
-    return [...kept.slice(0, -1), joinedGroup([last, group])];
-  }, []);
+    if (isClause && isBrief && fits([last, group])) kept.splice(-1, 1, joinedGroup([last, group]));
+    else kept.push(group);
+  }
+  return kept;
 }
 
 function stackedParts({ groups, metrics, breakCost }: Layout, stack: CaptionStack): WordGroup[][] {

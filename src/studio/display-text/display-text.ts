@@ -56,7 +56,7 @@ function lineUnits(text: string): string {
   if (!BY_WORDS.test(text)) return phrases(text).map(phraseMarkup).join("");
   // "iPhone 17 Proを使ってみた" has spaces, but not between all words.
   const pieces = text
-    .split(/([^\S\u00a0]+)/)
+    .split(isUnspaced(text) ? /(\s+)/ : /([^\S\u00a0]+)/)
     .flatMap((piece) => (isUnspaced(piece) ? phrases(piece) : [piece]));
   const order = readingOrder(text);
   let markup = "";

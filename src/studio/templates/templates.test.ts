@@ -84,6 +84,11 @@ const graphics: [
     { text: "iPhone 17 Proを使ってみた", preset: "marker" },
     ['<span class="t-unit">Proを</span><span class="t-unit">使ってみた</span>'],
   ],
+  [
+    "title",
+    { text: "2026 12月", preset: "marker" },
+    ['2026</span><span class="t-space">&nbsp;</span><span class="t-unit">12月<'],
+  ],
   ["list", { title: "iPhone", items: ["الأول", "الثاني"] }, ["direction:rtl"]],
   [
     "list",
