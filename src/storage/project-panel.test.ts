@@ -14,6 +14,7 @@ import {
 import { join } from "node:path";
 import { test } from "node:test";
 import { type Asset, makeFilm, studio } from "../../tests/creator.ts";
+import { home } from "../../tests/own-home.ts";
 import { until } from "../../tests/processes.ts";
 import { createPanel } from "./project-panel.ts";
 
@@ -291,6 +292,17 @@ test("a link whose disk is away is still the creator's, and leads on to the same
   const { trashed, removed } = await at.panel.trashFiles("trip", ["media/Day/sea.mp4"]);
   assert.deepEqual([trashed, removed, at.files("media/Day")], [[], ["red"], []]);
   assert.ok(lstatSync(join(at.own, "elsewhere.mp4")).isFile());
+});
+
+test("once the creator has found a film again, the panel has those that lay beside it, too", async () => {
+  const at = desk();
+  await at.save([await at.film("red"), await at.film("blue")]);
+  const disk = join(home, "disks", "big");
+  mkdirSync(disk, { recursive: true });
+  for (const name of ["red.mp4", "blue.mp4"]) renameSync(join(at.own, name), join(disk, name));
+  assert.deepEqual(await at.rows("offline"), ["media/blue.mp4 true", "media/red.mp4 true"]);
+  await at.panel.relinkFile("trip", "media/red.mp4", join(disk, "red.mp4"));
+  assert.deepEqual(await at.rows("offline"), ["media/blue.mp4 false", "media/red.mp4 false"]);
 });
 
 test("where there is no trash, what the creator removes is put aside next to the projects", async () => {

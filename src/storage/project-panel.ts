@@ -10,7 +10,7 @@ import { noSuchProject, type ProjectFolders } from "./project-folders.ts";
 import { namesFromFinder } from "./project-media/media-book.ts";
 import type { MediaDeps } from "./project-media/media-deps.ts";
 import { follow } from "./project-media/media-follow.ts";
-import { takeNewContent, withoutFile } from "./project-media/tidy-project.ts";
+import { leadOn, takeNewContent, withoutFile } from "./project-media/tidy-project.ts";
 import { mediaShownBy } from "./project-media/wanted-media.ts";
 
 /** The media panel: what lies in a project's folder, and what the creator does with it there. */
@@ -84,7 +84,11 @@ export function createPanel(projects: ProjectFolders) {
     },
 
     relinkFile(id: string, path: string, chosen: string) {
-      return change(id, (deps) => relinkFile(path, chosen, deps));
+      return change(id, async (deps) => {
+        const result = await relinkFile(path, chosen, deps);
+        if (result === "relinked") await leadOn(await follow(deps), deps); // others may lie beside it
+        return result;
+      });
     },
 
     async searchFiles(id: string, query: string) {

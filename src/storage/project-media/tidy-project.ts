@@ -79,13 +79,17 @@ async function takeChanges(
   const changes = opening
     ? await takeNews(timeline, look, deps)
     : { added: [], renamed: new Map<string, string>() };
-  // Only now: the work is no longer put off.
+  await leadOn(look, deps); // only now: the work is no longer put off
+  return changes;
+}
+
+/** Leads links that were seen broken to where their films lie now. */
+export async function leadOn({ seen }: Pick<Look, "seen">, deps: MediaDeps) {
   const broken = new Map<MediaEntry, string>();
-  for (const [entry, { place, isLink, file }] of look.seen) {
+  for (const [entry, { place, isLink, file }] of seen) {
     if (entry.kind === "link" && isLink && !file) broken.set(entry, place);
   }
   await repoint(broken, deps).catch((error) => deps.failures.push(error));
-  return changes;
 }
 
 async function takeNews(timeline: Timeline, look: Look, deps: MediaDeps): Promise<FolderChanges> {
