@@ -341,6 +341,21 @@ for (const [what, to] of tidyings) {
   });
 }
 
+test("films that were sorted as the folder around them got another name are found, too", async () => {
+  await using at = await lightStudio();
+  await at.save([await at.original("C0001.mp4"), await at.original("C0002.mp4")]);
+  const [film = ""] = at.outside().sort();
+  mkdirSync(join(dirname(film), "Best"));
+  renameSync(film, join(dirname(film), "Best/Sunset.mp4"));
+  at.moveOutside();
+  await at.open();
+  const { files } = await at.openWhole();
+  assert.deepEqual(
+    files.map(({ offline }) => offline),
+    [false, false],
+  );
+});
+
 test("a film that is copied back under another name is in the project once it is whole", async (t) => {
   await using at = await lightStudio();
   await at.save([await at.original("IMG_0001.mp4")]);

@@ -243,13 +243,13 @@ export class LocalMediaRegistry {
     if (size === null) return null;
     const isIt = async (path: string) =>
       (await stat(path)).size === size && (await contentSigForFile(path)) === sig;
+    const near = (path: string) => this.#renamedFiles.find(path, size, isIt);
     // Where another film is now, this one may have been, and lie beside it.
     const replaced = this.#entries.get(this.#formerly.get(sig) ?? "");
     for (const { handle, kept, path: former } of [...this.#allWith(sig), replaced ?? []].flat()) {
       const found = kept
         ? null
-        : ((await this.#renamedFiles.find(former, size, isIt)) ??
-          (await this.#movedFiles.find(former, isIt)));
+        : ((await near(former)) ?? (await this.#movedFiles.find(former, isIt, near)));
       const entry = this.#entries.get(handle);
       if (!found || !entry) continue;
       const path = await realpath(found);

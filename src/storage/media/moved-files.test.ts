@@ -42,8 +42,10 @@ test("films of a disk that has another name now are found beside one that doesn'
 });
 
 test("films of several cards are found in the folder where one of them is now", async () => {
+  using temp = mkdtempDisposableSync(join(tmpdir(), "tavren-moved-"));
+  const at = (...path: string[]) => join(temp.path, ...path);
+  mkdirSync(at("ssd/Trip"), { recursive: true });
   const moved = new MovedFiles();
-  const at = (place: string) => join(tmpdir(), "nowhere", place);
   moved.hear(at("camera/1.mp4"), at("ssd/Trip/1.mp4"));
   const copy = at("ssd/Trip/2.mp4");
   assert.equal(await moved.find(at("drone/2.mp4"), async (path) => path === copy), copy);

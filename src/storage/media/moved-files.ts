@@ -30,18 +30,34 @@ export class MovedFiles {
     this.#heardOf = [{ from, to }, ...others].slice(0, MOST_HEARD_OF);
   }
 
-  /** Where a file lies now; `isIt` tells the very file from others of its name. */
-  async find(path: string, isIt: (path: string) => Promise<boolean>): Promise<string | null> {
+  /**
+   * Where a file lies now; `isIt` tells the very file from others of its name, and `findNear` finds it where it
+   * got another name or was sorted into a folder besides.
+   */
+  async find(
+    path: string,
+    isIt: (path: string) => Promise<boolean>,
+    findNear: (path: string) => Promise<string | null> = async () => null,
+  ): Promise<string | null> {
     if (performance.now() - this.#since > RECENT_MS) {
       this.#searches.clear();
       this.#since = performance.now();
     }
     for (const { from, to } of this.#heardOf) {
+      const isThere = await reach(to).then(
+        () => true,
+        () => false,
+      );
+      if (!isThere) continue;
       // What came from several cards is often put into one folder.
-      for (const inside of new Set([relative(from, path), basename(path)])) {
-        const file = join(to, inside);
-        if (!inside.startsWith("..") && (await isIt(file).catch(() => false))) return file;
+      const inside = relative(from, path);
+      const isInside = !inside.startsWith("..");
+      for (const place of isInside ? [inside, basename(path)] : [basename(path)]) {
+        const file = join(to, place);
+        if (await isIt(file).catch(() => false)) return file;
       }
+      const near = isInside ? await findNear(join(to, inside)) : null;
+      if (near) return near;
     }
     const search = await this.#searchFor(dirname(path));
     for (const move of [...search.moves]) {
@@ -50,6 +66,7 @@ export class MovedFiles {
       if (await isIt(file).catch(() => false)) {
         if (!move.isSure) search.moves = [move, ...search.moves.filter((one) => one !== move)];
         move.isSure = true;
+        this.hear(path, file);
         return file;
       }
       search.inVain++;
