@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { appendFileSync, writeFileSync } from "node:fs";
+import { appendFileSync, readdirSync, writeFileSync } from "node:fs";
 import {
   appendFile,
   copyFile,
@@ -37,6 +37,8 @@ async function project({ hasFolder = true, onRegistered = () => {} } = {}) {
   for (const path of [folder, scratch, place("own")]) await mkdir(path);
   const registry = new LocalMediaRegistry(place("registry.json"));
   const told: Record<string, unknown>[] = [];
+  /** What lay in the folder as the editor opened the project. */
+  let found: string[] | undefined;
   const imported: unknown[][] = [];
   const { needs, asked } = kitNeeds({
     projectFolder: async () => (hasFolder ? folder : null),
@@ -56,6 +58,9 @@ async function project({ hasFolder = true, onRegistered = () => {} } = {}) {
         told.push(...(assets as typeof told));
         return { ok: true };
       },
+      "tavren/media"() {
+        found ??= readdirSync(folder);
+      },
       "tavren/release": () => ({}),
       "tavren/lut": ({ name }) =>
         name === "full.cube"
@@ -68,6 +73,7 @@ async function project({ hasFolder = true, onRegistered = () => {} } = {}) {
     place,
     folder,
     told,
+    found: () => found,
     asked,
     imported,
     needs,
@@ -83,6 +89,15 @@ async function project({ hasFolder = true, onRegistered = () => {} } = {}) {
 }
 
 const film = ["-f", "lavfi", "-i", "testsrc=s=64x36:d=1", "-f", "lavfi", "-i", "sine=d=1"];
+
+test("a project that is opened for a film doesn't find it there before", async () => {
+  await using at = await project();
+  await using media = await mediaFolder();
+  const made = at.place("scratch", "made.mp4");
+  await copyFile(await media.make("made.mp4", ...film), made);
+  assert.equal((await at.bring(made)).media[0].placed, "copied");
+  assert.deepEqual(at.found(), []);
+});
 
 test("a file comes into the project by where it lies", async () => {
   await using at = await project();

@@ -15,7 +15,7 @@ import { SETTLED_MS } from "../../storage/project/project-layout.ts";
 import type { MediaEntry } from "../../storage/project/project-manifest.ts";
 import type { KitNeeds } from "../kit.ts";
 import { type GivenFile, type GivenLut, type GivenMiss, unreadable } from "./given-files.ts";
-import { knownAs, listedMedia } from "./known-media.ts";
+import { editorFirst, knownAs, listedMedia } from "./known-media.ts";
 import { type Placed, placeFile } from "./place-file.ts";
 
 const RELEASE_MS = 60_000;
@@ -49,6 +49,7 @@ export async function filesIntoProject(
   files: GivenFile[],
   signal: AbortSignal,
 ): Promise<Brought> {
+  await editorFirst(needs, ctx, signal);
   const folder = await needs.projectFolder(ctx.projectId).catch(() => null);
   using _ = keepName(folder);
   const home = folder && (await realpath(folder).catch(() => folder));

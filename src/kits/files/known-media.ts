@@ -1,3 +1,5 @@
+import { askEditor } from "../../agents/tool-server/editor-call.ts";
+import type { ToolContext } from "../../agents/tool-server/tool-contract.ts";
 import { type MediaEntry, manifestAt } from "../../storage/project/project-manifest.ts";
 import type { KitNeeds } from "../kit.ts";
 
@@ -11,6 +13,18 @@ export async function listedMedia(
     (await projectFolder(projectId).catch(() => null));
   const manifest = folder ? await manifestAt(folder).catch(() => null) : null;
   return manifest?.media ?? [];
+}
+
+/**
+ * Has the project's editor come before its files do: one that opens the project later finds them by itself,
+ * and they would be listed twice.
+ */
+export async function editorFirst(
+  { editors }: Pick<KitNeeds, "editors">,
+  ctx: ToolContext,
+  signal: AbortSignal | null,
+) {
+  await askEditor(editors, ctx, "tavren/media", { ids: [] }, { signal }).catch(() => {});
 }
 
 /**

@@ -1,8 +1,8 @@
-import { askEditor, editorCall } from "../../agents/tool-server/editor-call.ts";
+import { editorCall } from "../../agents/tool-server/editor-call.ts";
 import type { ToolContext } from "../../agents/tool-server/tool-contract.ts";
 import { keepName } from "../../platform/files/being-written.ts";
 import { LIBRARY_DIR, pathInside } from "../../storage/project/project-layout.ts";
-import { knownAs, listedMedia } from "../files/known-media.ts";
+import { editorFirst, knownAs, listedMedia } from "../files/known-media.ts";
 import { copyIntoProject } from "../files/place-file.ts";
 import type { KitNeeds } from "../kit.ts";
 import { localProjectMedia, type WebFile } from "./project-media.ts";
@@ -21,9 +21,7 @@ export async function toProject(
   from: string,
   file: WebFile,
 ): Promise<KeptFile> {
-  // An editor that opens the project later finds the file by itself, and would list it twice.
-  const media = { ids: [] };
-  await askEditor(needs.editors, ctx, "tavren/media", media, { signal: null }).catch(() => {});
+  await editorFirst(needs, ctx, null);
   const home = await needs.projectFolder(ctx.projectId).catch(() => null);
   using _ = keepName(home);
   const elsewhere = needs.folderlessMedia(ctx.projectId);
