@@ -171,18 +171,22 @@ test("a sentence is played in every look and motion, and its markup stays text",
   const big: [kind: string, slots: Slots, element: string][] = [
     ["stat", { value: "1,234,567,890,123" }, ".stat-val"],
     ["stat", { value: "1 234 567 890 €" }, ".stat-val"],
+    ["stat", { value: "R$ 12.499,00" }, ".stat-val"],
     ["caption", slam("Verantwortungsbewusstsein"), ".w"],
     ["caption", slam("Ответственность"), ".w"],
   ];
   for (const [kind, slots, element] of big) {
     await t.test(`a ${kind} of one long word stands on one line`, async () => {
-      const lines = await lookAtGraphic(
+      const isOnOneLine = await lookAtGraphic(
         kind,
         slots,
-        `const word = graphic.querySelector("${element}");
-        return Math.floor(word.offsetHeight / parseFloat(getComputedStyle(word).fontSize));`,
+        `graphic.style.width = "1080px"; // as in a tall film
+        const word = graphic.querySelector("${element}");
+        const isOnOneLine = word.offsetHeight < 1.9 * parseFloat(getComputedStyle(word).fontSize);
+        graphic.style.width = "";
+        return isOnOneLine;`,
       );
-      assert.equal(lines, 1);
+      assert.equal(isOnOneLine, true);
     });
   }
 

@@ -24,7 +24,7 @@ export function renderSlam(heard: readonly CaptionWord[], id: string, scale = 1)
   const startSec = words[0]?.start ?? 0;
   const fontPx = Math.max(24, Math.round(150 * scale));
   const spans = words.map(({ text }, i) => {
-    const size = sizeOnOneLine(text, fontPx, WIDEST_PCT);
+    const size = sizeOnOneLine(text, fontPx, { widestPct: WIDEST_PCT });
     const own = size === `${fontPx}px` ? "" : ` style="font-size:${size}"`;
     return `<span class="w" id="${id}-w${i}"${own}>${escapeHtml(text)}</span>`;
   });

@@ -57,13 +57,16 @@ export const estWordEm = (text: string) =>
 /**
  * The size of big letters, where a long word would break in a tall picture: it then takes no more than a
  * share of the width of its container. Blanks in numbers, after their currency and before what they count
- * end no word.
+ * end no word. In the font of numbers, dots and blanks are as wide as digits.
  */
-export function sizeOnOneLine(text: string, fontPx: number, widestPct: number): string {
+export function sizeOnOneLine(
+  text: string,
+  fontPx: number,
+  { widestPct, isMono = false }: { widestPct: number; isMono?: boolean },
+): string {
   const words = text.split(/(?<!\d\S*|\p{Sc})\s+/u);
-  const widestEm = Math.max(
-    ...words.map((word) => estWordEm(word.replace(/[\u00c0-\u2e7f]/g, "A"))),
-  );
+  const asWideAsDigits = isMono ? /[\0-\u2e7f]/g : /[\u00c0-\u2e7f]/g;
+  const widestEm = Math.max(...words.map((word) => estWordEm(word.replace(asWideAsDigits, "0"))));
   const fits = widestEm * fontPx <= (widestPct / 100) * NARROWEST_PX;
   return fits ? `${fontPx}px` : `min(${fontPx}px,${n(widestPct / widestEm)}cqw)`;
 }

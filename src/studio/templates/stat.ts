@@ -20,7 +20,7 @@ export function renderStat(slots: Slots, id: string): RenderedGraphic {
       ".stat-val",
       textStyle(value),
       "font-family:var(--font-num);font-weight:800",
-      `font-size:${sizeOnOneLine(str(slots.value), 280, WIDEST_PCT)};line-height:1`,
+      `font-size:${sizeOnOneLine(str(slots.value), 280, { widestPct: WIDEST_PCT, isMono: true })};line-height:1`,
       "letter-spacing:-0.03em;color:var(--accent);text-shadow:var(--glow)",
     ],
     [

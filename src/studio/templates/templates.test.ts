@@ -77,7 +77,7 @@ const graphics: [
   ["title", { text: "KÜCHE", preset: "label" }, ["font-size:92px"]],
   ["title", { text: "Recommendations", preset: "label" }, ["font-size:min(92px,"]],
   ["title", { text: "今天我们来聊聊怎么拍出好看的夜景" }, ["font-size:104px"]],
-  ["stat", { value: "R$ 99,90" }, ["min(280px,22.816cqw)"]], // on one line
+  ["stat", { value: "R$ 99,90" }, ["min(280px,18.952cqw)"]], // on one line
   ["stat", { value: "٢٥٪", label: "Vues" }, ["stat-val{direction:rtl"], /label{direction/],
   [
     "title",

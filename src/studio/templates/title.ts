@@ -46,7 +46,7 @@ const WIDEST_DISPLAY_PCT = 74;
 function headingSize(text: string, fontPx: number, widestPct: number): string {
   const words = text.split(/[\s-]+/).filter((word) => !isUnspaced(word));
   const [longest = ""] = words.sort((one, other) => other.length - one.length);
-  return sizeOnOneLine(longest, fontPx, widestPct);
+  return sizeOnOneLine(longest, fontPx, { widestPct });
 }
 
 /** Thai and Hindi letters have marks above and below, which would touch those of the next line. */
