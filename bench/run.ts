@@ -10,6 +10,7 @@ const name = process.argv[2];
 if (name && names.includes(name)) {
   const { default: measure } = await import(`./${name}.ts`);
   for (const line of await measure()) console.log(line);
+  process.exit(); // what was started for it, as a screen, ends with this process
 } else {
   console.log(`npm run bench NAME, where NAME is one of: ${names.join(", ")}`);
   if (name) process.exitCode = 1;
