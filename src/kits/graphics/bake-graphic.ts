@@ -33,6 +33,8 @@ const PAGE = "index.html";
 type Canvas = { width: number; height: number; fps: number };
 type Baked = Graphic & {
   box: Box;
+  /** Whether a clip that stays gets another place in the picture. */
+  isMoved: boolean;
   frames: number;
   /** Null for a clip that stays where it is. */
   startFrame: number | null;
@@ -57,7 +59,7 @@ export async function bakeGraphic(
     );
   }
   const { data } = await editorCall(needs.editors, ctx, "get_state", {}, { signal });
-  const baked = askedFilm(graphic, args, canvasIn(data));
+  const baked = askedFilm(graphic, args, data);
   const { html, frames, box, startFrame, label } = baked;
   const key = hash(
     "sha256",
@@ -81,8 +83,11 @@ export async function bakeGraphic(
   return receiptContent({ ...receipt, pictures }, images);
 }
 
-function askedFilm(graphic: Graphic, args: Record<string, unknown>, canvas: Canvas): Baked {
-  const box = readBox(args.box);
+function askedFilm(graphic: Graphic, args: Record<string, unknown>, state: unknown): Baked {
+  const canvas = canvasIn(state);
+  const isMoved = !isAbsent(args.box);
+  const replaced = clipsIn(state).find(({ id }) => id === graphic.clipId);
+  const box = readBox(isMoved ? args.box : replaced?.box);
   const frames = readDuration(args.durationFrames);
   const { startFrame } = args;
   if (!graphic.clipId && !Number.isInteger(startFrame)) {
@@ -92,6 +97,7 @@ function askedFilm(graphic: Graphic, args: Record<string, unknown>, canvas: Canv
     ...graphic,
     label: graphic.label || USUAL_LABEL,
     box,
+    isMoved,
     frames,
     startFrame: graphic.clipId ? null : (startFrame as number),
     width: even(box.w * canvas.width),
@@ -204,16 +210,23 @@ async function graphicsFolder(needs: KitNeeds, projectId: string): Promise<strin
 async function place(
   { editors }: KitNeeds,
   assetId: string,
-  { clipId, trackId, startFrame, frames, box }: Baked,
+  { clipId, trackId, startFrame, frames, fps, box, isMoved }: Baked,
   ctx: ToolContext,
 ) {
   const limits = { signal: null };
   if (clipId) {
-    await editorCall(editors, ctx, "swap_clip_media", { clipId, assetId }, limits);
     const { data } = await editorCall(editors, ctx, "get_state", {}, limits);
     const clip = clipsIn(data).find(({ id }) => id === clipId);
-    const [start] = asList(clip?.frames);
-    return { clipId, start: typeof start === "number" ? start : 0 };
+    const [start = 0, end = 0] = asList(clip?.frames).map(Number);
+    const changes = { clipId, source: [0, frames / fps], ...(isMoved && { box }) };
+    const steps: [string, Record<string, unknown>][] = [
+      ["swap_clip_media", { clipId, assetId }],
+      ["set_clip_properties", { items: [changes] }],
+    ];
+    // A clip takes no medium that is shorter than what it plays.
+    if (frames < end - start) steps.reverse();
+    for (const [name, args] of steps) await editorCall(editors, ctx, name, args, limits);
+    return { clipId, start };
   }
   const clip = {
     id: `${assetId}_clip`,

@@ -16,19 +16,24 @@ import { graphicTools } from "./graphic-tools.ts";
 const project = join(home, "trip");
 const renders = join(project, "renders");
 const workFolders = new WorkFolders();
-type Clip = { id: string; assetId: string; frames?: number[]; startFrame?: number };
+type Clip = { id: string; assetId: string; frames?: number[]; startFrame?: number; box?: object };
+type Asset = { id: string; localSig: string; durationSec: number };
+type Changes = { clipId: string; source: [number, number]; box?: object };
+const FPS = 10;
 
 /** What the editor has: a timeline that shows what is put on it. */
 function editorWith(clips: Clip[] = []) {
   const media = new Map<string, string>();
+  const seconds = new Map<unknown, number>();
   const editor = {
     get_state: () => ({
       ok: true,
-      data: { canvas: { width: 400, height: 300, fps: 10 }, tracks: [{ clips }] },
+      data: { canvas: { width: 400, height: 300, fps: FPS }, tracks: [{ clips }] },
     }),
     register_media({ assets }: Record<string, unknown>) {
-      for (const { id, localSig } of assets as { id: string; localSig: string }[]) {
+      for (const { id, localSig, durationSec } of assets as Asset[]) {
         media.set(id, localSig);
+        seconds.set(id, durationSec);
       }
       return { ok: true };
     },
@@ -37,7 +42,21 @@ function editorWith(clips: Clip[] = []) {
       return { ok: true };
     },
     swap_clip_media({ clipId, assetId }: Record<string, unknown>) {
-      for (const clip of clips) if (clip.id === clipId) clip.assetId = String(assetId);
+      for (const clip of clips) {
+        if (clip.id !== clipId) continue;
+        const [from = 0, to = 0] = clip.frames ?? [];
+        assert.ok(Number(seconds.get(assetId)) * FPS >= to - from, "the medium is too short");
+        clip.assetId = String(assetId);
+      }
+      return { ok: true };
+    },
+    set_clip_properties({ items }: Record<string, unknown>) {
+      for (const { clipId, source, ...changes } of items as Changes[]) {
+        const clip = clips.find(({ id }) => id === clipId);
+        const [start = 0] = clip?.frames ?? [];
+        const frames = [start, start + (source[1] - source[0]) * FPS];
+        if (clip) Object.assign(clip, changes, { frames });
+      }
       return { ok: true };
     },
     place_graphics: () => ({
@@ -141,6 +160,22 @@ test("a baked graphic is a film that shows what lies below, and is made again on
   assert.equal(clips.length, 2);
   await rm(join(renders, `${anew.receipt.assetId}.webm`));
   assert.notEqual((await call(bake)).receipt.assetId, anew.receipt.assetId);
+});
+
+test("a baked graphic that is changed plays where and as long as its agent is told", async () => {
+  const box = { x: 0.6, y: 0.2, w: 0.2, h: 0.4 };
+  const clip = { id: "name", assetId: "old", frames: [20, 24], box };
+  const { call, clips } = editorWith([clip]);
+  const { startFrame, box: elsewhere, ...again } = { ...bake, clipId: "name" };
+  const { receipt } = await call(again);
+  assert.deepEqual(receipt.frames, { start: 20, duration: 6 });
+  assert.deepEqual(receipt.renderedPx, { ...receipt.renderedPx, width: 80, height: 120 });
+  assert.deepEqual([clips[0]?.frames, clips[0]?.box], [[20, 26], box]);
+
+  const bigger = { x: 0.1, y: 0.5, w: 0.6, h: 0.5 };
+  const changed = await call({ ...again, box: bigger, durationFrames: 3 });
+  assert.deepEqual(changed.receipt.box, bigger);
+  assert.deepEqual([clips[0]?.frames, clips[0]?.box], [[20, 23], bigger]);
 });
 
 test("a graphic that fails or is given up leaves nothing", async () => {
