@@ -78,6 +78,7 @@ const film = async (projectId: string, drawn: (share: number) => void) =>
 async function mix(exportId: string, all: Clip[]) {
   const clips = all.filter(isHeard);
   if (clips.length === 0) return;
+  for (const clip of clips) if (!contentOf(clip)) await addressOf(clip); // says where it is
   const totalSec = Math.max(...all.map(endOf)) / CANVAS.fps;
   const segs = clips.map((clip) => {
     const [srcStart, srcEnd] = clip.source;

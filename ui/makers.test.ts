@@ -71,9 +71,14 @@ test("a creator has pictures made by whom they pick, with an agent and without",
   await press("Always allow");
   await studio.until("document.querySelector('.makers [name=image]').value === ''");
 
-  await toolHands(studio)("add_clips", { clips: [{ assetId: "made_job_1" }] });
+  const clips = [{ assetId: "made_job_1" }, { assetId: "made_job_1", role: "narration" }];
+  await toolHands(studio)("add_clips", { clips });
   await hands(studio, ".clips").click("[value=play]");
-  await hands(studio, ".clips").shows("output", "“sea” is only at the site: have an agent save it");
+  const told = "“sea” is only at the site: have an agent save it";
+  await hands(studio, ".clips").shows("output", told);
+  studio.choose(join(home, "Harbour.mp4"));
+  await press("Export the project");
+  await hands(studio, ".export").shows("output", told);
 });
 
 test("an agent has the seconds changed that a clip plays, and a killed studio leaves no cut", async () => {
