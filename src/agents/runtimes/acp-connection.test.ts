@@ -30,6 +30,24 @@ test("a text that was cut in the middle of an emoji reaches an agent whole", asy
   assert.equal(params.text, "海辺の朝\ufffd");
 });
 
+const refusals: [error: object, reason: string][] = [
+  [{ message: "Internal error: API Error: Overloaded" }, "API Error: Overloaded"],
+  [
+    { message: "Internal error", data: { message: "You've hit your usage limit." } },
+    "You've hit your usage limit.",
+  ],
+  [{ message: "Internal error" }, "the agent gave no reason"],
+];
+for (const [error, message] of refusals) {
+  test(`a refusal that says ${JSON.stringify(error)} is told by its reason`, async () => {
+    const stream = { readable: new PassThrough(), writable: new PassThrough() };
+    const agent = new AcpConnection(stream, { onNotification() {}, onRequest: () => undefined });
+    const answer = agent.request("session/prompt", {});
+    stream.readable.write(`${JSON.stringify({ id: 1, error: { code: -32603, ...error } })}\n`);
+    await assert.rejects(answer, { message });
+  });
+}
+
 test("an agent is heard as fast as the computer allows, however little that is", async () => {
   const readable = new PassThrough();
   const heard = Promise.withResolvers<void>();

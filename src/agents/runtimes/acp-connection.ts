@@ -14,7 +14,8 @@ const REST_FACTOR = 4;
 const MOST_REST_MS = 1000;
 const METHOD_NOT_FOUND = -32601;
 const INTERNAL_ERROR = -32603;
-const SAYS_NOTHING = "Internal error";
+/** With this the published protocol library begins the message of every error of its own. */
+const SAYS_NOTHING = /^Internal error(: |$)/;
 
 const log = scoped("agent-protocol");
 
@@ -26,8 +27,9 @@ export class AcpError extends Error {
   readonly data: unknown;
 
   constructor({ code, message, data }: Record<string, unknown>) {
-    const details = message === SAYS_NOTHING && asText(asRecord(data).details);
-    super(details || asText(message) || "the agent gave no reason");
+    const more = asRecord(data);
+    const said = asText(message).replace(SAYS_NOTHING, "");
+    super(said || asText(more.details) || asText(more.message) || "the agent gave no reason");
     this.code = code;
     this.data = data;
   }
