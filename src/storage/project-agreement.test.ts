@@ -341,6 +341,17 @@ for (const [what, to] of tidyings) {
   });
 }
 
+test("a film that its creator threw away isn't taken out of its disk's trash", async () => {
+  await using at = await lightStudio();
+  await at.save([await at.original("IMG_0001.mp4")]);
+  const [film = ""] = at.outside();
+  const trash = join(dirname(film), "$RECYCLE.BIN");
+  mkdirSync(trash);
+  renameSync(film, join(trash, "$R1.mp4"));
+  await at.open();
+  assert.equal((await at.panel.panel("trip"))?.files[0]?.offline, true);
+});
+
 test("films that were sorted as the folder around them got another name are found, too", async () => {
   await using at = await lightStudio();
   await at.save([await at.original("C0001.mp4"), await at.original("C0002.mp4")]);

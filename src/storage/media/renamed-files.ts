@@ -51,7 +51,7 @@ async function mediaIn(top: string, mostFolders: number): Promise<Map<number, st
   for (const folder of folders) {
     if (bySize.size > MOST_MEDIA) break;
     const items = await readdir(folder, { withFileTypes: true }).catch(() => []);
-    const inside = items.filter((item) => item.isDirectory() && !item.name.startsWith("."));
+    const inside = items.filter((item) => item.isDirectory() && !/^[.$]/.test(item.name));
     const room = mostFolders - folders.length;
     folders.push(...inside.slice(0, room).map(({ name }) => join(folder, name)));
     const media = items.filter((item) => !item.isDirectory() && kindFor(item.name));
