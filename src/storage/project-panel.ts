@@ -3,7 +3,6 @@ import { panelView } from "./panel/media-panel.ts";
 import { linkFiles, relinkFile } from "./panel/outside-files.ts";
 import { moveFiles, removeFiles, renameFile, trashFiles } from "./panel/panel-changes.ts";
 import { insideProject } from "./panel/panel-paths.ts";
-import { searchTranscripts } from "./panel/transcript-search.ts";
 import { manifestAt, type Project } from "./project/project-manifest.ts";
 import { storedTimeline } from "./project/project-parts.ts";
 import { noSuchProject, type ProjectFolders } from "./project-folders.ts";
@@ -94,6 +93,7 @@ export function createPanel(projects: ProjectFolders) {
     async searchFiles(id: string, query: string) {
       const stateFolder = await projects.dataDirOf(id);
       const manifest = stateFolder && (await manifestAt(stateFolder));
+      const { searchTranscripts } = await import("./panel/transcript-search.ts"); // its letters take a moment
       return manifest ? searchTranscripts(stateFolder, manifest, query) : [];
     },
 

@@ -2,6 +2,7 @@ import type { TranscriptHit } from "../../core/answers/panel.ts";
 import { STAT_BATCH } from "../project/project-layout.ts";
 import type { MediaBook, MediaEntry } from "../project/project-manifest.ts";
 import { transcriptAt } from "../project-media/asset-notes.ts";
+import CHINESE from "./chinese-letters.json" with { type: "json" };
 
 /** After this many no further files are looked at. */
 const MAX_HITS = 200;
@@ -62,17 +63,19 @@ const KANA_STEP = 0x60;
 
 /**
  * Letters for which many type another one: the stroke is no accent that could be taken off, and "قهوه" and
- * "हूं" are as common as "قهوة" and "हूँ".
+ * "हूं" are as common as "قهوة" and "हूँ". Recognisers write "这个" also for who says and types "這個": the pairs
+ * are those of the Unicode CLDR, Copyright Unicode, Inc., under the Unicode License V3.
  */
-const TYPED_AS: Record<string, string> = {
-  Đ: "D",
-  Ł: "L",
-  Ø: "O",
-  ة: "ه",
-  ى: "ي",
-  "\u0901": "\u0902",
-};
-const TYPED_OTHERWISE = new RegExp(`[${Object.keys(TYPED_AS).join("")}]`, "g");
+const TYPED_AS = new Map([
+  ["Đ", "D"],
+  ["Ł", "L"],
+  ["Ø", "O"],
+  ["ة", "ه"],
+  ["ى", "ي"],
+  ["\u0901", "\u0902"],
+  ...CHINESE.simplified.split(" ").map((pair) => [...pair] as [string, string]),
+]);
+const TYPED_OTHERWISE = new RegExp(`[${[...TYPED_AS.keys()].join("")}]`, "g");
 
 /**
  * Letter case, accents, kinds of apostrophes and of kana, and the widths of letters make no difference:
@@ -88,7 +91,7 @@ function asSearched(text: string): string {
     .replace(KATAKANA, (kana) => String.fromCharCode(kana.charCodeAt(0) - KANA_STEP));
   const capitals = plain
     .toUpperCase()
-    .replace(TYPED_OTHERWISE, (letter) => TYPED_AS[letter] ?? letter);
+    .replace(TYPED_OTHERWISE, (letter) => TYPED_AS.get(letter) ?? letter);
   return evenlySpaced(capitals.normalize("NFC").replace(THOUSANDS, "").replace(PUNCTUATION, " "));
 }
 
