@@ -8,6 +8,7 @@ const MENDABLE = [
   "startup.readOnly",
   "startup.noAccess",
   "disk.silent",
+  "disk.failing",
   "disk.away",
   "disk.noLargeFiles",
   "file.changed",

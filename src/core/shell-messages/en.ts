@@ -32,6 +32,8 @@ export const SHELL_MESSAGES_EN = {
   "startup.readOnly": "The disk is read-only: choose another place.",
   "startup.noAccess": "The system refuses access: allow reading and writing there, then try again.",
   "disk.silent": "A disk doesn't answer: connect it, then try again.",
+  "disk.failing":
+    "A disk gives errors, or a cloud can't be reached for a file that is only there: check the connection, then try again.",
   "disk.away":
     "The projects' disk is away: connect it, or put their folder back if it was deleted, then try again.",
   "disk.noLargeFiles":

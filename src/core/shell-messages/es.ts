@@ -35,6 +35,8 @@ export const SHELL_MESSAGES_ES: ShellMessages = {
   "startup.noAccess":
     "El sistema deniega el acceso: permite leer y escribir ahí y vuelve a intentarlo.",
   "disk.silent": "Un disco no responde: conéctalo y vuelve a intentarlo.",
+  "disk.failing":
+    "Un disco da errores, o no se puede acceder a la nube para obtener un archivo que solo está ahí: comprueba la conexión y vuelve a intentarlo.",
   "disk.away":
     "El disco de los proyectos no está conectado: conéctalo, o restaura su carpeta si se eliminó, y vuelve a intentarlo.",
   "disk.noLargeFiles":

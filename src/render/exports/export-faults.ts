@@ -33,17 +33,11 @@ export const folderGone = () =>
 export const stillMixing = () => new Error("the sound is still being mixed");
 
 /** What creators can do about a disk, by how ffmpeg's last words end. */
-const BY_DISK: [words: RegExp, advice: string][] = [
-  [/File too large$/, mendableFault("disk.noLargeFiles").message],
-  [
-    /Read-only file system$/,
-    "the film could not be written: its disk is read-only. Export it to another place",
-  ],
-  [
-    /(Input\/output error|EIO: i\/o error, \w+)$/,
-    "the film could not be written: its disk gives errors. Check how it is connected, or export it to another place",
-  ],
-];
+const BY_DISK = [
+  [/File too large$/, "disk.noLargeFiles"],
+  [/Read-only file system$/, "startup.readOnly"],
+  [/(Input\/output error|EIO: i\/o error, \w+)$/, "disk.failing"],
+] as const;
 
 /** Waits for work that the creator hears of: the faults of disks are those that they can end themselves. */
 export async function forCreator<T>(work: Promise<T>): Promise<T> {
@@ -52,8 +46,8 @@ export async function forCreator<T>(work: Promise<T>): Promise<T> {
   } catch (error) {
     const isFull = classifyExportError(error) === "no_space";
     const advice = isFull
-      ? mendableFault("startup.diskFull").message
+      ? "startup.diskFull"
       : BY_DISK.find(([words]) => words.test(messageOf(error).trim()))?.[1];
-    throw advice === undefined ? error : new Error(advice, { cause: error });
+    throw advice ? mendableFault(advice, error) : error;
   }
 }

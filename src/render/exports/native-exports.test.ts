@@ -372,7 +372,7 @@ test("what a film leaves on a disk that turns read-only goes once that can be wr
   });
   remount("ro");
   const making = sendFrames(PAGE, id).then(() => exports.finish(PAGE, id));
-  await assert.rejects(forCreator(making), /its disk is read-only\. Export it to another place$/);
+  await assert.rejects(forCreator(making), /the disk is read-only: choose another place$/);
   await exports.abort(PAGE, id);
   remount("rw");
   assert.equal((await readdir(disk.path)).length, 1);
@@ -415,7 +415,7 @@ test("a film is there on disks that can't say so, but not on one that has lost i
     await sendFrames(PAGE, id);
     return forCreator(exports.finish(PAGE, id));
   };
-  await assert.rejects(make("EIO"), /its disk gives errors/);
+  await assert.rejects(make("EIO"), /a disk gives errors/);
   assert.equal((await streamsOf((await make("EINVAL")).path)).video?.nb_frames, "10");
 });
 
