@@ -77,6 +77,24 @@ test("files that have not changed are not read again, and damaged ones do no har
   assert.deepEqual(await families(), ["Liberation Sans"]);
 });
 
+test("a font has no empty tables, which browsers refuse", async () => {
+  await using temp = await mkdtempDisposable(join(tmpdir(), "fonts-"));
+  const font = new FontReader(await readFile(SANS));
+  const tables = recordsAt(font, 0).map((table) => {
+    const data = font.slice(table.offset, table.length);
+    return { ...table, data: table.tag === "kern" ? data.subarray(0, 0) : data };
+  });
+  await writeFile(join(temp.path, "nanum.ttf"), assembleFace(font.slice(0, 12), tables));
+  const fonts = new ComputerFontList([temp.path], join(temp.path, "computer.json"));
+  const [listed] = await fonts.list();
+  const read = await fonts.read(listed?.token ?? "");
+  const left = recordsAt(new FontReader(read?.bytes ?? new Uint8Array()), 0);
+  assert.deepEqual(
+    left.map(({ tag }) => tag),
+    tables.map(({ tag }) => tag).filter((tag) => tag !== "kern"),
+  );
+});
+
 /** A font whose family has these names. */
 function named(names: [language: number, name: string][]) {
   const font = new FontReader(readFileSync(SANS));

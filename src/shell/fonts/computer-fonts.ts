@@ -10,7 +10,14 @@ import { sideBySide } from "../../platform/files/side-by-side.ts";
 import { writeFileWhole } from "../../platform/files/write-file.ts";
 import { folder } from "../../platform/identity.ts";
 import { FontFileError, FontReader } from "./font-reader.ts";
-import { assembleFace, collectionFace, MAX_FACES, readFontFile, recordsAt } from "./sfnt.ts";
+import {
+  assembleFace,
+  collectionFace,
+  loadableFont,
+  MAX_FACES,
+  readFontFile,
+  recordsAt,
+} from "./sfnt.ts";
 
 const FONT_EXTENSIONS = [".ttf", ".otf", ".ttc", ".otc"];
 const NEEDED_TABLES = ["name", "OS/2", "head", "cmap", "fvar"];
@@ -78,7 +85,7 @@ export class ComputerFontList {
     const { path, index } = face;
     const file = await readFile(path);
     const isCollection = file.toString("latin1", 0, 4) === "ttcf";
-    const bytes = isCollection ? collectionFace(file, index) : file;
+    const bytes = isCollection ? collectionFace(file, index) : loadableFont(file);
     const name = basename(path, extname(path)) + (index > 0 ? `-${index}` : "");
     const isOpenType = Buffer.from(bytes.subarray(0, 4)).toString("latin1") === "OTTO";
     return { bytes, fileName: name + (isOpenType ? ".otf" : ".ttf") };

@@ -65,14 +65,20 @@ export function collectionFace(bytes: Uint8Array, index: number): Uint8Array {
   const reader = new FontReader(bytes);
   const offset = faceOffsets(reader)[index];
   if (offset === undefined) throw new FontFileError("damaged_font");
-  const header = reader.slice(offset, HEADER_BYTES);
-  return assembleFace(
-    header,
-    recordsAt(reader, offset).map((record) => ({
-      ...record,
-      data: reader.slice(record.offset, record.length),
-    })),
-  );
+  return faceAt(reader, offset);
+}
+
+/** A font file that pages can load: browsers refuse those with empty tables, as NanumGothic has them. */
+export function loadableFont(bytes: Uint8Array): Uint8Array {
+  const reader = new FontReader(bytes);
+  return recordsAt(reader, 0).every(({ length }) => length > 0) ? bytes : faceAt(reader, 0);
+}
+
+function faceAt(reader: FontReader, offset: number): Uint8Array {
+  const tables = recordsAt(reader, offset)
+    .filter(({ length }) => length > 0)
+    .map((record) => ({ ...record, data: reader.slice(record.offset, record.length) }));
+  return assembleFace(reader.slice(offset, HEADER_BYTES), tables);
 }
 
 /** Puts tables together behind a face's header. */
