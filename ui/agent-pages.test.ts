@@ -116,12 +116,14 @@ test("the real Claude Code draws pages into a film", async () => {
       100 + (frame - 10) / 3,
     ]);
   }
-  const live =
-    "<p style='position: absolute; inset: 0 50% 0 0; margin: 0'></p><script>function frame(t, el) { el.firstChild.style.background = 'rgb(200 ' + t * 1000 + ' 0)' }</script>";
+  const live = `<p style="margin: 0; height: 100%; width: 0"></p><script>
+    tl.set("p", { width: "100%" }, 0.01);
+    function frame(t, el) { el.firstChild.style.background = "rgb(200 " + t * 1000 + " 0)" }</script>`;
   const placed = await call("render_graphic", {
     html: live,
     startFrame: 126,
     durationFrames: 4,
+    box: { x: 0, y: 0, w: 0.5, h: 1 },
   });
   assertNear(await pointIn(placed.pictures[1] as Buffer, 0.2, 0.5), [200, 83, 0]);
   assertNear(await pointIn(placed.pictures[1] as Buffer, 0.8, 0.5), [70, 70, 70]);

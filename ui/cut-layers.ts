@@ -6,6 +6,10 @@ import { CANVAS, type Clip } from "./timeline.ts";
 const { cancelScan, codeStage, overlayCapture, resolveLocalMediaBySig } = window.tavrenDesktop;
 
 type Size = { width: number; height: number };
+type Box = { x?: number; y?: number; w?: number; h?: number };
+/** Browsers decode it only in a page. */
+export const DRAWING = "image/svg+xml";
+
 /** What is seen of one clip. It is asked for its frames in their order, and who gets one closes it. */
 export type Layer = { next(): Promise<VideoSample | null>; close(): unknown };
 
@@ -27,10 +31,11 @@ export async function openLayer(
     input.dispose();
     if (isSound) return { next: async () => null, close: () => {} };
     const file = await (await fetch(address)).blob();
-    const image = await createImageBitmap(file).catch(() => notShown(clip));
-    const seen = await asLargeAsSeen(image, clip, size);
+    const seeing =
+      file.type === DRAWING ? drawingOf(address, clip, size) : photoOf(file, clip, size);
+    const seen = await seeing.catch(() => notShown(clip));
     const photo = new VideoSample(seen, { timestamp: 0 });
-    for (const one of [image, seen]) one.close();
+    seen.close();
     return { next: async () => photo.clone(), close: () => photo.close() };
   }
   if (!(await track.canDecode())) notShown(clip);
@@ -50,14 +55,32 @@ export async function openLayer(
 }
 
 /** A panorama would else be made smaller for every frame anew. */
-async function asLargeAsSeen(image: ImageBitmap, { box }: Clip, { width, height }: Size) {
-  const { w = 1, h = 1 } = Object(box) as { w?: number; h?: number };
-  const scale = Math.max((width * w) / image.width, (height * h) / image.height);
+async function photoOf(file: Blob, clip: Clip, size: Size): Promise<ImageBitmap> {
+  const image = await createImageBitmap(file);
+  const scale = scaleIn(size, clip, image);
   if (scale >= 1) return image;
   const [resizeWidth, resizeHeight] = [image.width, image.height].map((side) =>
     Math.ceil(side * scale),
   );
-  return createImageBitmap(image, { resizeWidth, resizeHeight, resizeQuality: "high" });
+  const seen = await createImageBitmap(image, { resizeWidth, resizeHeight, resizeQuality: "high" });
+  image.close();
+  return seen;
+}
+
+/** A logo is as sharp as it can be, however small its file says that it is. */
+async function drawingOf(address: string, clip: Clip, size: Size): Promise<ImageBitmap> {
+  const image = Object.assign(new Image(), { crossOrigin: "anonymous", src: address });
+  await image.decode();
+  const scale = scaleIn(size, clip, image);
+  const canvas = new OffscreenCanvas(image.width * scale, image.height * scale);
+  canvas.getContext("2d")?.drawImage(image, 0, 0, canvas.width, canvas.height);
+  return canvas.transferToImageBitmap();
+}
+
+/** How much larger a picture is seen than it is, so that it fills its place. */
+function scaleIn({ width, height }: Size, { box }: Clip, picture: Size): number {
+  const { w = 1, h = 1 } = Object(box) as Box;
+  return Math.max((width * w) / picture.width, (height * h) / picture.height);
 }
 
 /** What reads a medium tells neither which one it was nor what to do. */
@@ -68,7 +91,7 @@ export async function notRead(clip: Clip): Promise<never> {
 
 function notShown({ label }: Clip): never {
   throw new Error(
-    `“${label}” can't be shown here: take it off the timeline, or add it as an MP4 with H.264, a photo as a JPEG`,
+    `“${label}” can't be shown here: take it off the timeline, or add it as an MP4 with H.264 (as a WebM with VP9 if you see through parts of it), a photo as a JPEG or PNG`,
   );
 }
 
@@ -124,7 +147,7 @@ async function stageLayer(
 
 async function graphicLayer(clip: Clip, times: number[], size: Size) {
   const session = await overlayCapture.open({
-    html: graphicPage(clip),
+    html: await graphicPage(clip),
     ...CANVAS_SIZE,
     outputWidth: size.width,
     outputHeight: size.height,
@@ -146,13 +169,19 @@ function drawnBy(draw: (t: number) => Promise<Uint8Array>, times: number[], size
   };
 }
 
-/** The document in which a graphic's own code draws it. */
-function graphicPage({ html, data, durationFrames }: Clip): string {
-  const about = { ...CANVAS_SIZE, duration: durationFrames / CANVAS.fps, words: [], active: -1 };
+/** The document in which a graphic's own code draws it, at its place in the picture. */
+async function graphicPage({ html, data, durationFrames, box }: Clip): Promise<string> {
+  const { x = 0, y = 0, w = 1, h = 1 } = Object(box) as Box;
+  const [left, width] = [x, w].map((share) => share * CANVAS.width);
+  const [top, height] = [y, h].map((share) => share * CANVAS.height);
+  const place = `left: ${left}px; top: ${top}px; width: ${width}px; height: ${height}px`;
+  const duration = durationFrames / CANVAS.fps;
+  const about = { width, height, duration, words: [], active: -1 };
+  const library = await (await fetch("/graphic-library.js")).text();
   return `<!doctype html><html><head><style>
     body { margin: 0 } #root { width: ${CANVAS.width}px; height: ${CANVAS.height}px }
-  </style></head><body>
-  <div id="root"><div data-composition-id="graphic" style="position: absolute; inset: 0">${html}</div></div>
+  </style><script>${library.replaceAll("</script", "<\\/script")}</script></head><body>
+  <div id="root"><div data-composition-id="graphic" style="position: absolute; ${place}">${html}</div></div>
   <script>
     const element = document.querySelector("[data-composition-id]");
     const given = ${JSON.stringify(JSON.parse(String(data ?? "{}"))).replaceAll("<", "\\u003c")};
@@ -162,6 +191,7 @@ function graphicPage({ html, data, durationFrames }: Clip): string {
     window.__hfPreview = {
       async seekTimelines(t) {
         about.t = t;
+        tl.time(t);
         let drawn;
         if (typeof frame === "function") drawn = frame(t, element, about);
         else if (typeof frameAt === "function") drawn = frameAt(t);

@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { existsSync } from "node:fs";
-import { rename, stat, truncate } from "node:fs/promises";
+import { rename, stat, truncate, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { test } from "node:test";
 import { run } from "../src/platform/run.ts";
@@ -26,6 +26,9 @@ test("a creator puts media on the timeline, plays it and exports it", async () =
     "-frames:v",
     "1",
   );
+  const logo = media.path("logo.svg"); // as drawing programs write it, without a size
+  const area = '<rect width="16" height="9" fill="red"/>';
+  await writeFile(logo, `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 16 9">${area}</svg>`);
   const voice = await media.make("voice.webm", "-f", "lavfi", "-i", "sine=880:d=1"); // without a picture
   await using studio = new Studio(home);
   const { click, shows } = hands(studio, "main");
@@ -34,15 +37,15 @@ test("a creator puts media on the timeline, plays it and exports it", async () =
   await press("Export the project");
   await says("output", "Put media on the timeline first.");
 
-  studio.choose(film, photo, voice);
+  studio.choose(film, photo, logo, voice);
   await click("[name=add]");
-  for (const name of ["red.mkv", "blue.png", "voice.webm"]) {
+  for (const name of ["red.mkv", "blue.png", "logo.svg", "voice.webm"]) {
     await click(`li[title="media/${name}"] button`);
     await click("[name=place]");
     await shows(".tracks", name);
   }
   await click("[value=play]");
-  await studio.until("document.querySelector('.film video').duration > 5.9");
+  await studio.until("document.querySelector('.film video').duration > 10.9");
 
   const path = join(home, "cut.mp4");
   studio.choose(path);
@@ -59,9 +62,9 @@ test("a creator puts media on the timeline, plays it and exports it", async () =
     .toString("hex")
     .match(/.{6}/g)
     ?.map((rgb) => (rgb < "8" ? "blue" : "red"));
-  assert.deepEqual(seen, ["red", "blue", "blue", "blue", "blue", "blue"]);
+  assert.deepEqual(seen, ["red", ...Array(5).fill("blue"), ...Array(5).fill("red")]);
   const { seconds, hertz } = await toneOf(path);
-  assert.equal(Math.round(seconds), 6);
+  assert.equal(Math.round(seconds), 11);
   assert.equal(Math.round((hertz * seconds) / 10), 88); // only the first second sounds
 
   const sound = join(home, "cut.wav");
@@ -69,7 +72,7 @@ test("a creator puts media on the timeline, plays it and exports it", async () =
   await type("format", "wav");
   await press("Export the project");
   await says("output", `${sound} is there`);
-  assert.equal(Math.round((await toneOf(sound)).seconds), 6);
+  assert.equal(Math.round((await toneOf(sound)).seconds), 11);
   await type("format", "h264");
 
   const take = ["-f", "lavfi", "-i", "color=red:s=64x36:d=2", "-f", "lavfi", "-i", "sine=d=2"];
@@ -97,7 +100,7 @@ test("a creator puts media on the timeline, plays it and exports it", async () =
   await type("format", "wav");
   await press("Export the project");
   await says("output", `${sound} is there`);
-  assert.equal(Math.round((await toneOf(sound)).seconds), 10);
+  assert.equal(Math.round((await toneOf(sound)).seconds), 15);
 });
 
 test("a film that another program makes anew under its name is the one that is exported", async () => {

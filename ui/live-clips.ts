@@ -42,7 +42,10 @@ export async function placeGraphics(projectId: string, { items = [] }: { items?:
     for (const { clipId, ...item } of items) {
       const at = next.findIndex(({ id }) => id === clipId);
       if (clipId && at < 0) throw new Error(`unknown_clip: the timeline has no ${clipId}`);
+      if (item.on)
+        throw new Error("not_here: the plain page has no spoken words. Pass startFrame.");
       const clip = liveClip("graphic", { ...next[at], ...item }, "Graphic");
+      if (!clip.html) throw new Error("not_here: the plain page only draws graphics given as html");
       next.splice(at < 0 ? next.length : at, 1, clip);
       placed.push(clip);
     }

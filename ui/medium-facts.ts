@@ -1,5 +1,6 @@
 import type { PublicMediaEntry } from "../src/core/answers/media.ts";
 import { kindFor } from "../src/storage/media/media-kinds.ts";
+import { DRAWING } from "./cut-layers.ts";
 import { mediaAddress } from "./media-address.ts";
 import { openMedium } from "./open-medium.ts";
 import type { Asset } from "./timeline.ts";
@@ -33,7 +34,10 @@ export async function factsOf(medium: PublicMediaEntry): Promise<Partial<Asset>>
 /** What of a medium this page can't play, and so not make a film with. */
 export async function lackOf(medium: PublicMediaEntry): Promise<Lack | null> {
   const kind = kindFor(medium.name);
-  if (kind === "image") return (await ImageDecoder.isTypeSupported(medium.mime)) ? null : "photo";
+  if (kind === "image") {
+    const isShown = medium.mime === DRAWING || (await ImageDecoder.isTypeSupported(medium.mime));
+    return isShown ? null : "photo";
+  }
   const input = openMedium(mediaAddress(medium));
   try {
     const picture = kind === "video" && (await input.getPrimaryVideoTrack());
