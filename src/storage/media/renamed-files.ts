@@ -33,7 +33,9 @@ export class RenamedFiles {
       const found = await stat(place).catch(() => null);
       if (!found) continue;
       const moment = Math.floor(performance.now() / RECENT_MS);
-      const state = [place, mostFolders, found.ino, found.mtimeMs, moment].join("\n");
+      const search = `${place}\n${mostFolders}\n`;
+      const state = search + [found.ino, found.mtimeMs, moment].join("\n");
+      if (!this.#folders.has(state)) this.#folders.drop(search); // what it held before
       const bySize = await (this.#folders.get(state) ??
         this.#folders.keep(state, mediaIn(place, mostFolders)));
       for (const file of bySize.get(size) ?? []) {
