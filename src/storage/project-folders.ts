@@ -21,7 +21,13 @@ import {
   readCheckpoint,
 } from "./project/checkpoints.ts";
 import { isId, isThere, MOVING_MS, ProjectIndex } from "./project/project-index.ts";
-import { diskIsAway, isWithin } from "./project/project-layout.ts";
+import {
+  diskIsAway,
+  isWithin,
+  MEDIA_DIR,
+  normalizeGroup,
+  pathInside,
+} from "./project/project-layout.ts";
 import type { Project } from "./project/project-manifest.ts";
 import {
   fullAt,
@@ -405,6 +411,7 @@ export class ProjectFolders extends EventEmitter<Events> {
 
   /** Moves the group's folder to the trash. Answers also the assets that went with it. */
   async removeGroup(id: string, group: string): Promise<{ view: GroupsView; removed: string[] }> {
+    await this.leaveToOthers(id, [`${MEDIA_DIR}/${normalizeGroup(group)}`]);
     const { view, result } = await this.#changeGroups(id, (deps) => removeGroup(group, deps));
     return { view, removed: result };
   }
@@ -458,6 +465,22 @@ export class ProjectFolders extends EventEmitter<Events> {
     }
   }
 
+  /** Gives other projects the files themselves that they link to at these paths of one, before those go. */
+  async leaveToOthers(id: string, paths: string[]) {
+    const leaving = await this.#find(id);
+    const folder = leaving && (await realpath(leaving.folder).catch(nullIfGone));
+    if (!folder) return;
+    const isLeaving = (file: string) => {
+      const inside = pathInside(folder, file);
+      return inside !== null && paths.some((path) => `${inside}/`.startsWith(`${path}/`));
+    };
+    for (const { id: other, manifest } of await this.#index.recent()) {
+      if (other === id || !manifest.media.some(({ original = "" }) => isLeaving(original)))
+        continue;
+      await this.workOnMedia(other, (deps) => takeLinked(isLeaving, deps));
+    }
+  }
+
   /** In the others' queues and in none of its own, or two that are removed together would wait for ever. */
   async #leaveMedia(id: string) {
     const leaving = await this.#find(id);
@@ -473,7 +496,7 @@ export class ProjectFolders extends EventEmitter<Events> {
         const uses = { book: project.manifest, wanted: wantedOf(timeline) };
         if (!(await usesMediaOf({ folder, book: leaving.manifest }, uses, register))) return;
         await this.#tidy(project, timeline, { opening: false, failed });
-        await this.#work(project, (deps) => takeLinked(folder, deps));
+        await this.#work(project, (deps) => takeLinked((file) => isWithin(folder, file), deps));
       });
     }
   }

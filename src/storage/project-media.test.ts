@@ -474,6 +474,35 @@ test("a project that is removed takes no film of another one along", async () =>
   }
 });
 
+test("what is tidied away in one project stays in another that took it from there", async () => {
+  const at = studio();
+  const panel = createPanel(at.projects);
+  await at.save([]);
+  at.shell("mkdir Day ../generated");
+  const films = {
+    "media/lake.mp4": "blue",
+    "media/Day/sun.mp4": "red",
+    "generated/moon.mp4": "gray",
+  };
+  for (const [path, color] of Object.entries(films)) makeFilm(join(at.folder, path), color);
+  const localAssets = await at.open();
+  await at.save(localAssets);
+  const next = { title: "Next", comp: {}, context: { localAssets } };
+  await at.projects.write("next", "project", JSON.stringify(next));
+
+  await panel.trashFiles("trip", ["media/lake.mp4"]);
+  await at.projects.removeGroup("trip", "Day");
+  await panel.removeFiles("trip", ["generated/moon.mp4"], []);
+  rmSync(join(at.own, "data/Trash"), { recursive: true });
+  assert.deepEqual([at.files(), at.files("generated")], [[], []]);
+  const inNext = (name: string) => statSync(join(at.root, "Tavren/Next/media", name)).size > 0;
+  assert.deepEqual(["lake.mp4", "sun.mp4", "moon.mp4"].map(inNext), [true, true, true]);
+  assert.equal(
+    JSON.parse(String(await at.projects.read("next", "project"))).context.localAssets.length,
+    3,
+  );
+});
+
 test("files that the editor doesn't take up leave the book, and those it placed the folder", async (t) => {
   const clock = Date.now;
   let laterMs = 0;

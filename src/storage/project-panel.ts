@@ -64,6 +64,7 @@ export function createPanel(projects: ProjectFolders) {
 
     /** `inUse` are signatures that the editor still needs, beside those that the timeline shows. */
     async removeFiles(id: string, paths: string[], inUse: string[]) {
+      await projects.leaveToOthers(id, paths);
       const { result, view } = await change(id, async (deps, project) => {
         const timeline = (await storedTimeline(project)) ?? {};
         const needed = new Set([...inUse, ...mediaShownBy(timeline).keys()]);
@@ -73,6 +74,7 @@ export function createPanel(projects: ProjectFolders) {
     },
 
     async trashFiles(id: string, paths: string[]) {
+      await projects.leaveToOthers(id, paths);
       const { result, view } = await change(id, (deps) => trashFiles(paths, deps));
       return { ...view, ...result };
     },

@@ -26,11 +26,11 @@ export async function usesMediaOf(
   );
 }
 
-/** Gives a project the files themselves that it links to in a folder. */
-export async function takeLinked(folder: string, deps: MediaDeps) {
+/** Gives a project the files themselves that it links to and that are about to go. */
+export async function takeLinked(isLeaving: (file: string) => boolean, deps: MediaDeps) {
   const { seen } = await follow(deps);
   for (const [entry, { place, isLink, file }] of seen) {
     const source = isLink && file && (await realpath(place));
-    if (source && isWithin(folder, source)) await takeOver(entry, place, source);
+    if (source && isLeaving(source)) await takeOver(entry, place, source);
   }
 }
