@@ -698,9 +698,21 @@ test("a project that another computer renamed has its new folder, also where lin
   const root = join(at.media, "../..");
   const manifest = join(root, "../projects/trip/project.json");
   mkdirSync(join(root, "Quay/media"), { recursive: true });
-  writeFileSync(manifest, readFileSync(manifest, "utf8").replace(/"Trip"/, '"Quay"'));
+  const text = readFileSync(manifest, "utf8").replace(/"Trip"/, '"Quay"');
+  writeFileSync(manifest, text.replace(/"bornMs": ?/, "$&1")); // of that computer's folder
   await at.openWhole();
   assert.deepEqual(readdirSync(join(root, "Quay/media")), ["red.mp4"]);
+});
+
+test("a project of links goes with its folder's new name, also if there is a new folder of the old one", async () => {
+  await using at = await lightStudio();
+  await at.save([await at.original("red.mp4")]);
+  await at.open();
+  const root = join(at.media, "../..");
+  renameSync(join(root, "Trip"), join(root, "Quay"));
+  mkdirSync(join(root, "Trip/docs"), { recursive: true });
+  await at.openWhole();
+  assert.deepEqual(readdirSync(join(root, "Trip")), ["docs"]);
 });
 
 test("a project whose folder has gone takes none that only has its logo among other films", async () => {

@@ -362,7 +362,11 @@ export class ProjectIndex {
     const { id, folder, manifest } = project;
     const isLeft = this.#left.delete(id);
     if (!isLeft && (await isInPlace(folder, manifest.media))) return project;
-    const renamed = await this.#renamedFolder(project);
+    // Where links aren't synchronised, none has come with the name that another computer gave the folder: those
+    // in its former one don't tell that it is the project's.
+    const areLinks = !isLeft && manifest.media.every(({ kind }) => kind === "link");
+    const media = areLinks && (await lstat(folder).catch(() => null)) ? [] : manifest.media;
+    const renamed = await this.#renamedFolder({ ...project, manifest: { ...manifest, media } });
     if (renamed === null) return project;
     this.#leaving.delete(id);
     if (isLeft) await takeRest(folder, renamed, manifest.media);

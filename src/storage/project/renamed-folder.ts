@@ -84,8 +84,7 @@ async function hasMost(folder: string, files: MediaEntry[]): Promise<boolean> {
 /** Whether a project's folder is there, and not only what is left of one that was moved file by file. */
 export async function isInPlace(folder: string, media: MediaEntry[]): Promise<boolean> {
   if (!(await lstat(folder).catch(nullIfGone))) return false;
-  // Where links aren't synchronised, none has come with the name that another computer gave it.
-  if (media.every(({ kind }) => kind === "link")) return true;
+  if (media.length === 0) return true;
   for (const { path } of media) {
     try {
       if (await lstat(await placeOf(folder, path)).catch(nullIfGone)) return true;
