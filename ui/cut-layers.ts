@@ -77,10 +77,10 @@ async function drawingOf(address: string, clip: Clip, size: Size): Promise<Image
   return canvas.transferToImageBitmap();
 }
 
-/** How much larger a picture is seen than it is, so that it fills its place. */
+/** How much larger a picture is seen than it is, all of it being in its place. */
 function scaleIn({ width, height }: Size, { box }: Clip, picture: Size): number {
   const { w = 1, h = 1 } = Object(box) as Box;
-  return Math.max((width * w) / picture.width, (height * h) / picture.height);
+  return Math.min((width * w) / picture.width, (height * h) / picture.height);
 }
 
 /** What reads a medium tells neither which one it was nor what to do. */
