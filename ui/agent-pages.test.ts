@@ -116,16 +116,20 @@ test("the real Claude Code draws pages into a film", async () => {
       100 + (frame - 10) / 3,
     ]);
   }
-  const live = `<p style="margin: 0; height: 100%; width: 0"></p><script>
+  const live = `<p style="margin: 0; height: 100%; width: 0; font-family: var(--font-display)"></p><script>
     tl.set("p", { width: "100%" }, 0.01);
-    function frame(t, el) { el.firstChild.style.background = "rgb(200 " + t * 1000 + " 0)" }</script>`;
+    function frame(t, { firstChild: p }) {
+      const blue = getComputedStyle(p).fontFamily.startsWith("나눔고딕") ? 80 : 0;
+      p.style.background = "rgb(200 " + t * 1000 + " " + blue + ")";
+    }</script>`;
   const placed = await call("render_graphic", {
     html: live,
     startFrame: 126,
     durationFrames: 4,
     box: { x: 0, y: 0, w: 0.5, h: 1 },
+    fontFamily: `local:${encodeURIComponent("나눔고딕")}`,
   });
-  assertNear(await pointIn(placed.pictures[1] as Buffer, 0.2, 0.5), [200, 83, 0]);
+  assertNear(await pointIn(placed.pictures[1] as Buffer, 0.2, 0.5), [200, 83, 80]);
   assertNear(await pointIn(placed.pictures[1] as Buffer, 0.8, 0.5), [70, 70, 70]);
   assert.equal(callers, 0);
 });

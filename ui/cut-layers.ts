@@ -1,4 +1,5 @@
 import { VideoSample, VideoSampleSink } from "mediabunny";
+import { displayTextFontCss } from "../src/studio/fonts/font-families.ts";
 import { mediaAddress } from "./media-address.ts";
 import { openMedium } from "./open-medium.ts";
 import { CANVAS, type Clip } from "./timeline.ts";
@@ -170,7 +171,8 @@ function drawnBy(draw: (t: number) => Promise<Uint8Array>, times: number[], size
 }
 
 /** The document in which a graphic's own code draws it, at its place in the picture. */
-async function graphicPage({ html, data, durationFrames, box }: Clip): Promise<string> {
+async function graphicPage(clip: Clip): Promise<string> {
+  const { html, data, durationFrames, box } = clip;
   const { x = 0, y = 0, w = 1, h = 1 } = Object(box) as Box;
   const [left, width] = [x, w].map((share) => share * CANVAS.width);
   const [top, height] = [y, h].map((share) => share * CANVAS.height);
@@ -179,7 +181,7 @@ async function graphicPage({ html, data, durationFrames, box }: Clip): Promise<s
   const about = { width, height, duration, words: [], active: -1 };
   const library = await (await fetch("/graphic-library.js")).text();
   return `<!doctype html><html><head><style>
-    body { margin: 0 } #root { width: ${CANVAS.width}px; height: ${CANVAS.height}px }
+    body { margin: 0 } #root { width: ${CANVAS.width}px; height: ${CANVAS.height}px; ${fontsOf(clip)} }
   </style><script>${library.replaceAll("</script", "<\\/script")}</script></head><body>
   <div id="root"><div data-composition-id="graphic" style="position: absolute; ${place}">${html}</div></div>
   <script>
@@ -199,4 +201,12 @@ async function graphicPage({ html, data, durationFrames, box }: Clip): Promise<s
       },
     };
   </script></body></html>`;
+}
+
+/** The names under which a graphic's styles have its fonts, of those that this computer has. */
+function fontsOf({ fontFamily, fonts }: Clip): string {
+  const [first, second] = Array.isArray(fonts) ? fonts : [fontFamily];
+  const { display = first, body = second ?? display } = Object(fonts) as Record<string, unknown>;
+  const css = (id: unknown) => displayTextFontCss(id) ?? "sans-serif";
+  return `--font-display: ${css(display)}; --font-body: ${css(body)}`;
 }
