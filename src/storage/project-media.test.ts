@@ -274,6 +274,20 @@ test("a project whose disk is away keeps everything until it is back", async () 
   assert.deepEqual(at.files(), ["red.mp4"]);
 });
 
+test("on a full disk nothing goes to the trash, and the creator hears that it is full", async (t) => {
+  const at = studio();
+  await at.save([await at.keep("gen:made")]);
+  writeFileSync(join(at.own, "data"), ""); // where the trash would be made
+  const full = Object.assign(new Error("no space left on device"), { code: "ENOSPC" });
+  const { mock } = t.mock.method(fs, "mkdir", () => Promise.reject(full));
+  syncBuiltinESMExports();
+  const trashed = createPanel(at.projects).trashFiles("trip", ["generated/gen made.mp4"]);
+  await assert.rejects(trashed, full);
+  mock.restore();
+  syncBuiltinESMExports();
+  assert.deepEqual(at.files("generated"), ["gen made.mp4"]);
+});
+
 test("work is saved while the network with the projects' disk has failed", async (t) => {
   const at = studio();
   const red = await at.film("red");

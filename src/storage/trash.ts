@@ -1,5 +1,6 @@
 import { lstat, realpath, rename } from "node:fs/promises";
 import { basename, join } from "node:path";
+import { isDiskFull } from "../platform/files/disk-faults.ts";
 import { freeName } from "../platform/files/file-names.ts";
 import { makeFolders } from "../platform/files/new-files.ts";
 import { queueByKey } from "../platform/queue.ts";
@@ -24,8 +25,8 @@ export async function trash(path: string) {
       await makeFolders(aside);
       await rename(path, join(aside, await freeName(aside, basename(path))));
     };
-    await inTurn(aside, putAside).catch(() => {
-      throw error;
+    await inTurn(aside, putAside).catch((fault) => {
+      throw isDiskFull(fault) ? fault : error;
     });
   }
 }
