@@ -380,6 +380,8 @@ test("what is said is found in every language, however it is typed", async () =>
     "القهوة في مقهى",
     "मैं फ़ोन करता हूँ",
     "กล้อง ตัวนี้ 25,900 บาท",
+    "Le Wi-Fi de ma sœur, ce week-end",
+    "aux U.S.A.",
   ];
   const segments = lines.map((text, start) => ({ start, end: start + 1, text }));
   await at.projects.noteTranscript(red.contentSig, segments);
@@ -416,6 +418,9 @@ test("what is said is found in every language, however it is typed", async () =>
     ["القهوه في مقهي", [16]],
     ["फोन करता हूं", [17]],
     ["กล้องตัวนี้ 25900บาท", [18]],
+    ["wifi de ma soeur", [19]],
+    ["week end aux", [19]],
+    ["usa", [20]],
   ];
   for (const [query, places] of found) {
     const hits = await at.panel.searchFiles("trip", query);

@@ -20,8 +20,13 @@ export async function searchTranscripts(
   query: string,
 ): Promise<TranscriptHit[]> {
   const hasInnerMark = query.search(INNER_MARK) >= 0;
-  const fold = (text: string) =>
-    asSearched(hasInnerMark ? text.replace(INNER_MARK, "_") : text).trim();
+  const fold = (text: string) => {
+    const having = (mark: string) => asSearched(text.replace(INNER_MARK, mark)).trim();
+    if (hasInnerMark) return having("_");
+    const apart = having(" ");
+    // Who looks for "wifi" finds "Wi-Fi", too. The ends are those that a neighbour's words go on from.
+    return text.search(INNER_MARK) < 0 ? apart : [apart, having(""), apart].join("\n");
+  };
   const needle = fold(query);
   const hits: TranscriptHit[] = [];
   if (!needle) return hits;
@@ -70,6 +75,7 @@ const TYPED_AS = new Map([
   ["Đ", "D"],
   ["Ł", "L"],
   ["Ø", "O"],
+  ["Œ", "OE"],
   ["ة", "ه"],
   ["ى", "ي"],
   ["\u0901", "\u0902"],
