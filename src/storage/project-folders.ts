@@ -411,7 +411,7 @@ export class ProjectFolders extends EventEmitter<Events> {
 
   /** Moves the group's folder to the trash. Answers also the assets that went with it. */
   async removeGroup(id: string, group: string): Promise<{ view: GroupsView; removed: string[] }> {
-    await this.leaveToOthers(id, [`${MEDIA_DIR}/${normalizeGroup(group)}`]);
+    await this.leaveToLinks(id, [`${MEDIA_DIR}/${normalizeGroup(group)}`]);
     const { view, result } = await this.#changeGroups(id, (deps) => removeGroup(group, deps));
     return { view, removed: result };
   }
@@ -465,8 +465,8 @@ export class ProjectFolders extends EventEmitter<Events> {
     }
   }
 
-  /** Gives other projects the files themselves that they link to at these paths of one, before those go. */
-  async leaveToOthers(id: string, paths: string[]) {
+  /** Puts files of a project in the place of all links to them, also of other projects, before they go. */
+  async leaveToLinks(id: string, paths: string[]) {
     const leaving = await this.#find(id);
     const folder = leaving && (await realpath(leaving.folder).catch(nullIfGone));
     if (!folder) return;
@@ -474,10 +474,9 @@ export class ProjectFolders extends EventEmitter<Events> {
       const inside = pathInside(folder, file);
       return inside !== null && paths.some((path) => `${inside}/`.startsWith(`${path}/`));
     };
-    for (const { id: other, manifest } of await this.#index.recent()) {
-      if (other === id || !manifest.media.some(({ original = "" }) => isLeaving(original)))
-        continue;
-      await this.workOnMedia(other, (deps) => takeLinked(isLeaving, deps));
+    for (const { id, manifest } of await this.#index.recent()) {
+      const isLinked = manifest.media.some(({ original = "" }) => isLeaving(original));
+      if (isLinked) await this.workOnMedia(id, (deps) => takeLinked(isLeaving, deps));
     }
   }
 

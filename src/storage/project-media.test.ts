@@ -488,7 +488,7 @@ test("a project that is removed takes no film of another one along", async () =>
   }
 });
 
-test("what is tidied away in one project stays in another that took it from there", async () => {
+test("what is tidied away stays where a project links to it", async () => {
   const at = studio();
   const panel = createPanel(at.projects);
   await at.save([]);
@@ -503,12 +503,15 @@ test("what is tidied away in one project stays in another that took it from ther
   await at.save(localAssets);
   const next = { title: "Next", comp: {}, context: { localAssets } };
   await at.projects.write("next", "project", JSON.stringify(next));
+  at.shell("ln -s lake.mp4 again.mp4");
+  await at.save(await at.open());
 
   await panel.trashFiles("trip", ["media/lake.mp4"]);
   await at.projects.removeGroup("trip", "Day");
   await panel.removeFiles("trip", ["generated/moon.mp4"], []);
   rmSync(join(at.own, "data/Trash"), { recursive: true });
-  assert.deepEqual([at.files(), at.files("generated")], [[], []]);
+  assert.deepEqual([at.files(), at.files("generated")], [["again.mp4"], []]);
+  assert.ok(statSync(join(at.folder, "media/again.mp4")).size > 0);
   const inNext = (name: string) => statSync(join(at.root, "Tavren/Next/media", name)).size > 0;
   assert.deepEqual(["lake.mp4", "sun.mp4", "moon.mp4"].map(inNext), [true, true, true]);
   assert.equal(

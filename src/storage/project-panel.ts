@@ -3,6 +3,7 @@ import { panelView } from "./panel/media-panel.ts";
 import { linkFiles, relinkFile } from "./panel/outside-files.ts";
 import { moveFiles, removeFiles, renameFile, trashFiles } from "./panel/panel-changes.ts";
 import { insideProject } from "./panel/panel-paths.ts";
+import { MEDIA_DIR } from "./project/project-layout.ts";
 import { manifestAt, type Project } from "./project/project-manifest.ts";
 import { storedTimeline } from "./project/project-parts.ts";
 import { noSuchProject, type ProjectFolders } from "./project-folders.ts";
@@ -64,7 +65,8 @@ export function createPanel(projects: ProjectFolders) {
 
     /** `inUse` are signatures that the editor still needs, beside those that the timeline shows. */
     async removeFiles(id: string, paths: string[], inUse: string[]) {
-      await projects.leaveToOthers(id, paths);
+      const made = paths.filter((path) => !path.startsWith(`${MEDIA_DIR}/`)); // the creator's own files stay
+      await projects.leaveToLinks(id, made);
       const { result, view } = await change(id, async (deps, project) => {
         const timeline = (await storedTimeline(project)) ?? {};
         const needed = new Set([...inUse, ...mediaShownBy(timeline).keys()]);
@@ -74,7 +76,7 @@ export function createPanel(projects: ProjectFolders) {
     },
 
     async trashFiles(id: string, paths: string[]) {
-      await projects.leaveToOthers(id, paths);
+      await projects.leaveToLinks(id, paths);
       const { result, view } = await change(id, (deps) => trashFiles(paths, deps));
       return { ...view, ...result };
     },
