@@ -404,6 +404,7 @@ test("what is said is found in every language, however it is typed", async () =>
     ["天气", [6]],
     ["今天天氣", [6]],
     ["don't", [7]],
+    ["dont", [7]],
     ["well you know, it's", [8]],
     ["3.5 well made films so", [8]],
     ["3 5", []],

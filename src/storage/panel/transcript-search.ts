@@ -84,7 +84,7 @@ const TYPED_AS = new Map([
 const TYPED_OTHERWISE = new RegExp(`[${[...TYPED_AS.keys()].join("")}]`, "g");
 
 /**
- * Letter case, accents, kinds of apostrophes and of kana, and the widths of letters make no difference:
+ * Letter case, accents, apostrophes, kinds of kana, and the widths of letters make no difference:
  * recognisers and keyboards have them or not, and few type the hamza of "أ" or the dot of "फ़". Only capitals
  * are alike in all languages: Turkish has two small ones for "I", German "ß" for "SS". Few write Korean blanks
  * as the rules want them, and some recognisers part Chinese, Japanese and Thai words.
@@ -93,7 +93,7 @@ function asSearched(text: string): string {
   const plain = text
     .normalize("NFKD")
     .replace(/[\u0300-\u036f\u0640\u064b-\u065f\u093c]/g, "")
-    .replace(/[‘’ʼ]/g, "'")
+    .replace(/['‘’ʼ]/g, "")
     .replace(KATAKANA, (kana) => String.fromCharCode(kana.charCodeAt(0) - KANA_STEP));
   const capitals = plain
     .toUpperCase()
