@@ -82,7 +82,9 @@ function install() {
 
   function check() {
     if (isTold) return;
-    for (const one of document.getAnimations()) moving.add(one); // one that has ended is no longer listed
+    // One that has ended is no longer listed. Those that go by scrolling have no time.
+    for (const one of document.getAnimations())
+      if (one.timeline === document.timeline) moving.add(one);
     if (!isReady()) return;
     isTold = true;
     for (const one of moving) {
