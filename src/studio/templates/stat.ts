@@ -11,8 +11,8 @@ const WIDEST_PCT = 94;
 
 /** A big number with its meaning under it. */
 export function renderStat(slots: Slots, id: string): RenderedGraphic {
-  const value = escapeHtml(str(slots.value));
-  const label = textMarkup(str(slots.label));
+  const value = str(slots.value);
+  const label = str(slots.label);
   const language = languageMark(value + label);
   const style = scopedStyle(id, [
     [".stat-root", FILLING, CENTRED_COLUMN, LINES, "container-type:inline-size"],
@@ -20,7 +20,7 @@ export function renderStat(slots: Slots, id: string): RenderedGraphic {
       ".stat-val",
       textStyle(value),
       "font-family:var(--font-num);font-weight:800",
-      `font-size:${sizeOnOneLine(str(slots.value), 280, { widestPct: WIDEST_PCT, isMono: true })};line-height:1`,
+      `font-size:${sizeOnOneLine(value, 280, { widestPct: WIDEST_PCT, isMono: true })};line-height:1`,
       "letter-spacing:-0.03em;color:var(--accent);text-shadow:var(--glow)",
     ],
     [
@@ -34,7 +34,7 @@ export function renderStat(slots: Slots, id: string): RenderedGraphic {
     from(`#${id} .stat-label`, { autoAlpha: 0, y: 24, duration: 0.35 }, 0.18),
   ];
   return {
-    innerHtml: `<div class="stat-root"${language}><div class="stat-val" data-edit="value">${value}</div><div class="stat-label" data-edit="label">${label}</div></div>\n${style}`,
+    innerHtml: `<div class="stat-root"${language}><div class="stat-val" data-edit="value">${escapeHtml(value)}</div><div class="stat-label" data-edit="label">${textMarkup(label)}</div></div>\n${style}`,
     timelineBody: timeline.join("\n"),
   };
 }

@@ -79,6 +79,7 @@ const graphics: [
   ["title", { text: "今天我们来聊聊怎么拍出好看的夜景" }, ["font-size:104px"]],
   ["stat", { value: "R$ 99,90" }, ["min(280px,18.952cqw)"]], // on one line
   ["stat", { value: "٢٥٪", label: "Vues" }, ["stat-val{direction:rtl"], /label{direction/],
+  ["stat", { value: "50", label: "تابعوا @sara" }, ["stat-label{direction:rtl"]],
   [
     "title",
     { text: "iPhone 17 Proを使ってみた", preset: "marker" },
