@@ -189,6 +189,7 @@ async function play() {
   console.log(`4 clips: ${count === 4} (${count})`);
   const spent = CREDITS - service.credits;
   console.log(`paid once: ${spent === PICTURE_CREDITS} (${spent} credits)`);
+  await at.studio[Symbol.asyncDispose]();
 }
 
 await play().catch((error) => {
