@@ -218,11 +218,12 @@ async function place(
     const { data } = await editorCall(editors, ctx, "get_state", {}, limits);
     const clip = clipsIn(data).find(({ id }) => id === clipId);
     const [start = 0, end = 0] = asList(clip?.frames).map(Number);
-    const changes = { clipId, source: [0, frames / fps], ...(isMoved && { box }) };
-    const steps: [string, Record<string, unknown>][] = [
-      ["swap_clip_media", { clipId, assetId }],
-      ["set_clip_properties", { items: [changes] }],
-    ];
+    const isRetimed = frames !== end - start;
+    const steps: [string, Record<string, unknown>][] = [["swap_clip_media", { clipId, assetId }]];
+    if (isRetimed || isMoved) {
+      const changes = { ...(isRetimed && { source: [0, frames / fps] }), ...(isMoved && { box }) };
+      steps.push(["set_clip_properties", { items: [{ clipId, ...changes }] }]);
+    }
     // A clip takes no medium that is shorter than what it plays.
     if (frames < end - start) steps.reverse();
     for (const [name, args] of steps) await editorCall(editors, ctx, name, args, limits);

@@ -16,9 +16,16 @@ import { graphicTools } from "./graphic-tools.ts";
 const project = join(home, "trip");
 const renders = join(project, "renders");
 const workFolders = new WorkFolders();
-type Clip = { id: string; assetId: string; frames?: number[]; startFrame?: number; box?: object };
+type Clip = {
+  id: string;
+  assetId: string;
+  frames?: number[];
+  startFrame?: number;
+  box?: object;
+  isLive?: boolean;
+};
 type Asset = { id: string; localSig: string; durationSec: number };
-type Changes = { clipId: string; source: [number, number]; box?: object };
+type Changes = { clipId: string; source?: [number, number]; box?: object };
 const FPS = 10;
 
 /** What the editor has: a timeline that shows what is put on it. */
@@ -53,9 +60,10 @@ function editorWith(clips: Clip[] = []) {
     set_clip_properties({ items }: Record<string, unknown>) {
       for (const { clipId, source, ...changes } of items as Changes[]) {
         const clip = clips.find(({ id }) => id === clipId);
+        assert.ok(!clip?.isLive || !source, "a graphic clip has no source");
         const [start = 0] = clip?.frames ?? [];
-        const frames = [start, start + (source[1] - source[0]) * FPS];
-        if (clip) Object.assign(clip, changes, { frames });
+        const frames = source && [start, start + (source[1] - source[0]) * FPS];
+        if (clip) Object.assign(clip, changes, frames && { frames });
       }
       return { ok: true };
     },
@@ -176,6 +184,13 @@ test("a baked graphic that is changed plays where and as long as its agent is to
   const changed = await call({ ...again, box: bigger, durationFrames: 3 });
   assert.deepEqual(changed.receipt.box, bigger);
   assert.deepEqual([clips[0]?.frames, clips[0]?.box], [[20, 23], bigger]);
+});
+
+test("a live graphic that needs the web is baked in its place", async () => {
+  const clip = { id: "live", assetId: "", frames: [20, 26], isLive: true };
+  const { call, clips } = editorWith([clip]);
+  const { receipt } = await call({ ...bake, clipId: "live" });
+  assert.deepEqual(clips, [{ ...clip, assetId: receipt.assetId, box: receipt.box }]);
 });
 
 test("a graphic that fails or is given up leaves nothing", async () => {
