@@ -20,7 +20,11 @@ test("every licence that something names is shown once, as far as its text is th
       { ...model, files: {}, prefetch: 1 },
       { ...entry("other", "MIT"), revision: "" },
     ],
-    libraries: [entry("codec", "LGPL-2.1-or-later"), entry("program", "GPL-3.0-or-later")],
+    libraries: [
+      entry("codec", "LGPL-2.1-or-later"),
+      entry("program", "GPL-3.0-or-later"),
+      entry("letters", "Unicode-3.0"),
+    ],
     fonts: [
       entry("serif", "OFL-1.1"),
       entry("sans", "MiSans"),
@@ -36,6 +40,7 @@ test("every licence that something names is shown once, as far as its text is th
     ["MIT", "MIT License"],
     ["Apache-2.0", "Apache Lice"],
     ["GPL-3.0-or-later", "GPL text"],
+    ["Unicode-3.0", "UNICODE LIC"],
     ["OFL-1.1", "This Font S"],
     ["MiSans", "MiSans 字体许可"],
     ["Free-commercial", "These fonts"],

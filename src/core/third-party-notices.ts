@@ -5,7 +5,15 @@ import { handle } from "./handle.ts";
 import { IPC } from "./ipc-table.ts";
 
 /** Licences whose texts lie beside the sources. That of the HarmonyOS Sans fonts is still missing. */
-const BUNDLED_TEXTS = ["Apache-2.0", "MIT", "BSD-3-Clause", "OFL-1.1", "MiSans", "Free-commercial"];
+const BUNDLED_TEXTS = [
+  "Apache-2.0",
+  "MIT",
+  "BSD-3-Clause",
+  "Unicode-3.0",
+  "OFL-1.1",
+  "MiSans",
+  "Free-commercial",
+];
 /** Licences that come with a program, in the folder of the application's tools. */
 const SHIPPED_TEXTS = new Map([
   ["GPL-3.0-or-later", join("licenses", "ffmpeg-COPYING.GPLv3")],
