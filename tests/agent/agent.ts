@@ -23,6 +23,8 @@ export type StandIn = {
   opensWith?: string;
   /** Closes none before this file is there. */
   closesWith?: string;
+  /** What the creator wrote in a conversation that is brought back, as the agent kept it. */
+  earlier?: string;
   /** Fails every such request. */
   refuses?: { method: string; code: number; message: string };
 };
@@ -118,7 +120,7 @@ async function answer(method: string, params: any): Promise<object> {
     case "session/load": {
       if (session?.isClosing) throw new Refusal(-32600, "the session is closing");
       const opened = open(params.sessionId, params);
-      update(params.sessionId, says("user_message_chunk", "earlier question"));
+      update(params.sessionId, says("user_message_chunk", given.earlier ?? "earlier question"));
       update(params.sessionId, says("agent_message_chunk", "earlier answer"));
       return opened;
     }

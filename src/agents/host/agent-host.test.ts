@@ -72,13 +72,14 @@ test("a conversation is told to all, kept for those who come later, and brought 
   const refuses = { method: "session/load", code: -32603, message: "not now" };
   await using broken = await agentHost(temp.path, { presents: { ...presents, refuses } });
   assert.equal((await broken.open()).meta?.resumed, undefined); // the next time it may go well
-  await using later = await agentHost(temp.path, { presents });
+  const earlier = "The project's folder is now /Videos/Sea.\n\nWaves,\n\nplease";
+  await using later = await agentHost(temp.path, { presents: { ...presents, earlier } });
   const back = await later.open();
   assert.deepEqual([mode, back.mode, back.meta?.resumed], ["plan", "plan", true]);
   const replayed = later.host.history(back.sessionId).filter((event) => event.replayed);
   assert.deepEqual(
-    replayed.map(({ type }) => type),
-    ["user_message", "message_delta"],
+    replayed.map((event) => "text" in event && event.text),
+    ["Waves,\n\nplease", "earlier answer"],
   );
   assert.equal(later.host.conversations("p1").length, 2);
 });
