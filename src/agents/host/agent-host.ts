@@ -21,7 +21,7 @@ import type { SpendSetting } from "./generation-settings.ts";
 import { HelperRuns } from "./helper-runs.ts";
 import { type AgentModelLists, type AgentSignIns, KnownAgents } from "./known-agents.ts";
 import { notesOnPicked } from "./picked-skills.ts";
-import { ProjectPlaces, withoutNews } from "./project-places.ts";
+import { ProjectPlaces } from "./project-places.ts";
 import { sessionInstructions } from "./session-instructions.ts";
 import type { AgentSessionStore } from "./session-store.ts";
 import type { SkillsService, ThemesService } from "./skill-services.ts";
@@ -523,7 +523,6 @@ export class AgentHost {
     }
     const isState = type === "state_changed" || type === "session_metadata";
     const told: HostEvent = isOpening && !isState ? { ...event, replayed: true } : event;
-    if (told.replayed && told.type === "user_message") told.text = withoutNews(told.text);
     history?.keep(told);
     this.#needs.sink(told);
   }

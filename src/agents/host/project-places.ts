@@ -1,10 +1,3 @@
-const NEWS = "The project's folder is now ";
-
-/** What the creator wrote of a message that an agent kept with the news before it. */
-export function withoutNews(text: string): string {
-  return text.startsWith(NEWS) ? text.split("\n\n").slice(1).join("\n\n") : text;
-}
-
 /** Knows where projects' folders are. Their names go with the projects' titles, also while agents work. */
 export class ProjectPlaces {
   #folders = new Map<string, string>();
@@ -25,7 +18,7 @@ export class ProjectPlaces {
       if (now === known) return null;
       const former = known;
       known = now;
-      const news = `${NEWS}${now}.`;
+      const news = `The project's folder is now ${now}.`;
       if (former === null) return news;
       return `${news} The old path, ${former}, is no longer the project's: read and write under the new one, also where an earlier answer names the old one.`;
     };

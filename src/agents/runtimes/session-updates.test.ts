@@ -40,6 +40,16 @@ test("earlier messages of the creator are told without the agent's own notes", (
     told({ sessionUpdate: "user_message_chunk", content: text(message) }, new Map(), false);
   assert.deepEqual(replay("a < b"), { type: "user_message", text: "a < b" });
   assert.equal(replay(" <system-reminder>\nBe brief."), null);
+  const notes = [
+    "The project's folder is now /Videos/Sea. The old path, /Videos/Untitled, is no longer the project's.",
+    '<active_theme name="noir" file="/noir.md">\nThe creator chose this theme.\n\nDark.\n</active_theme>',
+    "The creator picked the skill cut for this message: load it.\nThe creator picked the skill dub for this message: load it.",
+  ];
+  for (const before of [...notes.map((note) => [note]), notes]) {
+    const kept = replay([...before, "Waves,\n\nplease"].join("\n\n"));
+    assert.deepEqual(kept, { type: "user_message", text: "Waves,\n\nplease" });
+  }
+  assert.equal(replay(notes.join("\n\n")), null); // a message may be a skill alone
 });
 
 test("plans with the same entries are known by their hash", () => {

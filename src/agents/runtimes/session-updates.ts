@@ -14,6 +14,12 @@ import { decidePermission } from "./tool-permission.ts";
 
 /** Notes that agents wrap in tags and keep among the creator's messages. */
 const BEGINS_WITH_TAG = /^\s*<[a-z_-]+[\s>]/i;
+/** What the studio writes before the creator's words, in this order: agents keep it with them. */
+const STUDIO_NOTES = [
+  /^The project's folder is now .*(\n\n|$)/,
+  /^<active_theme .*?\n<\/active_theme>(\n\n|$)/s,
+  /^(The creator picked .* for this message: .*\n?)+\n?/,
+];
 const PRIORITIES: string[] = ["high", "medium", "low"] satisfies PlanEntry["priority"][];
 const STATUSES: string[] = ["pending", "in_progress", "completed"] satisfies PlanEntry["status"][];
 /** A turn of hours makes thousands of calls, with pictures. Late reports are about the last ones. */
@@ -41,7 +47,10 @@ export function eventOfUpdate(
       return text ? { type: "thought_delta", text } : null;
     }
     case "user_message_chunk": {
-      const text = contentText(update.content);
+      const text = STUDIO_NOTES.reduce(
+        (rest, note) => rest.replace(note, ""),
+        contentText(update.content),
+      );
       const isCreators = text !== "" && !isInTurn && !BEGINS_WITH_TAG.test(text);
       return isCreators ? { type: "user_message", text } : null;
     }
