@@ -66,7 +66,7 @@ export function createPanel(projects: ProjectFolders) {
     /** `inUse` are signatures that the editor still needs, beside those that the timeline shows. */
     async removeFiles(id: string, paths: string[], inUse: string[]) {
       const made = paths.filter((path) => !path.startsWith(`${MEDIA_DIR}/`)); // the creator's own files stay
-      await projects.leaveToLinks(id, made);
+      if (made.length > 0) await projects.leaveToLinks(id, made);
       const { result, view } = await change(id, async (deps, project) => {
         const timeline = (await storedTimeline(project)) ?? {};
         const needed = new Set([...inUse, ...mediaShownBy(timeline).keys()]);

@@ -99,7 +99,6 @@ export class EditorToolHosts implements EditorBridge {
     await this.#hidden.get(projectId)?.closing;
     const { waitMs } = patience;
     const { claimMs, loadMs, open } = this.#options;
-    let page: Page | null | undefined;
 
     if (this.#isClaimed(projectId)) {
       const own = () => this.#current(projectId, { own: true });
@@ -107,7 +106,7 @@ export class EditorToolHosts implements EditorBridge {
     }
 
     const current = () => this.#current(projectId);
-    page = current();
+    let page: Page | null | undefined = current();
     if (!page && open) {
       const hidden = await this.#openHidden(projectId);
       const isLost = () => this.#hidden.get(projectId) !== hidden;
