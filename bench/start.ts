@@ -29,14 +29,15 @@ export default async function start(): Promise<string[]> {
   const page = `<body>hello<script>requestAnimationFrame(() =>
     requestAnimationFrame(() => fetch("${address}/painted", { mode: "no-cors" })))</script>`;
   const ui = join(home, "ui");
-  await mkdir(ui);
+  const temp = join(home, "temp"); // a browser that is ended from outside leaves something there
+  for (const folder of [ui, temp]) await mkdir(folder);
   await writeFile(join(ui, "index.html"), page);
 
   async function timed(program: string, args: string[]) {
     const startedAt = performance.now();
     const child = spawn(program, args, {
       stdio: "ignore",
-      env: { ...process.env, TAVREN_UI_DIR: ui },
+      env: { ...process.env, TAVREN_UI_DIR: ui, TMPDIR: temp },
     });
     await once(server, "painted");
     const tookMs = performance.now() - startedAt;
