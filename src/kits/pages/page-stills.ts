@@ -13,20 +13,15 @@ export async function renderStills(
   signal: AbortSignal,
 ) {
   signal.throwIfAborted();
-  let page = await openPage(url, { signal });
+  const page = await openPage(url, { signal });
   try {
     const stills: Still[] = [];
     for (const t of times) {
       signal.throwIfAborted();
       stills.push(await stillOf(page, t, mostHeight));
     }
-    const leftOut = page.leftOut();
-    if (motion && motion.from < Math.max(...times)) {
-      await page.close(); // what moves in a page by itself can't go back
-      page = await openPage(url, { signal });
-    }
     const moved = motion && (await pageMotion(page, motion, signal));
-    return { stills, motion: moved, leftOut: { ...leftOut, ...page.leftOut() } };
+    return { stills, motion: moved, leftOut: page.leftOut() };
   } finally {
     await page.close();
   }

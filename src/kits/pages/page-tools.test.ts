@@ -106,18 +106,6 @@ test("an agent sees its page at the times that it asks for, and how it moves", a
   assert.equal(wild.receipt.motion.seek.mismatch, true);
 });
 
-test("what moves in a page by itself is measured as it moves, also before the times that are seen", async () => {
-  const html = `<!doctype html><style>@keyframes go { to { translate: 270px } }
-    #stage { width: 320px; height: 200px }
-    i { display: block; width: 50px; height: 200px; background: red; animation: go 9s linear }</style>
-    <div id="stage"><i></i></div><script>window.frameAt = () => {}; window.__ready = true;</script>`;
-  await writeFile(join(edit, "going.html"), html);
-  const motion = { from: 0.5, duration: 0.5 };
-  const { receipt } = await call("look", { times: [2], motion, page: "going.html" });
-  await rm(join(edit, "going.html"));
-  assert.equal(receipt.motion.repeatRatio, 0);
-});
-
 test("frames lie in their place in the film, see-through if asked, and one render waits for the other", async () => {
   const inPlace = { page: "intro.html", fps: 10, from: 1, out: " takes " };
   const renders = [

@@ -6,8 +6,6 @@ import type { PaintProgram } from "./paint-program.ts";
 /** What is quick gets its frames at once; who waits longer, for the network say, as on a screen. */
 const EAGER_FRAMES = 20;
 const FRAME_MS = 16;
-/** How far a page's own animations go in a frame that isn't one of the film's. */
-const CREEP_MS = 1;
 
 /** How often is looked what the browser does that owes a frame, and how often it may do nothing. */
 const LOOK_MS = 1500;
@@ -29,13 +27,7 @@ export class PageStuck extends Error {
   }
 }
 
-/** As the browser counts it. */
-const uptimeMs = () => Number(process.hrtime.bigint()) / 1e6;
-
-/**
- * A page's time stands still but for the frames that it is given here, never two at once. What moves in it by
- * itself does so at the film's speed, however long its frames take to draw.
- */
+/** A page's time stands still but for the frames that it is given here, never two at once. */
 export class FrameClock {
   #page: DebuggerConnection;
   #program: Pick<PaintProgram, "workedSeconds" | "close">;
@@ -44,24 +36,10 @@ export class FrameClock {
   #last: Promise<unknown> = Promise.resolve();
   #waiting = 0;
   #isRunning = false;
-  #beganMs = uptimeMs();
-  #dueMs = this.#beganMs;
-  #frameMs = this.#beganMs;
 
   constructor(page: DebuggerConnection, program: Pick<PaintProgram, "workedSeconds" | "close">) {
     this.#page = page;
     this.#program = program;
-  }
-
-  /** The film begins with the page that is loaded now. */
-  begin() {
-    this.#beganMs = uptimeMs();
-    this.#dueMs = this.#beganMs;
-  }
-
-  /** The next frames are of this time of the film, in seconds. It can't go back. */
-  goTo(t: number) {
-    this.#dueMs = this.#beganMs + t * 1000;
   }
 
   /** Lets the page live until the work is done. */
@@ -94,10 +72,8 @@ export class FrameClock {
     const frame = this.#last.then(async () => {
       const answered = new AbortController();
       const tooLong = setTimeout(() => this.#look(answered.signal).catch(noteGone), LOOK_MS);
-      this.#frameMs = Math.max(this.#frameMs + CREEP_MS, this.#dueMs);
-      const asked = { ...how, frameTimeTicks: this.#frameMs };
       try {
-        return await this.#page.call("HeadlessExperimental.beginFrame", asked);
+        return await this.#page.call("HeadlessExperimental.beginFrame", how);
       } catch (error) {
         throw this.isStuck ? new PageStuck() : error;
       } finally {

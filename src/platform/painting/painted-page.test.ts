@@ -53,20 +53,6 @@ test("every picture is the frame just drawn, see-through where nothing is", asyn
   await page.close();
 });
 
-test("what moves by itself is where it is at the film's time, however long its frames take", async () => {
-  const page = await openPage(`<style>i { position: absolute; inset: 0 auto 0 0; background: red;
-      animation: grow 3.2s linear }
-    @keyframes grow { from { width: 0 } to { width: 320px } }</style><i>`);
-  for (const t of [0, 1, 1.5, 3]) {
-    page.goTo(t);
-    await page.run("new Promise((resolve) => setTimeout(resolve, 300))");
-    const image = await page.capture();
-    const end = [...Array(320).keys()].findIndex((x) => pixel(image, x, 90)[3] === 0);
-    assert.ok(Math.abs(end - t * 100) < 15, `${end} at ${t} s`);
-  }
-  await page.close();
-});
-
 test("a GIF that moves holds up no picture", async () => {
   const page = await openPage(`<img width="320" src="${BLINKING_GIF}">`);
   for (let i = 0; i < 60; i++) {

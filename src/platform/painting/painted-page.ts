@@ -35,14 +35,11 @@ const STILL = "--blink-settings=imageAnimationPolicy=2";
 /**
  * A GIF that moves on just as its page is pictured would hold that up for good, so GIFs stand still: those
  * that a style reaches. What shows outside the page's own picture may hold it up, too.
- * Animations go by the computer's clock, not by that of the frames, while nobody waits for the next one.
  */
 const BEFORE_ITS_SCRIPTS = `{
   const still = new CSSStyleSheet();
   still.replaceSync("* { image-animation: stopped !important }");
   document.adoptedStyleSheets.push(still);
-  const next = () => requestAnimationFrame(next);
-  next();
   window.open = () => null;
   const nothing = async () => {};
   Element.prototype.requestFullscreen = Element.prototype.webkitRequestFullscreen = nothing;
@@ -122,7 +119,6 @@ export class PaintedPage extends EventEmitter<Events> {
     try {
       const navigated = this.#page.call("Page.navigate", { url: address });
       const { errorText } = await this.#clock.during(navigated);
-      this.#clock.begin();
       if (errorText) throw new LoadError(errorText.replace("net::", ""), url);
       await this.#clock.during(loaded.promise);
     } finally {
@@ -130,11 +126,6 @@ export class PaintedPage extends EventEmitter<Events> {
       stop();
       this.#loading = ""; // it may not load itself anew
     }
-  }
-
-  /** What moves in the page by itself is to be as at this time of the film, in seconds. */
-  goTo(t: number) {
-    this.#clock.goTo(t);
   }
 
   /** Runs a script in the page, whose animations go on meanwhile, and gives its plain result. */

@@ -135,7 +135,6 @@ export class OverlayRenderer {
     const tooLate = `overlay ${drawn ? "" : "initial "}frame draw timed out`;
     let isLast = false;
     overlay.lastRgba = await overlay.page.ask(async (page) => {
-      page.goTo(t);
       const step = page.run(`__hfOverlayStep(${JSON.stringify(pose)})`);
       const hasChanged = await deadline(step, STEP_MS, tooLate);
       overlay.drawn = true;

@@ -30,7 +30,7 @@ function install() {
   let latestT = 0;
   let isWaiting = false;
   let isDrawing = false;
-  /** What moves in the page by itself goes by the editor's time, as it does in the film. */
+  /** What moves in the page by itself goes by the editor's time: it begins with its clip. */
   const moving = new Set<Animation>();
 
   mergeStage({});

@@ -89,7 +89,6 @@ export class DrawnPage {
 
   /** Draws a time. Gives what went wrong in the page meanwhile. */
   async draw(t: number, animationFrames: 1 | 2 = 1): Promise<string[]> {
-    this.painted.goTo(t);
     const frame = `__tavrenCodeStage.frame(${t}, ${animationFrames})`;
     const draw = () => deadline(this.painted.run(frame), DRAW_MS, this.#complaints.drawing);
     // Fonts, pictures and compiled scripts are there only when all has been drawn once.
