@@ -12,6 +12,9 @@ const others = files.filter((file) => !file.startsWith("ui/"));
 const between = Math.floor(others.length / (studios.length + 1));
 const spread = studios.flatMap((file) => [file, ...others.splice(0, between)]);
 
+// A file that ends at once would lose the end of its report when this process is too busy to read it.
+const wholeReport = "data:text/javascript,process.stdout._handle?.setBlocking?.(true)";
+
 const stop = new AbortController();
 process.once("SIGINT", () => stop.abort());
 run({
@@ -21,7 +24,7 @@ run({
   // A test that hangs ends with its name, and its file with it, whatever it has left open. So a file has to
   // name all its tests before the first one ends. On a busy machine some take minutes.
   timeout: 300_000,
-  execArgv: ["--test-force-exit"],
+  execArgv: ["--test-force-exit", "--import", wholeReport],
   signal: stop.signal,
 })
   .on("test:summary", ({ success }) => {
