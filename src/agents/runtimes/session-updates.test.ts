@@ -1,5 +1,9 @@
 import assert from "node:assert/strict";
 import test from "node:test";
+import type { SkillDelivery } from "../../core/skill-names.ts";
+import { pickedSkillNote } from "../../skills/installed-skills.ts";
+import { themeBlock } from "../../skills/theme-text.ts";
+import { ProjectPlaces } from "../host/project-places.ts";
 import type { ToolCallRecord } from "./records.ts";
 import { eventOfUpdate } from "./session-updates.ts";
 
@@ -40,10 +44,14 @@ test("earlier messages of the creator are told without the agent's own notes", (
     told({ sessionUpdate: "user_message_chunk", content: text(message) }, new Map(), false);
   assert.deepEqual(replay("a < b"), { type: "user_message", text: "a < b" });
   assert.equal(replay(" <system-reminder>\nBe brief."), null);
+  const places = new ProjectPlaces();
+  places.isAt("p1", "/Videos/Sea");
+  const skill = (name: string, delivery: SkillDelivery) =>
+    pickedSkillNote({ name, description: "", file: `/${name}/SKILL.md`, delivery });
   const notes = [
-    "The project's folder is now /Videos/Sea. The old path, /Videos/Untitled, is no longer the project's.",
-    '<active_theme name="noir" file="/noir.md">\nThe creator chose this theme.\n\nDark.\n</active_theme>',
-    "The creator picked the skill cut for this message: load it.\nThe creator picked the skill dub for this message: load it.",
+    places.newsFor("p1", "/Videos/Untitled")() ?? "",
+    themeBlock({ name: "noir", file: "/noir.md", text: "# Noir\n\nDark.", methods: [] }),
+    `${skill("cut", "skill-tool")}\n${skill("dub", "skill-mention")}\n${skill("mix", "skill-file")}`,
   ];
   for (const before of [...notes.map((note) => [note]), notes]) {
     const kept = replay([...before, "Waves,\n\nplease"].join("\n\n"));
