@@ -670,6 +670,25 @@ test("a project takes along what only this computer has when another one renames
   assert.deepEqual(readdirSync(join(to, "../..")), ["Quay"]);
 });
 
+test("a project of many links and one film of its own goes along, also where links aren't synchronised", async () => {
+  await using at = await lightStudio();
+  const links = ["bay.mp4", "lake.mp4", "sea.mp4"].map((name) => at.original(name));
+  await at.save(await Promise.all(links));
+  at.film(join(at.media, "drone.mp4"));
+  const { assets } = await at.open();
+  await at.save(assets);
+  const [from, to] = [at.media, join(at.media, "../../Quay/media")];
+  mkdirSync(to, { recursive: true });
+  renameSync(join(from, "drone.mp4"), join(to, "drone.mp4"));
+  writeFileSync(join(to, "../script.md"), "");
+  for (const _ of [1, 2, 3]) {
+    await at.panel.panel("trip");
+    at.clock.laterMs += 10_000;
+  }
+  assert.deepEqual((await at.openWhole()).assets, assets);
+  assert.equal(readdirSync(to).length, 4);
+});
+
 test("a project of links and an agent's films goes along, too", async () => {
   await using at = await lightStudio();
   const red = await at.original("red.mp4");

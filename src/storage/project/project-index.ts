@@ -27,6 +27,7 @@ import {
   markOf,
   renamedFolder,
   takeRest,
+  tellingFiles,
   withLinks,
 } from "./renamed-folder.ts";
 
@@ -212,7 +213,9 @@ export class ProjectIndex {
     const isMoving = areBeside && Math.abs(now - since) < MOVING_MS;
     if (isMoving) this.#leaving.set(id, { count: gone.length, since });
     else this.#leaving.delete(id);
-    if (isMoving || gone.length <= manifest.media.length / 2) return isMoving;
+    const telling = tellingFiles(manifest.media);
+    const goneOfThem = telling.filter((entry) => gone.includes(entry));
+    if (isMoving || goneOfThem.length <= telling.length / 2) return isMoving;
     // Nothing takes the rest along: it came here since, or that program doesn't know links.
     const renamed = await this.#renamedFolder(project);
     const rest = manifest.media.filter((entry) => !gone.includes(entry));
