@@ -4,11 +4,14 @@ import { join } from "node:path";
 import { test } from "node:test";
 import { openEditorWindow } from "../../tests/editor-window.ts";
 import { until } from "../../tests/processes.ts";
+import { userPresence } from "../platform/browser/user-presence.ts";
 import type { Window } from "../platform/browser/windows.ts";
 import { createStorage } from "./storage.ts";
 import { registerStorageIpc } from "./storage-ipc.ts";
 
 const SCRIPT = "docs/script.md";
+const storage = createStorage();
+registerStorageIpc(storage);
 
 /** A window that notes which documents it hears of. */
 async function openWindow() {
@@ -22,8 +25,6 @@ async function openWindow() {
 }
 
 test("two windows on one project hear of each other's writing and of other programs", async () => {
-  const storage = createStorage();
-  registerStorageIpc(storage);
   await storage.projects.write("film", "project", '{"title":"Film","comp":{}}');
   const folder = String(await storage.projects.folderOf("film"));
   const [left, right] = await Promise.all([openWindow(), openWindow()]);
@@ -51,4 +52,19 @@ test("two windows on one project hear of each other's writing and of other progr
   const moved = String(await storage.projects.folderOf("film"));
   await writeFile(join(moved, "docs", "notes.txt"), "theirs");
   await hears(right, "docs/notes.txt");
+});
+
+test("who comes back to the studio hears of what they wrote anew elsewhere", async () => {
+  await storage.projects.write("logo", "project", '{"title":"Logo","comp":{}}');
+  const window = await openEditorWindow();
+  await window.page.run(`
+    notices = 0;
+    tavrenDesktop.projects.watch("logo", () => notices++);
+    tavrenDesktop.projects.panel("logo")`);
+  const other = await openEditorWindow();
+  await other.focus();
+  await until(() => userPresence.focusedPage === other.page);
+  await window.focus();
+  await until(() => userPresence.focusedPage === window.page);
+  await until(() => window.page.run("notices > 0"));
 });

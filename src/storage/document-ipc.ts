@@ -5,6 +5,7 @@ import { MEDIA_HOST, MEDIA_SCHEME } from "../core/schemes.ts";
 import { onShutdown } from "../core/shutdown.ts";
 import { send } from "../platform/browser/ipc.ts";
 import { type Page, pages } from "../platform/browser/pages.ts";
+import { userPresence } from "../platform/browser/user-presence.ts";
 import { documentImageFile } from "./documents/document-pictures.ts";
 import { ProjectDocuments } from "./documents/project-documents.ts";
 import { ProjectWatch } from "./documents/project-watch.ts";
@@ -70,6 +71,8 @@ export function answerDocuments(
   projects.on("known", (id) => watch.tell(id));
   projects.on("replaced", () => watch.tellAllSoon());
   disks.on("answered", () => watch.tellAllSoon());
+  // Who comes back from another program may have written a film or a logo anew there.
+  userPresence.on("focus", (page) => page && watch.tellAllSoon());
   return watch;
 }
 

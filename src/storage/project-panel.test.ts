@@ -294,6 +294,19 @@ test("a link whose disk is away is still the creator's, and leads on to the same
   assert.ok(lstatSync(join(at.own, "elsewhere.mp4")).isFile());
 });
 
+test("a film outside that is being written anew is looked at until it stands", async () => {
+  const at = desk();
+  await at.save([await at.film("red")]);
+  await at.noted("media/red.mp4");
+  at.projects.on("known", (id) => at.panel.panel(id)); // as pages do
+  const film = join(at.own, "red.mp4");
+  writeFileSync(film, "a first piece");
+  await at.panel.panel("trip");
+  const { contentSig } = await at.film("blue");
+  writeFileSync(film, readFileSync(join(at.own, "blue.mp4")));
+  await until(() => at.manifest().media[0]?.sig === contentSig);
+});
+
 test("once the creator has found a film again, the panel has those that lay beside it, too", async () => {
   const at = desk();
   await at.save([await at.film("red"), await at.film("blue")]);

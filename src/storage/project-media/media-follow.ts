@@ -131,9 +131,13 @@ export async function rewritten(
     const settledMs = inMedia(entry) ? SETTLED_MS : APP_SETTLED_MS;
     const { place, file } = seen.get(entry) ?? {};
     if (!isContentSig(entry.sig)) return [];
+    if (!place || !file?.isFile() || isSame(file, entry)) return [];
+    if (Math.abs(lookedAt - file.mtimeMs) <= settledMs) {
+      if (entry.kind === "link") looks.lookAgain(place);
+      return [];
+    }
     // An empty file is one that some program has just begun to write.
-    if (!place || !file?.isFile() || file.size === 0 || isSame(file, entry)) return [];
-    if (Math.abs(lookedAt - file.mtimeMs) <= settledMs) return [];
+    if (file.size === 0) return [];
     const now = await looks.at(place, entry.sig);
     if (!now.file) return [];
     // Until it is known what all new files hold, nobody can tell which asset takes the place of this one.

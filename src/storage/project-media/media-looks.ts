@@ -53,7 +53,7 @@ export class MediaLooks {
   #looks = new Map<string, Look>();
   #fresh: Look[] = [];
   #running = new Set<Promise<unknown>>();
-  #untold = new Set<Look>();
+  #untold = new Set<Look | string>();
   #timer: NodeJS.Timeout | undefined;
   #isStopped = false;
 
@@ -131,8 +131,13 @@ export class MediaLooks {
     await Promise.all(this.#running);
   }
 
-  #tellSoon(look: Look) {
-    this.#untold.add(look);
+  /** Nobody hears of a file outside that grows: until it stands, it is looked at again and again. */
+  lookAgain(path: string) {
+    this.#tellSoon(path);
+  }
+
+  #tellSoon(news: Look | string) {
+    this.#untold.add(news);
     this.#timer ??= setTimeout(() => {
       this.#timer = undefined;
       if (this.#untold.size > 0 && !this.#isStopped) this.#needs.known();
