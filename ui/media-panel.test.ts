@@ -11,7 +11,7 @@ import {
   utimesSync,
   writeFileSync,
 } from "node:fs";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { test } from "node:test";
 import { hands, makeProject } from "../tests/hands.ts";
 import { home } from "../tests/own-home.ts";
@@ -142,4 +142,28 @@ test("a film that came into the folder while its project was closed is heard on 
     const { comp } = JSON.parse(await tavrenDesktop.projects.read(id, "project"));
     return comp.clips.some(({ label, audio }) => label === "talk.mp4" && audio);
   })()`);
+});
+
+test("the panel tells of the open project while media are still being added to another one", async () => {
+  await using studio = new Studio(home);
+  const { click, press, shows } = hands(studio, ".media-panel");
+  await makeProject(studio, "Reef");
+  const notes = join(home, "Videos/Tavren/Reef/media/notes.txt");
+  mkdirSync(dirname(notes), { recursive: true });
+  writeFileSync(notes, "Fish");
+  await makeProject(studio, "Shoot");
+  const shots = Array.from({ length: 400 }, (_, i) => join(home, `${i}.png`));
+  for (const shot of shots) writeFileSync(shot, shot);
+  studio.choose(...shots);
+  await click("[name=add]");
+  await shows("output", "Adding");
+  await studio.run(`{
+    told = [];
+    const output = document.querySelector(".media-panel output");
+    const listen = () => document.querySelector("[aria-label=Title]").value === "Reef" && told.push(output.textContent);
+    new MutationObserver(listen).observe(output, { childList: true });
+  }`);
+  await press("Reef");
+  await shows('li[title="media/notes.txt"]', "notes.txt");
+  assert.doesNotMatch(String(await studio.run("told.join()")), /Adding/);
 });

@@ -83,6 +83,7 @@ const makeTile = mediaTiles(studio.resolveLocalMediaBySig, (path, isMore) => {
   const file = view.files.find((one) => one.path === path);
   if (file?.sig && (file.kind === "video" || file.kind === "audio")) void showFilm(file.sig);
 });
+/** What is being done in the open project. What was begun in another one goes on beside it. */
 let last: Promise<unknown> = Promise.resolve();
 /** What was last found to be wrong with its media, without the creator having done anything. */
 let trouble = "";
@@ -99,6 +100,10 @@ function inTurn(job: (wish: Wish) => unknown, text = "") {
       how = String((await job(wish)) ?? "");
     } catch (error) {
       how = `That failed: ${(error as Error).message}`;
+    }
+    if (wish.id !== projectId) {
+      if (how) said.textContent = how;
+      return;
     }
     // Until new files have been looked at, it says what is being done.
     trouble = await refresh();
@@ -127,6 +132,7 @@ document.addEventListener("project", (event) => {
   if (id === projectId) return;
   stopWatching();
   projectId = id;
+  last = Promise.resolve();
   folder = TOP;
   view = { folders: [], files: [] };
   find(".hits").replaceChildren();
@@ -218,7 +224,7 @@ panel.addEventListener("drop", (event) => {
       const into = target(over ?? open);
       said.textContent = "Adding …";
       await projects.addFiles(id, files, into);
-      return list(id, await register(files), into);
+      return list(id, await register(id, files), into);
     });
   } else if (over) {
     inTurn(({ id, paths }) => projects.moveFiles(id, paths, over).then(() => ""));
@@ -227,15 +233,15 @@ panel.addEventListener("drop", (event) => {
 
 async function pick({ id, folder: open }: Wish, folders: boolean) {
   const picked = await projects.pickFiles(id, target(open), folders);
-  said.textContent = "Adding …";
-  return picked && list(id, await register(picked.files), target(open));
+  if (id === projectId) said.textContent = "Adding …";
+  return picked && list(id, await register(id, picked.files), target(open));
 }
 
 /** The studio reads a part of every file, which takes a while for a folder full. */
-async function register(files: File[]): Promise<PublicMediaEntry[]> {
+async function register(id: string, files: File[]): Promise<PublicMediaEntry[]> {
   const known: PublicMediaEntry[] = [];
   for (let at = 0; at < files.length; at += AT_ONCE) {
-    said.textContent = `Adding ${at + 1} of ${files.length} …`;
+    if (id === projectId) said.textContent = `Adding ${at + 1} of ${files.length} …`;
     known.push(...(await studio.registerLocalFiles(files.slice(at, at + AT_ONCE))));
   }
   return known;
