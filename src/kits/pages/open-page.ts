@@ -80,10 +80,10 @@ export async function openPage(
     leftOut: () => (page.isStill ? { note: STILL } : {}),
     async capture(t, as = "png") {
       try {
-        return await page.ask(async (drawn) => {
+        return await page.ask(async (drawn, how) => {
           if (drawn.painted.isGone) throw new Error(CLOSED);
           await drawn.draw(t, 2);
-          return drawn.picture((painted) => painted.picture(as));
+          return drawn.picture((painted) => painted.picture(as), how);
         });
       } catch (error) {
         const message = messageOf(plainly(error));

@@ -55,6 +55,15 @@ test("a page whose browser gets stuck is opened anew, once for each frame", asyn
     await assert.rejects(stuck, PageStuck);
     assert.equal(opened, before + 1);
     await page.ask((painted) => painted.picture("png"));
+
+    // Rarely one never gives a picture and isn't known to be stuck.
+    before = opened;
+    const tooLate = "no picture came";
+    const never = page.ask((painted, { isLast }) =>
+      painted.inTime(painted.run("new Promise(() => {})"), { waitMs: 99, tooLate, isLast }),
+    );
+    await assert.rejects(never, { message: tooLate });
+    assert.equal(opened, before + 1);
   } finally {
     await page.close();
     await closeNamedSessions();

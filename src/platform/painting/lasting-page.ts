@@ -31,14 +31,14 @@ export class LastingPage<Page extends { close(): Promise<void> }> {
     return this.#isStill;
   }
 
-  /** What is asked must not build on what was asked before. */
-  async ask<T>(work: (page: Page) => Promise<T>): Promise<T> {
+  /** What is asked must not build on what was asked before. It is asked no page after the last. */
+  async ask<T>(work: (page: Page, how: { isLast: boolean }) => Promise<T>): Promise<T> {
     for (let isLast = false; ; isLast = true) {
       try {
         const page = this.#page ?? (await this.#open({ isStill: this.#isStill }));
         this.#page = page;
         if (this.#isClosed) await page.close(); // somebody did so while it was opened anew
-        return await work(page);
+        return await work(page, { isLast });
       } catch (error) {
         if (!(error instanceof PageStuck)) throw error;
         this.#page = undefined;

@@ -9,7 +9,9 @@ import { logIn } from "../browser/proxy-login.ts";
 import { refuseWindow } from "../browser/refused-windows.ts";
 import { runScript } from "../browser/run-script.ts";
 import { PERMISSIONS } from "../browser/session.ts";
+import { deadline } from "../deadline.ts";
 import type { Proxy } from "../proxy/proxy.ts";
+import { withinPatience } from "../within-patience.ts";
 import { FrameClock, type PictureFile } from "./frame-clock.ts";
 import { type PaintProgram, startPaintProgram } from "./paint-program.ts";
 import { type CapturedImage, decodePicture, type Rect } from "./picture.ts";
@@ -157,10 +159,19 @@ export class PaintedPage extends EventEmitter<Events> {
     return this.#clock.picture(as);
   }
 
-  /** Ends it as one whose browser got stuck: those who wait for it hear so, and may open it anew. */
-  async giveUp() {
-    this.#clock.isStuck = true;
-    await this.#program.close();
+  /**
+   * Waits for a picture of it. Rarely a browser never gets there, and a new one does: unless it is the
+   * last, the page ends then as one that got stuck.
+   */
+  async inTime<T>(
+    picture: Promise<T>,
+    { waitMs, tooLate, isLast }: { waitMs: number; tooLate: string; isLast: boolean },
+  ): Promise<T> {
+    if (!isLast && !(await withinPatience(picture, { waitMs }))) {
+      this.#clock.isStuck = true;
+      await this.#program.close();
+    }
+    return deadline(picture, waitMs, tooLate);
   }
 
   async clearCache() {

@@ -10,7 +10,6 @@ import { scratchFolder } from "../../platform/files/scratch-folder.ts";
 import { LastingPage } from "../../platform/painting/lasting-page.ts";
 import { PaintedPage } from "../../platform/painting/painted-page.ts";
 import { queueByKey } from "../../platform/queue.ts";
-import { withinPatience } from "../../platform/within-patience.ts";
 import type { WorkFolders } from "../work-folders/work-folders.ts";
 import { prepareOverlayHtml } from "./overlay-document.ts";
 import type { OverlayPose } from "./overlay-pose.ts";
@@ -133,18 +132,16 @@ export class OverlayRenderer {
     const pose: OverlayPose = { t, blocks: blockIds ?? null, mayStay: lastRgba !== undefined };
     overlay.lastRgba = undefined; // should this fail, the page may show anything
     const tooLate = `overlay ${drawn ? "" : "initial "}frame draw timed out`;
-    let isLast = false;
-    overlay.lastRgba = await overlay.page.ask(async (page) => {
+    overlay.lastRgba = await overlay.page.ask(async (page, { isLast }) => {
       const step = page.run(`__hfOverlayStep(${JSON.stringify(pose)})`);
       const hasChanged = await deadline(step, STEP_MS, tooLate);
       overlay.drawn = true;
       if (!hasChanged && lastRgba) return lastRgba;
-      const capture = page.capture();
-      if (!isLast && !(await withinPatience(capture, { waitMs: CAPTURE_MS }))) {
-        isLast = true;
-        await page.giveUp(); // rarely a browser never gets there, and a new one does
-      }
-      const image = await deadline(capture, CAPTURE_MS, "overlay frame capture timed out");
+      const image = await page.inTime(page.capture(), {
+        waitMs: CAPTURE_MS,
+        tooLate: "overlay frame capture timed out",
+        isLast,
+      });
       return normalizeBitmapToRgba(image, size.width, size.height);
     });
     return overlay.lastRgba;

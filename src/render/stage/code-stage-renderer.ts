@@ -123,7 +123,7 @@ export class CodeStageRenderer {
 
   async #renderFrame(stage: Stage, t: number): Promise<Uint8Array> {
     const { output } = stage;
-    const image = await stage.page.ask((page) => draw(page, t));
+    const image = await stage.page.ask((page, how) => draw(page, t, how));
     const rgba = await normalizeCodeStageBitmapToRgba(image, output.width, output.height);
     stage.frameCount++;
     if (stage.frameCount % CACHE_CLEAR_INTERVAL_FRAMES === 0)
@@ -132,7 +132,7 @@ export class CodeStageRenderer {
   }
 }
 
-async function draw(page: DrawnPage, t: number): Promise<CapturedImage> {
+async function draw(page: DrawnPage, t: number, how: { isLast: boolean }): Promise<CapturedImage> {
   page.consoleErrors.splice(0);
   const errors = await page.draw(t);
   if (errors.length) throw new Error(`code stage frame error at t=${t}: ${errors.join("; ")}`);
@@ -140,7 +140,7 @@ async function draw(page: DrawnPage, t: number): Promise<CapturedImage> {
     const texts = page.consoleErrors.slice(0, 3).join("; ");
     log.warn(`code stage console error at t=${t}: ${texts}`);
   }
-  return page.picture((painted) => painted.capture());
+  return page.picture((painted) => painted.capture(), how);
 }
 
 /** Makes the page's stage fill the frames. */

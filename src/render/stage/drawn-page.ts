@@ -99,8 +99,12 @@ export class DrawnPage {
   }
 
   /** Has what was drawn pictured, in one of the page's ways. */
-  picture<T>(take: (painted: PaintedPage) => Promise<T>): Promise<T> {
-    return deadline(take(this.painted), CAPTURE_MS, this.#complaints.picturing);
+  picture<T>(
+    take: (painted: PaintedPage) => Promise<T>,
+    { isLast }: { isLast: boolean },
+  ): Promise<T> {
+    const tooLate = this.#complaints.picturing;
+    return this.painted.inTime(take(this.painted), { waitMs: CAPTURE_MS, tooLate, isLast });
   }
 
   #ask(question: string): Promise<unknown> {
