@@ -5,6 +5,7 @@ import { picturesLoaded } from "./pictures.ts";
 
 const MAX_ERRORS = 20;
 const TOLD_ERRORS = 5;
+const MOST_TASKS_MS = 100;
 const TRANSPARENT = "data-tavren-code-stage-transparent";
 
 type Rect = { x: number; y: number; width: number; height: number };
@@ -65,9 +66,16 @@ const stage = {
 };
 page.__tavrenCodeStage ??= stage;
 
+/** Some libraries draw only in tasks that they set themselves meanwhile, and those may set further ones. */
+function tasksDone() {
+  const done = scheduler.postTask(() => {}, { priority: "background" });
+  return Promise.race([done, new Promise((resolve) => setTimeout(resolve, MOST_TASKS_MS))]);
+}
+
 async function renderFrame(t: number, rafCount: number): Promise<string[]> {
   page.__tavrenCodeStageErrors?.splice(0);
   await promised(composition.frameAt?.(t));
+  await tasksDone();
   await picturesLoaded();
   await fontsLoaded();
   for (let i = 0; i < (rafCount === 1 ? 1 : 2); i++) await new Promise(requestAnimationFrame);

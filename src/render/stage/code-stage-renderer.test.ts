@@ -109,6 +109,22 @@ test("an animation that passes for a promise holds up no frame, and pictures are
   await renderer.close(OWNER, id);
 });
 
+test("what a page draws in tasks of its own is there in its frame", async () => {
+  const id = await open(`<div id="stage" style="width: 320px; height: 180px"></div><script>
+    const { port1, port2 } = new MessageChannel();
+    port1.onmessage = ({ data: { t, left } }) => {
+      for (const end = performance.now() + 2; performance.now() < end; );
+      if (left) port2.postMessage({ t, left: left - 1 });
+      else stage.style.background = "rgb(" + t + " 0 0)";
+    };
+    window.frameAt = (t) => port2.postMessage({ t, left: 3 });
+    window.__ready = true;</script>`);
+  for (const t of [10, 200, 30, 120]) {
+    assert.deepEqual(pixelAt(await renderer.frame(OWNER, id, t), 320, 9, 9), [t, 0, 0, 255]);
+  }
+  await renderer.close(OWNER, id);
+});
+
 const fits: [what: string, body: string, output: [number, number]][] = [
   ["larger", PAGE, [640, 540]],
   ["smaller", PAGE, [160, 90]],
