@@ -22,6 +22,8 @@ type Options = Size & {
   signal?: AbortSignal;
   /** Whether no picture moves by itself, wherever it is, nor an SVG's animation at all. */
   isStill?: boolean;
+  /** Runs in it before its own scripts. */
+  script?: string;
 };
 type Events = {
   /** Its document has been read. */
@@ -83,7 +85,7 @@ export class PaintedPage extends EventEmitter<Events> {
    * signal ends the page whenever it comes.
    */
   static async open(session: NamedSession, options: Options): Promise<PaintedPage> {
-    const { width, height, background, signal, isStill } = options;
+    const { width, height, signal, isStill } = options;
     const proxy = await session.network();
     signal?.throwIfAborted();
     await using steps = new AsyncDisposableStack();
@@ -102,7 +104,7 @@ export class PaintedPage extends EventEmitter<Events> {
     const attached = await root.call("Target.attachToTarget", { targetId, flatten: true });
     const page = program.connection(attached.sessionId);
     const painted = new PaintedPage(session, program, proxy, { page, targetId });
-    await painted.#clock.during(painted.#prepare(first, background));
+    await painted.#clock.during(painted.#prepare(first, options));
     steps.move();
     program.ended.then(() => painted.#gone());
     return painted;
@@ -190,7 +192,7 @@ export class PaintedPage extends EventEmitter<Events> {
     if (!this.#clock.isStuck) this.emit("gone");
   }
 
-  async #prepare(first: string, background?: Protocol.DOM.RGBA) {
+  async #prepare(first: string, { background, script = "" }: Options) {
     const page = this.#page;
     await page.call("Page.navigate", { url: first });
     await logIn(page, first, this.#proxy);
@@ -203,6 +205,7 @@ export class PaintedPage extends EventEmitter<Events> {
     this.#hearErrors();
     this.#watchOthers();
     await this.#refuseAll();
+    const source = `${BEFORE_ITS_SCRIPTS} if (window === top) {\n${script}\n}`;
     const color = background ?? { r: 0, g: 0, b: 0, a: 0 };
     await Promise.all([
       this.#guard(page),
@@ -210,7 +213,7 @@ export class PaintedPage extends EventEmitter<Events> {
       page.call("Runtime.enable"),
       page.call("Log.enable"),
       page.call("Inspector.enable"),
-      page.call("Page.addScriptToEvaluateOnNewDocument", { source: BEFORE_ITS_SCRIPTS }),
+      page.call("Page.addScriptToEvaluateOnNewDocument", { source }),
       page.call("Emulation.setDefaultBackgroundColorOverride", { color }),
     ]);
   }

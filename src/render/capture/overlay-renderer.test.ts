@@ -134,6 +134,19 @@ test("a change of style of equal length is seen, and a film is drawn anew each t
   await overlays.closeAllFor(OWNER);
 });
 
+test("what a graphic's own style moves is where it is at the film's time", async () => {
+  const more = `<style>@keyframes go { to { translate: 300px } }
+    u { position: absolute; top: 80px; width: 20px; height: 20px; background: red; animation: go 3s linear infinite }
+    </style><div data-composition-id="going"><u></u></div>`;
+  const id = await overlays.open(OWNER, { ...SIZE, html: overlayPage({ more }) });
+  for (const t of [0.5, 1, 2, 2.1, 4]) {
+    const frame = await overlays.captureFrame(OWNER, id, t);
+    const left = [...Array(300).keys()].findIndex((x) => pixelAt(frame, SIZE.width, x, 90)[0]);
+    assert.equal(left, (t % 3) * 100);
+  }
+  await overlays.close(OWNER, id);
+});
+
 test("a background that comes late is seen", async () => {
   const pose = 'document.querySelector("b").style.background = "url(/late.svg)"';
   const id = await overlays.open(OWNER, { ...SIZE, html: overlayPage({ pose }) });

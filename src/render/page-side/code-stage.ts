@@ -1,6 +1,7 @@
 /** In a code stage's page that is drawn for a film: readies it, finds its stage and draws its frames. */
 import { composition, isReady, mergeStage, onPageError, promised } from "./composition.ts";
 import { fontsLoaded } from "./fonts.ts";
+import { OwnMotion } from "./own-motion.ts";
 import { picturesLoaded } from "./pictures.ts";
 
 const MAX_ERRORS = 20;
@@ -18,6 +19,7 @@ type StageWindow = {
 };
 
 const page = window as unknown as StageWindow;
+const motion = new OwnMotion();
 const errors = () => page.__tavrenCodeStageErrors?.slice(0, TOLD_ERRORS) ?? [];
 
 let last: Promise<unknown> = Promise.resolve();
@@ -64,7 +66,8 @@ const stage = {
     return next;
   },
 };
-page.__tavrenCodeStage ??= stage;
+page.__tavrenCodeStage = stage;
+motion.watch();
 
 /** Some libraries draw only in tasks that they set themselves meanwhile, and those may set further ones. */
 function tasksDone() {
@@ -74,10 +77,12 @@ function tasksDone() {
 
 async function renderFrame(t: number, rafCount: number): Promise<string[]> {
   page.__tavrenCodeStageErrors?.splice(0);
+  motion.goTo(t);
   await promised(composition.frameAt?.(t));
   await tasksDone();
   await picturesLoaded();
   await fontsLoaded();
+  motion.lead();
   for (let i = 0; i < (rafCount === 1 ? 1 : 2); i++) await new Promise(requestAnimationFrame);
   return errors();
 }

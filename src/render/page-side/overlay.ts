@@ -2,6 +2,7 @@
 import type { OverlayPose } from "../capture/overlay-pose.ts";
 import { promised } from "./composition.ts";
 import { fontsLoaded } from "./fonts.ts";
+import { OwnMotion } from "./own-motion.ts";
 
 type OverlayWindow = {
   __hfPreview?: { seekTimelines?: (t: number) => unknown };
@@ -29,6 +30,8 @@ async function install(): Promise<boolean> {
     return Boolean(id) && id !== "vid" && !child.hasAttribute("data-hf-visual-clip");
   });
 
+  const motion = new OwnMotion();
+  motion.watch();
   const seek = async (t: number) => {
     await promised(preview.seekTimelines?.(t));
     if (typeof page.__hfFlushFrames === "function") await promised(page.__hfFlushFrames());
@@ -39,9 +42,13 @@ async function install(): Promise<boolean> {
   const step = async ({ t, blocks, mayStay }: OverlayPose) => {
     const moves = t !== lastT;
     lastT = undefined; // should this fail, the document may show anything
-    if (moves) await seek(t);
+    if (moves) {
+      motion.goTo(t);
+      await seek(t);
+    }
     show(compositions, blocks);
     await fontsLoaded();
+    motion.lead();
     const signature = signatureOf(root, compositions);
     const stays = mayStay && signature !== null && signature === lastSignature;
     if (isFresh) {

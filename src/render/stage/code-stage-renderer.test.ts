@@ -125,6 +125,38 @@ test("what a page draws in tasks of its own is there in its frame", async () => 
   await renderer.close(OWNER, id);
 });
 
+test("what moves in a page by itself is where it is at the film's time, whenever that is drawn", async () => {
+  // The second one is over long before the page is ready, and the third begins at a time of the film.
+  const id = await open(`<style>* { margin: 0 } @keyframes grow { from { transform: scaleX(0) } }
+    p, svg { display: block; width: 320px; height: 20px; background: red; transform-origin: 0 0 }
+    .slow { animation: grow 3.2s linear } .quick { animation: grow 0.2s linear }
+    .later { transform: scaleX(0); transition: transform 1s linear }</style>
+    <p class="slow"></p><p class="quick"></p><p class="later"></p>
+    <svg style="background: none"><rect width="0" height="20"><animate attributeName="width" to="320" dur="3.2s"/></rect></svg>
+    <p id="scripted"></p><script>
+    scripted.animate([{ transform: "scaleX(0)" }, {}], 2000).finished.then(() => scripted.remove());
+    window.frameAt = (t) => {
+      document.querySelector(".later").style.transform = t < 1 ? "" : "none";
+    };
+    setTimeout(() => { window.__ready = true }, 500);</script>`);
+  const widths: [t: number, expected: number[]][] = [
+    [0, [0, 0, 0, 0, 0]],
+    [0.1, [10, 160, 0, 10, 16]],
+    [0.9, [90, 320, 0, 90, 144]],
+    [1, [100, 320, 32, 100, 160]],
+    [1.5, [150, 320, 192, 150, 240]],
+    [3, [300, 320, 320, 300, 0]],
+    [0.1, [10, 160, 288, 10, 0]],
+  ];
+  for (const [t, expected] of widths) {
+    const frame = await renderer.frame(OWNER, id, t);
+    const widthAt = (y: number) =>
+      [...Array(320).keys(), 320].findIndex((x) => x === 320 || pixelAt(frame, 320, x, y)[3] === 0);
+    assert.deepEqual([10, 30, 50, 70, 90].map(widthAt), expected, `at ${t} s`);
+  }
+  await renderer.close(OWNER, id);
+});
+
 const fits: [what: string, body: string, output: [number, number]][] = [
   ["larger", PAGE, [640, 540]],
   ["smaller", PAGE, [160, 90]],

@@ -57,15 +57,18 @@ export class DrawnPage {
   static async open(url: string, options: Options): Promise<DrawnPage> {
     const { session, complaints, setUp, ...painting } = options;
     await using steps = new AsyncDisposableStack();
-    const painted = await PaintedPage.open(sessionNamed(session), painting);
+    script ??= bundle(fileURLToPath(new URL("../page-side/code-stage.ts", import.meta.url)));
+    const painted = await PaintedPage.open(sessionNamed(session), {
+      ...painting,
+      script: await script,
+    });
     steps.defer(() => painted.close());
     const page = new DrawnPage(painted, complaints);
-    script ??= bundle(fileURLToPath(new URL("../page-side/code-stage.ts", import.meta.url)));
     const told = setUp && `${JSON.stringify(setUp.context)}, ${setUp.isTransparent}`;
-    const begin = `${await script}; ${told ? `__tavrenCodeStage.setUp(${told})` : "void 0"}`;
-    if (setUp) painted.once("dom-ready", () => painted.run(begin).catch(() => {}));
+    const begin = `__tavrenCodeStage.setUp(${told})`;
+    if (told) painted.once("dom-ready", () => painted.run(begin).catch(() => {}));
     await deadline(painted.load(url), LOAD_MS, complaints.loading);
-    await page.#ask(begin);
+    if (told) await page.#ask(begin);
     await page.#untilReady();
     steps.move();
     return page;
