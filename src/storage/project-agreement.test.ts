@@ -675,6 +675,8 @@ test("a project of many links and one film of its own goes along, also where lin
   const links = ["bay.mp4", "lake.mp4", "sea.mp4"].map((name) => at.original(name));
   await at.save(await Promise.all(links));
   at.film(join(at.media, "drone.mp4"));
+  mkdirSync(join(at.media, "Day 1/Boats"), { recursive: true });
+  renameSync(join(at.media, "bay.mp4"), join(at.media, "Day 1/Boats/bay.mp4"));
   const { assets } = await at.open();
   await at.save(assets);
   const [from, to] = [at.media, join(at.media, "../../Quay/media")];
@@ -686,7 +688,8 @@ test("a project of many links and one film of its own goes along, also where lin
     at.clock.laterMs += 10_000;
   }
   assert.deepEqual((await at.openWhole()).assets, assets);
-  assert.equal(readdirSync(to).length, 4);
+  assert.deepEqual(readdirSync(to).sort(), ["Day 1", "drone.mp4", "lake.mp4", "sea.mp4"]);
+  assert.deepEqual(readdirSync(join(to, "../..")), ["Quay"]);
 });
 
 test("a project of links and an agent's films goes along, too", async () => {

@@ -107,7 +107,10 @@ export async function takeRest(former: string, folder: string, media: MediaEntry
       // It has come there already, or can't be moved: then it stays where the creator finds it.
     }
   }
-  for (const empty of [join(former, MEDIA_DIR), former]) await rmdir(empty).catch(() => {});
+  const items = await readdir(former, { withFileTypes: true, recursive: true }).catch(() => []);
+  const folders = items.filter((item) => item.isDirectory());
+  const inside = folders.map(({ parentPath, name }) => join(parentPath, name));
+  for (const empty of [former, ...inside].sort().reverse()) await rmdir(empty).catch(() => {});
 }
 
 /**
