@@ -6,6 +6,17 @@ declare global {
   }
 }
 
+/** Who clicks twice means it once. */
+document.addEventListener(
+  "click",
+  (event) => {
+    if (event.detail < 2 || !(event.target as Element).closest("button")) return;
+    event.preventDefault();
+    event.stopPropagation();
+  },
+  { capture: true },
+);
+
 /** A panel for one thing that the studio can do, in a group of the page. */
 export function corner(title: string, html: string, group: string): HTMLElement {
   const section = document.createElement("section");
@@ -17,7 +28,7 @@ export function corner(title: string, html: string, group: string): HTMLElement 
 
 /**
  * Runs what the creator sends off, by which button, and says under it how that went, in words or with
- * a link. `tell` says it meanwhile. Who clicks twice means it once.
+ * a link. `tell` says it meanwhile.
  */
 export function onSubmit(
   section: HTMLElement,
@@ -26,11 +37,7 @@ export function onSubmit(
   const said = section.appendChild(document.createElement("output"));
   const tell = (how: string | Node) => said.replaceChildren(how);
   const running = new Set<string>();
-  const form = section.querySelector("form");
-  form?.addEventListener("click", (event) => {
-    if (event.detail > 1 && (event.target as Element).closest("button")) event.preventDefault();
-  });
-  form?.addEventListener("submit", async (event) => {
+  section.querySelector("form")?.addEventListener("submit", async (event) => {
     event.preventDefault();
     const field = section.querySelector<HTMLInputElement | HTMLSelectElement>("input, select");
     const button = (event.submitter as HTMLButtonElement | null)?.value ?? "";

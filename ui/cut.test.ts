@@ -41,7 +41,8 @@ test("a creator puts media on the timeline, plays it and exports it", async () =
   await click("[name=add]");
   for (const name of ["red.mkv", "blue.png", "logo.svg", "voice.webm"]) {
     await click(`li[title="media/${name}"] button`);
-    await click("[name=place]");
+    await studio.run(`for (const detail of [1, 2]) document.querySelector("[name=place]")
+      .dispatchEvent(new MouseEvent("click", { detail, bubbles: true }))`);
     await shows(".tracks", name);
   }
   await click("[value=play]");
