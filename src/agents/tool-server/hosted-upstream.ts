@@ -68,7 +68,7 @@ export function createHostedUpstream(needs: {
         return fail(`upstream ${answer.status}: ${summarize(body)}`);
       }
       if (answer.headers.get("content-type")?.includes("text/event-stream")) {
-        return lastSseJson(body) ?? failed("empty upstream stream");
+        return lastSseJson(body) ?? lost("empty upstream stream");
       }
       try {
         // Null would leave the agent waiting.

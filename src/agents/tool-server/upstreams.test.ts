@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { createServer } from "node:http";
+import { createServer, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import test from "node:test";
 import { toolServer } from "../../../tests/tool-server.ts";
@@ -48,22 +48,36 @@ test("an answer of the site reaches the agent, or else what went wrong", async (
   assert.match(gone?.error?.message ?? "", /^upstream unreachable: /);
 });
 
-test("an agent whose music is lost on its way hears that it may be paid for", async () => {
-  const server = createServer((_asked, response) => void response.destroy()).listen(0, "127.0.0.1");
-  await new Promise((listening) => server.once("listening", listening));
-  const endpoint = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
-  const site = createHostedUpstream({ endpoint, fetch });
-  const isWarned = async (name: string) => {
-    const answer = await site.forward({ ...request("tools/call"), params: { name } }, ctx);
-    return /^upstream unreachable: .* may have been .*charged/.test(answer?.error?.message ?? "");
-  };
-  assert.deepEqual(
-    [await isWarned("generate_audio"), await isWarned("list_models")],
-    [true, false],
-  );
-  server.close();
-  assert.equal(await isWarned("generate_audio"), false); // nobody was asked
-});
+const losses: [how: string, lose: (response: ServerResponse) => void, told: RegExp][] = [
+  ["is cut off", (response) => response.destroy(), /^upstream unreachable: /],
+  [
+    "ends before it is there",
+    (response) => {
+      response.writeHead(200, { "content-type": STREAM, connection: "close" });
+      response.end(": still here\n\n");
+    },
+    /^empty upstream stream/,
+  ],
+];
+for (const [how, lose, told] of losses) {
+  test(`an agent whose music ${how} hears that it may be paid for`, async () => {
+    const server = createServer((_asked, response) => void lose(response)).listen(0, "127.0.0.1");
+    await new Promise((listening) => server.once("listening", listening));
+    const endpoint = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
+    const site = createHostedUpstream({ endpoint, fetch });
+    const errorOf = async (name: string) => {
+      const answer = await site.forward({ ...request("tools/call"), params: { name } }, ctx);
+      return answer?.error?.message ?? "";
+    };
+    const warned = /may have been .*charged/;
+    const music = await errorOf("generate_audio");
+    assert.match(music, told);
+    assert.match(music, warned);
+    assert.doesNotMatch(await errorOf("list_models"), warned);
+    server.close();
+    assert.doesNotMatch(await errorOf("generate_audio"), warned); // nobody was asked
+  });
+}
 
 const asked: [method: string, page: EditorAnswer | null, answer: string][] = [
   ["tools/call", { handled: true, response: rpcResult(1, "page") }, "page"],
