@@ -109,6 +109,9 @@ export function startBrowser() {
     navigate: (projectId: string, url: string, newTab: boolean) =>
       tabs.navigate(projectId, url, newTab),
     tabs: (projectId: string) => tabs.tabsOf(projectId),
-    read: async (pageId: number, options: ReadOptions) => readGuest(guestOf(pageId), options),
+    async read(pageId: number, options: ReadOptions) {
+      const guest = guestOf(pageId);
+      return guest.read(() => readGuest(guest, options));
+    },
   };
 }

@@ -423,13 +423,17 @@ test("a page gives its picture also while its view is hidden", async () => {
   await wait(300); // until that has been heard
   await inGuest("document.activeElement.blur()"); // a caret that blinks would draw the page anew
   for (const which of ["first", "second", "third"]) {
-    const picture = await deadline(guest().capture(), 20_000, `no ${which} picture`);
+    const picture = await deadline(
+      guest().read(() => guest().capture()),
+      20_000,
+      `no ${which} picture`,
+    );
     assert.ok(picture.length > 1000);
   }
   await window.page.run(`${view} = false`);
 });
 
-test("a page that moves isn't sent on while its view is scrolled away, but stays awake", async () => {
+test("a page that moves is hardly drawn while its view is scrolled away, unless it is read", async () => {
   const { debugger: connection } = await guest().page.ready;
   let sent = 0;
   const stopCounting = connection.on("Page.screencastFrame", () => sent++);
@@ -452,7 +456,8 @@ test("a page that moves isn't sent on while its view is scrolled away, but stays
     window.page.run(`document.body.style.height = "5000px"; scrollTo(0, ${top})`);
   await scroll(3000);
   await until(async () => (await move()).sent === 0);
-  assert.ok((await move()).drawn > 6); // one a second when it sleeps
+  assert.ok((await move()).drawn < 16); // one or two a second when it sleeps
+  assert.ok((await guest().read(move)).drawn > 16);
   assert.equal(await inGuest("sound.muted"), false);
   await scroll(0);
   await until(async () => (await move()).sent > 6);

@@ -44,6 +44,8 @@ export class GuestPage {
   onMenu: () => void = () => {};
   /** Hears that the page was up in a window for a moment, in whose size it is drawn since. */
   onPutAway: () => void = () => {};
+  /** Hears that somebody begins to read the page, or has ended. */
+  onRead: () => void = () => {};
   /** When its user last pressed something in its document; 0 before that. */
   usedAt = 0;
   /** Puts the page's questions to the user. Without it they are answered with no. */
@@ -53,6 +55,7 @@ export class GuestPage {
   #parts = new Map<DebuggerConnection, Set<number>>();
   #hearing = randomUUID();
   #isHeard = false;
+  #readers = 0;
   readonly ready: Promise<void>;
 
   static async load(): Promise<Sources> {
@@ -181,11 +184,28 @@ export class GuestPage {
     return runApart(connection, this.page.targetId, script);
   }
 
-  /** What the page shows now, as a PNG. */
+  /** What the page shows now, as a PNG. It must be read meanwhile: asleep it may never give one. */
   async capture(): Promise<Buffer> {
     const { debugger: connection } = await this.page.ready;
     const { data } = await connection.call("Page.captureScreenshot", { format: "png" });
     return Buffer.from(data, "base64");
+  }
+
+  /** Somebody reads or drives it. */
+  get isRead(): boolean {
+    return this.#readers > 0 || this.page.debugger.isAttached;
+  }
+
+  /** A page that nobody sees is hardly drawn. This keeps it awake until the job is done. */
+  async read<T>(job: () => Promise<T>): Promise<T> {
+    this.#readers++;
+    this.onRead();
+    try {
+      return await job();
+    } finally {
+      this.#readers--;
+      this.onRead();
+    }
   }
 
   get isHeard(): boolean {
