@@ -737,6 +737,24 @@ test("a project of links goes with its folder's new name, also if there is a new
   assert.deepEqual(readdirSync(join(root, "Trip")), ["docs"]);
 });
 
+test("films stay where their links were sorted when the project's folder is not there yet", async () => {
+  await using at = await lightStudio();
+  await at.save([await at.original("red.mp4")]);
+  mkdirSync(join(at.media, "Day 1"));
+  renameSync(join(at.media, "red.mp4"), join(at.media, "Day 1/red.mp4"));
+  at.film(join(at.media, "drone.mp4"));
+  const { assets } = await at.open();
+  await at.save(assets);
+  const folder = dirname(at.media);
+  renameSync(folder, join(folder, "../../cloud"));
+  await at.open();
+  assert.deepEqual((await at.open()).assets, assets);
+  cpSync(join(folder, "../../cloud/media/drone.mp4"), join(at.media, "drone.mp4"));
+  const { files } = await at.openWhole();
+  const paths = files.map(({ path }) => path).sort();
+  assert.deepEqual(paths, ["media/Day 1/red.mp4", "media/drone.mp4"]);
+});
+
 test("a project whose folder has gone takes none that only has its logo among other films", async () => {
   await using at = await lightStudio();
   await at.save([]);

@@ -164,8 +164,9 @@ export class ProjectIndex {
   }
 
   /**
-   * The real path of a project's folder. One that was deleted or emptied is made anew with an empty
-   * book. Null while its volume is away: then nothing tells which files there are.
+   * The real path of a project's folder. One that was deleted or emptied, or that a cloud hasn't brought yet,
+   * is made anew with nothing but its links. Null while its volume is away: then nothing tells which files
+   * there are.
    */
   async visit(project: Project): Promise<string | null> {
     if (await this.#isAway()) return null;
@@ -176,12 +177,17 @@ export class ProjectIndex {
     }
     const isLink = !found && (await isThere(project.folder));
     if (isLink) return null;
+    const links = project.manifest.media.filter(({ kind }) => kind === "link");
     if (project.manifest.media.length) {
       await keepOldManifest(project.stateFolder, this.#needs.now());
       project.manifest.media = [];
       await this.save(project); // first, or the new folder would say that every asset was deleted
     }
     await makeFolders(join(project.folder, MEDIA_DIR));
+    if (links.length) {
+      project.manifest.media = await withLinks(project.folder, links);
+      await this.save(project);
+    }
     return realpath(project.folder);
   }
 
