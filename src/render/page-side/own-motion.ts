@@ -3,10 +3,14 @@ const STILL = 1e-6;
 const WATCH_MS = 30;
 const MOVING_SVG = "svg:has(animate, animateTransform, animateMotion, set)";
 
-/** What moves in a page by itself, as CSS animations and transitions do, goes by the film's time here. */
+/**
+ * What moves in a page by itself, as CSS animations and transitions do, goes by the film's time here. Of
+ * many, first all are asked and then all are set: after each change the browser finds their styles anew.
+ */
 export class OwnMotion {
   /** What began before the film. It may have ended since, and is no longer listed then. */
   #early = new Set<Animation>();
+  #led: Animation[] = [];
   /** How fast each would go by itself. */
   #speeds = new WeakMap<Animation, number>();
   #watching: ReturnType<typeof setInterval> | undefined;
@@ -16,7 +20,7 @@ export class OwnMotion {
   /** Until the film begins. */
   watch() {
     const look = () => {
-      for (const one of this.#all()) this.#early.add(one);
+      for (const one of movingNow()) this.#early.add(one);
     };
     this.#watching = setInterval(look, WATCH_MS);
     look();
@@ -24,37 +28,42 @@ export class OwnMotion {
 
   /** Comes before the page draws the time itself: it may set what moves as it likes. */
   goTo(t: number) {
-    clearInterval(this.#watching);
     this.#lastT = this.#t;
     this.#t = t;
-    for (const one of this.#all()) {
-      const speed = this.#speeds.get(one);
-      if (speed === undefined || one.currentTime === null || one.playState === "paused") continue;
-      one.currentTime = Number(one.currentTime) + (t - this.#lastT) * 1000 * speed;
-    }
+    const stepMs = (t - this.#lastT) * 1000;
+    const steps = this.#led
+      .filter(({ playState }) => playState === "running" || playState === "finished")
+      .map((one) => ({
+        one,
+        to: Number(one.currentTime) + stepMs * (this.#speeds.get(one) ?? 0),
+      }));
+    for (const { one, to } of steps) one.currentTime = to;
     for (const picture of document.querySelectorAll<SVGSVGElement>(MOVING_SVG)) {
       picture.pauseAnimations();
       picture.setCurrentTime(t);
     }
-    this.lead();
+    if (this.#watching) this.lead();
+    clearInterval(this.#watching);
+    this.#watching = undefined;
   }
 
-  /** What is new has begun since the last time that was drawn. */
+  /** Comes after it. What is new has begun since the last time that was drawn. */
   lead() {
     const since = this.#lastT > this.#t ? 0 : this.#lastT;
-    for (const one of this.#all()) {
-      const { playState, playbackRate } = one;
-      const isGoing = playState === "running" || (playState === "finished" && this.#early.has(one));
-      if (!isGoing || this.#speeds.has(one)) continue;
-      this.#speeds.set(one, playbackRate);
-      one.currentTime = (this.#t - since) * 1000 * playbackRate;
+    const going = [...new Set([...this.#early, ...movingNow()])];
+    const fresh = going.filter((one) => {
+      if (this.#speeds.has(one)) return false;
+      return one.playState === "running" || (one.playState === "finished" && this.#early.has(one));
+    });
+    for (const one of fresh) {
+      this.#speeds.set(one, one.playbackRate);
+      one.currentTime = (this.#t - since) * 1000 * one.playbackRate;
       one.playbackRate = STILL;
     }
-  }
-
-  #all(): Set<Animation> {
-    // Those that go by scrolling have no time.
-    const listed = document.getAnimations().filter((one) => one.timeline === document.timeline);
-    return new Set([...this.#early, ...listed]);
+    this.#led = going.filter((one) => this.#speeds.has(one));
   }
 }
+
+/** Those that go by scrolling have no time. */
+const movingNow = () =>
+  document.getAnimations().filter(({ timeline }) => timeline === document.timeline);
