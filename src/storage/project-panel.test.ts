@@ -217,8 +217,10 @@ test("folders and papers from outside are linked, without the project itself", a
   const at = desk();
   await at.save([]);
   const shoot = join(at.own, "Shoot");
-  mkdirSync(join(shoot, "Day 1/.cache"), { recursive: true });
-  for (const name of ["a.pdf", "Day 1/b.txt", "Day 1/.cache/c", "half.part"]) {
+  for (const hidden of ["Day 1/.cache", "$RECYCLE.BIN"])
+    mkdirSync(join(shoot, hidden), { recursive: true });
+  const papers = ["a.pdf", "Day 1/b.txt", "Day 1/.cache/c", "half.part", "$RECYCLE.BIN/$R1.mp4"];
+  for (const name of papers) {
     writeFileSync(join(shoot, name), name);
   }
   makeFilm(join(shoot, "Day 1/take.mp4"), "red");

@@ -15,6 +15,8 @@ import { groupAt, ownPath } from "./panel-paths.ts";
 const MAX_LINKED = 5000;
 /** How deep folders are followed, the given one being the first. */
 const MAX_LINK_DEPTH = 8;
+/** Folders that Windows makes on each disk. What the creator deleted there lies in the first one. */
+const WINDOWS_OWN = /^(\$RECYCLE\.BIN|System Volume Information)$/i;
 
 /**
  * Links folders of this computer, and files that are no media, into a media group and answers the
@@ -31,7 +33,8 @@ export async function linkFiles(
   const isWelcome = (path: string) => {
     const name = basename(path);
     // Asked on every level: a given folder may hold the project itself.
-    return !name.startsWith(".") && !isPartialName(name) && linkable(path);
+    const isHidden = name.startsWith(".") || WINDOWS_OWN.test(name);
+    return !isHidden && !isPartialName(name) && linkable(path);
   };
 
   async function linkFile(file: string, group: string) {
@@ -62,7 +65,7 @@ export async function linkFiles(
     const found = await lookAt(one);
     if (!found || !isWelcome(found.path) || linked.length >= MAX_LINKED) continue;
     const { path, file } = found;
-    const name = folderSegment(basename(path), "");
+    const name = folderSegment(basename(path) || path, ""); // a whole disk is only called "E:\\"
     if (file.isFile() && kindFor(path) === null) {
       await linkFile(path, top);
     } else if (file.isDirectory() && name) {
