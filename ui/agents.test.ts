@@ -82,10 +82,10 @@ test("a creator makes a film with an agent, over a reload, a crash and a new sta
   assert.deepEqual(agentsRunning(), []);
 });
 
-test("a creator hears when the agent couldn't bring their conversation back", async () => {
+test("a creator hears in their language when the agent has died, and when a conversation can't be brought back", async () => {
   const refuses = { method: "session/load", code: -32603, message: "it was tidied up" };
   const env = installAgent({ agentCapabilities: { loadSession: true }, refuses });
-  await using studio = new Studio(home, env);
+  await using studio = new Studio(home, { ...env, LANG: "ko_KR.UTF-8", LC_ALL: "" });
   const { type, click, shows } = hands(studio, ".agents");
   await makeProject(studio, "Lighthouse");
   await studio.until("document.querySelector('.agents [value=workbuddy]')");
@@ -101,4 +101,8 @@ test("a creator hears when the agent couldn't bring their conversation back", as
     const said = String(await studio.run("document.querySelector('.agents output').textContent"));
     assert.ok(told ? said.includes(told) : said === "", said);
   }
+
+  await type("message", "exit 3");
+  await click("[value=send]");
+  await shows(".conversation", "에이전트가 예기치 않게 종료되었습니다.");
 });

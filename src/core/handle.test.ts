@@ -69,6 +69,10 @@ const faults: [thrown: Error, shown: string][] = [
     "a.mp4: ディスクが応答しません。接続を確認してから、もう一度お試しください。",
   ],
   [
+    new TypeError("fetch failed: getaddrinfo ENOTFOUND films.example"),
+    "インターネットに接続できないか、サイトが応答しません。接続を確認してから、もう一度お試しください。 (fetch failed: getaddrinfo ENOTFOUND films.example)",
+  ],
+  [
     new Error("a.mp4 changed while it was read: try again"),
     "a.mp4 は読み込み中に変更されました。もう一度お試しください。",
   ],

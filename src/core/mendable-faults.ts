@@ -13,8 +13,21 @@ const MENDABLE = [
   "disk.noLargeFiles",
   "file.changed",
   "file.wentAway",
+  "agent.ended",
 ] as const satisfies ShellMessageKey[];
 type Mendable = (typeof MENDABLE)[number];
+
+/** What else creators can do something about, by the words of the log. */
+const EXPLAINED: [said: RegExp, key: ShellMessageKey][] = [
+  [/fetch failed/, "net.silent"],
+  [
+    /not signed in to Tavren|signed out of Tavren|sign-in of this app has expired/,
+    "account.signIn",
+  ],
+  [/signed in to Tavren|Tavren sign-in was renewed/, "account.changed"],
+  [/could not create session: Authentication required/, "agent.signIn"],
+  [/agent runtime (exited|closed)/, "agent.ended"],
+];
 
 /** The fault as agents and the log read it: in English. */
 export function mendableFault(key: Mendable, cause?: unknown): Error {
@@ -23,16 +36,23 @@ export function mendableFault(key: Mendable, cause?: unknown): Error {
 
 /** The same fault as a page shows it: what can be done about it is told in the creator's language. */
 export function inCreatorsLanguage(error: unknown): unknown {
+  if (!(error instanceof Error)) return error;
+  const message = faultForCreator(error.message);
+  return message === error.message ? error : new Error(message, { cause: error });
+}
+
+export function faultForCreator(message: string): string {
   const language = shellLanguage();
-  if (!(error instanceof Error) || language === "en") return error;
-  const key = MENDABLE.find((key) => error.message.includes(asThrown(key)));
-  if (!key) return error;
-  const message = error.message.replace(asThrown(key), shellText(language, key));
-  return new Error(message, { cause: error });
+  const tell = (key: ShellMessageKey) =>
+    language === "en" ? asThrown(key) : shellText(language, key);
+  const key = MENDABLE.find((key) => message.includes(asThrown(key)));
+  if (key) return message.replace(asThrown(key), tell(key));
+  const [, explained] = EXPLAINED.find(([said]) => said.test(message)) ?? [];
+  return explained ? `${tell(explained)} (${message})` : message;
 }
 
 /** Errors begin small and have no final stop. */
-function asThrown(key: Mendable): string {
+function asThrown(key: ShellMessageKey): string {
   const text = SHELL_MESSAGES.en[key];
   return text.charAt(0).toLowerCase() + text.slice(1).replace(/\.$/, "");
 }

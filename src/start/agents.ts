@@ -1,6 +1,10 @@
 import { join } from "node:path";
 import { AgentHost } from "../agents/host/agent-host.ts";
-import { registerAgentIpc, registerDirectGenerationIpc } from "../agents/host/agent-ipc.ts";
+import {
+  eventForCreator,
+  registerAgentIpc,
+  registerDirectGenerationIpc,
+} from "../agents/host/agent-ipc.ts";
 import { agentPrograms } from "../agents/host/agent-programs.ts";
 import { agentSettings } from "../agents/host/agent-settings.ts";
 import { createAgentTelemetryTracker } from "../agents/host/agent-telemetry.ts";
@@ -157,7 +161,7 @@ async function createAgentHost(needs: Needs): Promise<AgentHost> {
       markWork(event);
       tracker.observe(event);
       projectTurns.observe(event, (sessionId) => infoOf(sessionId)?.projectId ?? null);
-      tellAll(IPC.agentEvent, event);
+      tellAll(IPC.agentEvent, eventForCreator(event));
     },
     log,
   });

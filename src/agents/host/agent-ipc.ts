@@ -3,6 +3,7 @@ import type { HostEvent } from "../../core/answers/agents.ts";
 import { handle } from "../../core/handle.ts";
 import { IPC } from "../../core/ipc-table.ts";
 import { scoped } from "../../core/log.ts";
+import { faultForCreator } from "../../core/mendable-faults.ts";
 import { whilePageAsks } from "../../core/page-asks.ts";
 import { send } from "../../platform/browser/ipc.ts";
 import { showInFolder } from "../../platform/system.ts";
@@ -106,7 +107,7 @@ function answerSessions({ host, tracker, closeWorkFolders, projectFolder }: Need
     await host.closeSession(sessionId);
   });
   handle(IPC.agentSessions, (_call, about) => host.listLive(about?.projectId));
-  handle(IPC.agentHistory, (_call, { sessionId }) => host.history(sessionId));
+  handle(IPC.agentHistory, (_call, { sessionId }) => host.history(sessionId).map(eventForCreator));
   handle(IPC.agentConversations, (_call, { projectId }) => host.conversations(projectId));
   handle(IPC.agentSkills, (_call, { projectId, agentId }) =>
     host.workspaces.installedSkills(projectId, agentId),
@@ -140,6 +141,12 @@ function answerThreads({ threads }: Needs) {
     threads.save(projectId, text, chatId),
   );
   handle(IPC.agentThreadList, (_call, { projectId }) => threads.list(projectId));
+}
+
+/** An event as pages hear it: what failed is told in the creator's language. */
+export function eventForCreator(event: HostEvent): HostEvent {
+  if (!("error" in event) || !event.error) return event;
+  return { ...event, error: faultForCreator(event.error) };
 }
 
 /** Answers pages that run a generation themselves. */

@@ -82,7 +82,7 @@ test("a session that its agent has lost is closed, so that the next one brings i
   await prompt("crash");
   told();
   await assert.rejects(prompt("say more"), /ended unexpectedly/);
-  assert.match(told().join(), /^\*running,\*failed: Stand-in ended .*,closed: Stand-in ended /);
+  assert.match(told().join(), /^\*running,\*failed: the agent ended .*,closed: the agent ended /);
   await assert.rejects(prompt("say more"), /unknown session/);
 });
 

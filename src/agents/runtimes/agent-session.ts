@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { faultMessage, faultText } from "../../core/log.ts";
+import { mendableFault } from "../../core/mendable-faults.ts";
 import type { Logger } from "../../platform/log.ts";
 import type { AgentRuntime, AgentRuntimes } from "./agent-runtimes.ts";
 import type { AgentSetup } from "./agent-setup.ts";
@@ -340,8 +341,7 @@ export class AgentSession {
       }
       const message = faultMessage(error);
       if (isLostError(error)) {
-        const name = this.#needs.spec.name;
-        const reason = `${name} ended unexpectedly. Send your message again, and the conversation goes on.`;
+        const reason = mendableFault("agent.ended").message;
         this.lost(reason); // the next session brings the conversation back
         await this.#release();
         throw new Error(reason, { cause: error });

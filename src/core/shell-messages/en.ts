@@ -41,6 +41,14 @@ export const SHELL_MESSAGES_EN = {
   // The file's name stands before these two.
   "file.changed": "Changed while it was read: try again.",
   "file.wentAway": "Went away while it was read: put it back or connect its disk, then try again.",
+  "net.silent":
+    "The internet can't be reached, or a site doesn't answer: check the connection, then try again.",
+  "account.signIn": "This needs your Tavren account: sign in, then try again.",
+  "account.changed":
+    "Your sign-in to Tavren has changed: if your last message got no answer, send it again.",
+  "agent.signIn": "This agent needs your account with it: sign in there, then try again.",
+  "agent.ended":
+    "The agent ended unexpectedly: send your message again, and the conversation goes on.",
   "menu.about": "About Tavren",
   "menu.checkForUpdates": "Check for Updates…",
   "menu.services": "Services",

@@ -44,6 +44,15 @@ export const SHELL_MESSAGES_ES: ShellMessages = {
   "file.changed": "cambió mientras se leía: vuelve a intentarlo.",
   "file.wentAway":
     "desapareció mientras se leía: restáuralo o conecta su disco y vuelve a intentarlo.",
+  "net.silent":
+    "No hay conexión a internet o un sitio no responde: comprueba la conexión y vuelve a intentarlo.",
+  "account.signIn": "Para esto necesitas tu cuenta de Tavren: inicia sesión y vuelve a intentarlo.",
+  "account.changed":
+    "Tu sesión de Tavren ha cambiado: si tu último mensaje no tuvo respuesta, vuelve a enviarlo.",
+  "agent.signIn":
+    "Este agente necesita tu cuenta de su servicio: inicia sesión en él y vuelve a intentarlo.",
+  "agent.ended":
+    "El agente se cerró inesperadamente: vuelve a enviar tu mensaje y la conversación continuará.",
   "menu.about": "Acerca de Tavren",
   "menu.checkForUpdates": "Buscar actualizaciones…",
   "menu.services": "Servicios",

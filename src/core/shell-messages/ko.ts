@@ -42,6 +42,13 @@ export const SHELL_MESSAGES_KO: ShellMessages = {
   "file.changed": "파일이 읽는 중에 변경되었습니다. 다시 시도하세요.",
   "file.wentAway":
     "파일을 읽는 중에 찾을 수 없게 되었습니다. 원래 위치로 되돌리거나 디스크를 연결한 후 다시 시도하세요.",
+  "net.silent":
+    "인터넷에 연결할 수 없거나 사이트가 응답하지 않습니다. 연결 상태를 확인한 후 다시 시도하세요.",
+  "account.signIn": "Tavren 계정이 필요합니다. 로그인한 후 다시 시도하세요.",
+  "account.changed": "Tavren 로그인이 변경되었습니다. 마지막 메시지에 답이 없었다면 다시 보내세요.",
+  "agent.signIn":
+    "이 에이전트를 사용하려면 해당 서비스의 계정이 필요합니다. 로그인한 후 다시 시도하세요.",
+  "agent.ended": "에이전트가 예기치 않게 종료되었습니다. 메시지를 다시 보내면 대화가 이어집니다.",
   "menu.about": "Tavren에 관하여",
   "menu.checkForUpdates": "업데이트 확인…",
   "menu.services": "서비스",
