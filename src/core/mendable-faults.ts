@@ -13,13 +13,15 @@ const MENDABLE = [
   "disk.noLargeFiles",
   "file.changed",
   "file.wentAway",
+  "group.nameTaken",
+  "file.nameTaken",
   "agent.ended",
 ] as const satisfies ShellMessageKey[];
 type Mendable = (typeof MENDABLE)[number];
 
 /** What else creators can do something about, by the words of the log. */
 const EXPLAINED: [said: RegExp, key: ShellMessageKey][] = [
-  [/fetch failed/, "net.silent"],
+  [/fetch failed|Could not resolve host/, "net.silent"],
   [
     /not signed in to Tavren|signed out of Tavren|sign-in of this app has expired/,
     "account.signIn",

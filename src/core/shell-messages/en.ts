@@ -41,6 +41,8 @@ export const SHELL_MESSAGES_EN = {
   // The file's name stands before these two.
   "file.changed": "Changed while it was read: try again.",
   "file.wentAway": "Went away while it was read: put it back or connect its disk, then try again.",
+  "group.nameTaken": "A group of that name exists.",
+  "file.nameTaken": "A file of that name is there.",
   "net.silent":
     "The internet can't be reached, or a site doesn't answer: check the connection, then try again.",
   "account.signIn": "This needs your Tavren account: sign in, then try again.",

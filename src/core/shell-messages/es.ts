@@ -44,6 +44,8 @@ export const SHELL_MESSAGES_ES: ShellMessages = {
   "file.changed": "cambió mientras se leía: vuelve a intentarlo.",
   "file.wentAway":
     "desapareció mientras se leía: restáuralo o conecta su disco y vuelve a intentarlo.",
+  "group.nameTaken": "Ya existe un grupo con ese nombre.",
+  "file.nameTaken": "Ya hay un archivo con ese nombre.",
   "net.silent":
     "No hay conexión a internet o un sitio no responde: comprueba la conexión y vuelve a intentarlo.",
   "account.signIn": "Para esto necesitas tu cuenta de Tavren: inicia sesión y vuelve a intentarlo.",

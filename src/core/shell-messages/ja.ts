@@ -44,6 +44,8 @@ export const SHELL_MESSAGES_JA: ShellMessages = {
   "file.changed": "は読み込み中に変更されました。もう一度お試しください。",
   "file.wentAway":
     "は読み込み中に見つからなくなりました。元の場所に戻すか、ディスクを接続してから、もう一度お試しください。",
+  "group.nameTaken": "同じ名前のグループがすでにあります。",
+  "file.nameTaken": "同じ名前のファイルがすでにあります。",
   "net.silent":
     "インターネットに接続できないか、サイトが応答しません。接続を確認してから、もう一度お試しください。",
   "account.signIn": "Tavren アカウントが必要です。サインインしてから、もう一度お試しください。",

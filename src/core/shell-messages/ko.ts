@@ -42,6 +42,8 @@ export const SHELL_MESSAGES_KO: ShellMessages = {
   "file.changed": "파일이 읽는 중에 변경되었습니다. 다시 시도하세요.",
   "file.wentAway":
     "파일을 읽는 중에 찾을 수 없게 되었습니다. 원래 위치로 되돌리거나 디스크를 연결한 후 다시 시도하세요.",
+  "group.nameTaken": "같은 이름의 그룹이 이미 있습니다.",
+  "file.nameTaken": "같은 이름의 파일이 이미 있습니다.",
   "net.silent":
     "인터넷에 연결할 수 없거나 사이트가 응답하지 않습니다. 연결 상태를 확인한 후 다시 시도하세요.",
   "account.signIn": "Tavren 계정이 필요합니다. 로그인한 후 다시 시도하세요.",

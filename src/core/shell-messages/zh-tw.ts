@@ -39,6 +39,8 @@ export const SHELL_MESSAGES_ZH_TW: ShellMessages = {
     "無法儲存影片。目標磁碟不支援這麼大的檔案（FAT32 的上限為 4 GB）。請輸出到其他磁碟。",
   "file.changed": "在讀取時發生了變更。請再試一次。",
   "file.wentAway": "在讀取時找不到了。請將其放回原處或連接磁碟，然後再試一次。",
+  "group.nameTaken": "已有同名的群組。",
+  "file.nameTaken": "已有同名的檔案。",
   "net.silent": "無法連上網際網路，或網站沒有回應。請檢查網路連線，然後再試一次。",
   "account.signIn": "這項操作需要你的 Tavren 帳號。請登入，然後再試一次。",
   "account.changed": "你的 Tavren 登入已變更。如果上一則訊息沒有得到回覆，請重新傳送。",

@@ -38,6 +38,8 @@ export const SHELL_MESSAGES_ZH: ShellMessages = {
     "无法保存视频。目标磁盘不支持这么大的文件（FAT32 的上限为 4 GB）。请导出到其他磁盘。",
   "file.changed": "在读取时发生了更改。请重试。",
   "file.wentAway": "在读取时找不到了。请将其放回原处或连接磁盘，然后重试。",
+  "group.nameTaken": "已有同名的分组。",
+  "file.nameTaken": "已有同名的文件。",
   "net.silent": "无法连接互联网，或者网站没有响应。请检查网络连接，然后重试。",
   "account.signIn": "此操作需要你的 Tavren 账号。请登录，然后重试。",
   "account.changed": "你的 Tavren 登录已变更。如果上一条消息没有得到回复，请重新发送。",

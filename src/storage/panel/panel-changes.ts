@@ -1,6 +1,7 @@
 import { lstat, rename, rm } from "node:fs/promises";
 import { basename, dirname, extname, join } from "node:path";
 import type { Removal, RenamedFile } from "../../core/answers/panel.ts";
+import { mendableFault } from "../../core/mendable-faults.ts";
 import { folderSegment, nameIn } from "../../platform/files/file-names.ts";
 import { makeUnderFreeName, moveToNew } from "../../platform/files/new-files.ts";
 import { isOwnName } from "../../platform/files/own-name.ts";
@@ -173,7 +174,7 @@ async function ownFile(folder: string, text: string) {
 const lookAt = (place: string) => lstat(place).catch(nullIfGone);
 
 function explainTaken(error: NodeJS.ErrnoException): never {
-  throw error.code === "EEXIST" ? new Error("a file of that name is there") : error;
+  throw error.code === "EEXIST" ? mendableFault("file.nameTaken") : error;
 }
 
 const topOf = (path: string) => path.split("/", 1)[0] ?? "";

@@ -1,5 +1,6 @@
 import { lstat, rename } from "node:fs/promises";
 import type { GroupsView } from "../../core/answers/panel.ts";
+import { mendableFault } from "../../core/mendable-faults.ts";
 import { nullIfGone } from "../../platform/files/read-files.ts";
 import {
   groupIn,
@@ -77,7 +78,7 @@ export async function renameGroup(
   if (group === former) return group;
   if (`${group}/`.startsWith(`${former}/`)) throw new Error("a group cannot go inside itself");
   const target = await placeOf(folder, mediaPath(group, ""));
-  if (await lstat(target).catch(nullIfGone)) throw new Error("a group of that name exists");
+  if (await lstat(target).catch(nullIfGone)) throw mendableFault("group.nameTaken");
   const place = await placeOf(folder, mediaPath(former, ""));
   if (!(await lstat(place).catch(nullIfGone))) {
     throw new Error(`the group ${former} is no longer there: it was moved or deleted`);
