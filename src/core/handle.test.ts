@@ -54,6 +54,7 @@ const refusal = (code: string) =>
   Object.assign(new Error(`${code}: write`), { code, syscall: "write", path: "/a.mp4" });
 const faults: [thrown: Error, shown: string][] = [
   [new Error("the film has no sound"), "the film has no sound"],
+  [new Error("upload_failed: fetch failed"), "upload_failed: fetch failed"],
   [refusal("ENOSPC"), "ディスクがいっぱいです。空き容量を増やしてから、もう一度お試しください。"],
   [refusal("EROFS"), 'ディスクは読み取り専用です。別の場所を選択してください。 ("/a.mp4")'],
   [

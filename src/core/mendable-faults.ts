@@ -19,6 +19,9 @@ const MENDABLE = [
 ] as const satisfies ShellMessageKey[];
 type Mendable = (typeof MENDABLE)[number];
 
+/** So begins what pages tell in words of their own, such as "upload_failed: …". */
+const CODED = /^[a-z]+(_[a-z]+)+\b/;
+
 /** What else creators can do something about, by the words of the log. */
 const EXPLAINED: [said: RegExp, key: ShellMessageKey][] = [
   [/fetch failed|Could not resolve host/, "net.silent"],
@@ -49,6 +52,7 @@ export function faultForCreator(message: string): string {
     language === "en" ? asThrown(key) : shellText(language, key);
   const key = MENDABLE.find((key) => message.includes(asThrown(key)));
   if (key) return message.replace(asThrown(key), tell(key));
+  if (CODED.test(message)) return message;
   const [, explained] = EXPLAINED.find(([said]) => said.test(message)) ?? [];
   return explained ? `${tell(explained)} (${message})` : message;
 }
