@@ -30,6 +30,21 @@ for (const [variables, tag, spoken] of locales) {
   });
 }
 
+test("a Mac speaks the first of its languages, also to what is opened from the Dock", async (t) => {
+  const { PATH } = process.env;
+  const platform = Object.getOwnPropertyDescriptor(process, "platform") ?? {};
+  t.after(() => {
+    process.env.PATH = PATH;
+    Object.defineProperty(process, "platform", platform);
+  });
+  const listed = '(\n    "ko-KR",\n    "en-KR"\n)'; // as macOS prints it
+  const defaults = `#!/bin/sh\n[ "$*" = "read -g AppleLanguages" ] && echo '${listed}'`;
+  await writeFile(join(home, "defaults"), defaults, { mode: 0o755 });
+  process.env.PATH = `${home}:${PATH}`;
+  Object.defineProperty(process, "platform", { value: "darwin" });
+  assert.equal(systemLocale(), "ko-KR");
+});
+
 test("programs and sites are told the language that was chosen here", (t) => {
   t.after(() => setChosenLanguage(() => undefined));
   setChosenLanguage(() => "zh-TW");

@@ -19,8 +19,14 @@ export const application = {
   background: "#0c0c0e",
 };
 
+let macLocale: string | undefined;
+
 /** The language tag that the system asks programs to speak, such as "en-US". */
 export function systemLocale(): string {
+  if (process.platform === "darwin") {
+    macLocale ??= firstLanguageOfMac();
+    if (macLocale) return macLocale;
+  }
   if (process.platform !== "linux") return Intl.DateTimeFormat().resolvedOptions().locale;
   // `Intl` takes a variable that is there but empty for a language of its own.
   const { LANGUAGE = "", LC_ALL, LC_MESSAGES, LANG } = process.env;
@@ -34,6 +40,17 @@ export function systemLocale(): string {
     return tag && tag !== "posix" ? tag : "en-US";
   } catch {
     return "en-US"; // such as "C"
+  }
+}
+
+/** `Intl` goes by variables there, which programs that are opened from the Dock don't have. */
+function firstLanguageOfMac(): string {
+  const { execFileSync } = process.getBuiltinModule("node:child_process"); // loaded only where it is needed
+  try {
+    const listed = execFileSync("defaults", ["read", "-g", "AppleLanguages"], { encoding: "utf8" });
+    return /[\w-]+/.exec(listed)?.[0] ?? "";
+  } catch {
+    return "";
   }
 }
 
