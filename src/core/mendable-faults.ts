@@ -31,7 +31,8 @@ const EXPLAINED: [said: RegExp, key: ShellMessageKey][] = [
   ],
   [/signed in to Tavren|Tavren sign-in was renewed/, "account.changed"],
   [/could not create session: Authentication required/, "agent.signIn"],
-  [/agent runtime (exited|closed)/, "agent.ended"],
+  [/did not (start|open a session|answer) in time/, "agent.slow"],
+  [/agent runtime (exited|closed)|did not stop when asked/, "agent.ended"],
 ];
 
 /** The fault as agents and the log read it: in English. */

@@ -45,6 +45,7 @@ export const SHELL_MESSAGES_ZH_TW: ShellMessages = {
   "account.signIn": "這項操作需要你的 Tavren 帳號。請登入，然後再試一次。",
   "account.changed": "你的 Tavren 登入已變更。如果上一則訊息沒有得到回覆，請重新傳送。",
   "agent.signIn": "使用這個 AI 代理需要其服務的帳號。請登入，然後再試一次。",
+  "agent.slow": "AI 代理回應時間過長。請再試一次。",
   "agent.ended": "AI 代理意外結束了。重新傳送訊息，對話就會繼續。",
   "menu.about": "關於 Tavren",
   "menu.checkForUpdates": "檢查更新…",
