@@ -14,6 +14,8 @@ const INDEX = "index.json";
 const REVIEW = "review.txt";
 const MAX_DOCUMENT_VERSIONS = 50;
 const COALESCE_MS = 10 * 60_000;
+/** Of the newest versions none goes before an older one. */
+const SPARED_VERSIONS = 10;
 
 const AUTHORS: Author[] = ["you", "agent", "outside"];
 
@@ -77,16 +79,28 @@ export async function recordVersion(
   const newest = versions.at(-1);
   if (newest ? newest.hash === hash : text === "") return;
 
-  const isMerged = merges && newest?.by === by && Math.abs(at - newest.at) < COALESCE_MS;
+  const isMerged = merges && isWrittenOn(newest, { by, at });
   const dropped = isMerged ? versions.splice(-1) : [];
   if (versions.at(-1)?.hash !== hash) {
     const id = `${Math.floor(at)}-${randomBytes(4).toString("hex")}`;
     await save(folder, path, `${id}.txt`, bytes);
     versions.push({ id, at, by, size: bytes.length, hash });
   }
-  dropped.push(...versions.splice(0, versions.length - MAX_DOCUMENT_VERSIONS));
+  while (versions.length > MAX_DOCUMENT_VERSIONS) {
+    // Programs that save every few seconds would soon leave nothing of what others wrote before.
+    const passing = versions
+      .slice(0, -SPARED_VERSIONS)
+      .findIndex((version, i) => isWrittenOn(version, versions[i + 1]));
+    dropped.push(...versions.splice(Math.max(passing, 0), 1));
+  }
   await saveHistory(folder, path, history);
   for (const { id } of dropped) await rm(placeOf(folder, path, `${id}.txt`), { force: true });
+}
+
+/** Whether the author of a version wrote the next one soon after. */
+function isWrittenOn(version?: Pick<Version, "by" | "at">, next?: Pick<Version, "by" | "at">) {
+  if (!version || !next) return false;
+  return version.by === next.by && Math.abs(next.at - version.at) < COALESCE_MS;
 }
 
 export async function readVersionText(folder: string, path: string, id: string) {

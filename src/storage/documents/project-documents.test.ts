@@ -149,6 +149,23 @@ test("steady writing keeps one version, a pause makes another, and fifty stay", 
   assert.equal((await readdir(join(at.state, "docs", history))).length, 51);
 });
 
+test("a program that saves every few seconds leaves the versions that others wrote before", async () => {
+  await using at = await projectWith({ [SCRIPT]: "" });
+  await at.documents.watching(ID);
+  for (const text of ["mine", "mine, a day later"]) {
+    await at.write(SCRIPT, text);
+    at.world.now += 24 * 60 * MINUTE_MS;
+  }
+  for (let save = 1; save <= 60; save++) {
+    at.world.now += 3000;
+    await at.put(SCRIPT, `save ${save}`);
+    await at.documents.changed(ID, [SCRIPT]);
+  }
+  const kept = await at.history(SCRIPT);
+  assert.deepEqual(kept.slice(-2), ["you: mine, a day later", "you: mine"]);
+  assert.deepEqual([kept.length, kept[0]], [50, "outside: save 60"]);
+});
+
 test("a write over what the creator hasn't seen is refused, and one that can't be done fails", async () => {
   const most = 1024 * 1024;
   await using at = await projectWith({
