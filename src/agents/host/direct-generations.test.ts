@@ -1,3 +1,4 @@
+import "../../../tests/own-home.ts";
 import assert from "node:assert/strict";
 import { randomUUID } from "node:crypto";
 import test from "node:test";
@@ -75,4 +76,16 @@ test("music whose page was loaded again meanwhile is there when it is asked for 
   made.resolve();
   await lost;
   assert.equal((await run(new AbortController().signal)).text, '{"ok":true,"piece":1}');
+});
+
+test("a creator who asks for a picture without a network reads what to do", async () => {
+  const error = { code: -32000, message: "upstream unreachable: fetch failed: no route" };
+  const generations = directGenerations({
+    call: async () => ({ jsonrpc: "2.0", id: 1, error }),
+    mcpName: "tavren_desktop",
+    confirmations: { get: async () => ({ spendCredits: "allow" }), set: async () => ({}) as never },
+  });
+  const request = { requestId: "r", projectId: "p1", name: "generate_image", args: {} } as const;
+  const { text } = await generations.run(request, () => {}, new AbortController().signal);
+  assert.match(text, /^the internet can't be reached.* check the connection/);
 });

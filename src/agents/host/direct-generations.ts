@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import type { GenerationResult, HostEvent, HostEventBody } from "../../core/answers/agents.ts";
+import { faultForCreator } from "../../core/mendable-faults.ts";
 import type { AgentGenerate } from "../../core/payloads/agents.ts";
 import { asList, asRecord, asText } from "../runtimes/loosely.ts";
 import { makeEvent } from "../runtimes/records.ts";
@@ -89,7 +90,7 @@ export function directGenerations(needs: {
         const parts = asList(content).map(asRecord);
         const text = parts.find(({ type }) => type === "text")?.text;
         return {
-          text: asText(text) || (response?.error?.message ?? ""),
+          text: asText(text) || faultForCreator(response?.error?.message ?? ""),
           isError: isError === true || !response || response.error !== undefined,
           ...(isDeclined ? { declined: true } : {}),
         };
