@@ -28,7 +28,7 @@ const RELINKED: Record<Relinked, string> = {
   "not-linked": "This is no longer a link.",
 };
 const LACKS: Record<Lack, string> = {
-  film: "can't be shown here, so only sound can be exported with it. For a film, add it as an MP4 with H.264.",
+  film: "can't be shown here, so only sound can be exported with it. For a film, add it as an MP4 with H.264, or as a WebM with VP9 if you see through parts of it.",
   photo:
     "can't be shown here, so only sound can be exported with it. For a film, add it as a JPEG or PNG.",
   sound:
