@@ -142,9 +142,10 @@ async function soundIn(
   const { channels } = audio ?? {};
   const heard = { channels, signal };
   const read = await levels(ffmpeg(), path, from, to, QUIET_DB, LEAST_PAUSE_SEC, heard);
-  const { integratedLufs, truePeakDb, quiet, quietTotal, loudnessEverySecond } = read;
+  const { integratedLufs, truePeakDb, sideNote, quiet, quietTotal, loudnessEverySecond } = read;
   const pauses = { pauses: quiet, ...(quietTotal && { pausesTotal: quietTotal }) };
-  return { sound: { integratedLufs, truePeakDb, ...pauses, loudnessEverySecond } };
+  const level = { integratedLufs, truePeakDb, ...(sideNote && { sideNote }) };
+  return { sound: { ...level, ...pauses, loudnessEverySecond } };
 }
 
 async function speechIn(

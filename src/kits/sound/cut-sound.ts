@@ -15,11 +15,18 @@ const TOLERANCE_SEC = 1e-6;
 /** The begin of a silence, its end, or how loud it is at a time. An hour has 36,000 of them. */
 const MOMENTS = /silence_start: (\S+)|silence_end: (\S+)|\bt:\s*(\S+)\s+TARGET:.*?\bS:\s*(\S+)/g;
 
+/** The peaks of left and right up to a time. */
+const SIDES = /\bTPK:\s+(\S+)\s+(\S+) dBFS/;
+/** An open socket's noise and what leaks over from the other side are quieter by more than this. */
+const BESIDE_DB = 40;
+
 /** Times are in seconds. */
 export type CutSound = {
   integratedLufs: number | null;
   rangeLu: number | null;
   truePeakDb: number | null;
+  /** The only side that has sound, if only one has. */
+  onlySide?: "left" | "right";
   silences: { from: number; to: number }[];
   /** The loudness of the last three seconds, about once a second. */
   shortTerm: [at: number, lufs: number][];
@@ -44,9 +51,17 @@ export function parseCutSound(log: string, offset = 0): CutSound {
     integratedLufs: integrated !== null && integrated > SILENT_LUFS ? integrated : null,
     rangeLu: told(/Loudness range:\s*LRA:\s*(\S+) LU/),
     truePeakDb: told(/True peak:\s*Peak:\s*(\S+) dBFS/),
+    ...onlySideOf(log),
     silences,
     shortTerm,
   };
+}
+
+function onlySideOf(log: string): Pick<CutSound, "onlySide"> {
+  const [, ...sides] = SIDES.exec(log.slice(log.lastIndexOf(" TPK:"))) ?? [];
+  const [left = 0, right = 0] = sides.map((peak) => numberOf(peak) ?? Number.NEGATIVE_INFINITY);
+  if (left - right > BESIDE_DB) return { onlySide: "left" };
+  return right - left > BESIDE_DB ? { onlySide: "right" } : {};
 }
 
 function readMoments(log: string, offset: number): Pick<CutSound, "silences" | "shortTerm"> {

@@ -39,10 +39,13 @@ export async function levels(
   const filters = `${played}ebur128=peak=true:dualmono=true,silencedetect=noise=${quietDb}dB:d=${leastQuietSec}`;
   const read = await listen(ffmpeg, path, { from, to }, filters, signal);
   const quiet = read.silences.map((one): Span => [one.from, one.to]);
+  const { onlySide } = read;
+  const sideNote = `Only its ${onlySide} side has sound, and it is heard so in the film, in one ear. Where that isn't meant, as with a microphone, put it on both sides with ffmpeg, import that file and use it instead.`;
   return {
     integratedLufs: read.integratedLufs,
     loudnessRangeLu: read.rangeLu,
     truePeakDb: read.truePeakDb,
+    ...(onlySide && { sideNote }),
     quiet: quiet.slice(0, MAX_LISTED),
     ...(quiet.length > MAX_LISTED && { quietTotal: quiet.length }),
     loudnessEverySecond: thinCurve(read.shortTerm, CURVE_POINTS),

@@ -50,6 +50,22 @@ test("a dubbed line in mono is told to be as loud as it is in a film", async () 
   assert.equal(alone?.integratedLufs, heard?.integratedLufs);
 });
 
+const sides: [what: string, pan: string, told: RegExp][] = [
+  ["a microphone on the left", "stereo|c0=c0|c1=0.001*c0", /^Only its left side/],
+  ["one on the right", "stereo|c1=c0", /^Only its right side/],
+  ["music that leans to the left", "stereo|c0=c0|c1=0.1*c0", /^undefined$/],
+  ["a voice in mono", "mono|c0=c0", /^undefined$/],
+  ["silence", "stereo|c0=0*c0|c1=0*c0", /^undefined$/],
+];
+for (const [what, pan, told] of sides) {
+  test(`an agent hears which side a film would be silent on: ${what}`, async () => {
+    await using media = await mediaFolder();
+    const path = await media.make("sound.wav", ...tone, "-af", `pan=${pan}`);
+    const { sideNote } = await levels("ffmpeg", path, 0, 3, -50, 0.5);
+    assert.match(String(sideNote), told);
+  });
+}
+
 const frame = (t: string, s: string) =>
   `[Parsed_ebur128_0 @ 0x1] t: ${t}  TARGET:-23 LUFS    M: -20.0 S:${s}     I: -20.0 LUFS`;
 
