@@ -71,7 +71,7 @@ export async function copyIntoProject(
     const earlier = await copiedBefore(target, names, path);
     if (earlier) return earlier;
     return makeUnderFreeName(target, name, async (free) => {
-      await cloneInto(path, free);
+      await cloneInto(path, free, { sync: true }); // it may be paid for
       return free;
     });
   });

@@ -3,7 +3,7 @@ import { copyFile, mkdir, rename, rm, stat } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { freeName } from "./file-names.ts";
 import { claimName } from "./unfinished.ts";
-import { buildFile } from "./write-file.ts";
+import { buildFile, flush } from "./write-file.ts";
 
 /** Makes a folder and those that it needs around it. Unlike Node.js, it says when a disk is read-only. */
 export async function makeFolders(path: string): Promise<void> {
@@ -29,10 +29,21 @@ export async function moveToNew(from: string, to: string) {
   }
 }
 
-/** Copies a file to a place where nothing is; for nothing, where the disk can share the bytes. */
-export async function cloneInto(source: string, target: string) {
-  const clone = (part: string) => copyFile(source, part, constants.COPYFILE_FICLONE);
+/**
+ * Copies a file to a place where nothing is; for nothing, where the disk can share the bytes. With `sync`
+ * the copy outlives a power cut: for a source that goes.
+ */
+export async function cloneInto(
+  source: string,
+  target: string,
+  { sync = false }: { sync?: boolean } = {},
+) {
+  const clone = async (part: string) => {
+    await copyFile(source, part, constants.COPYFILE_FICLONE);
+    if (sync) await flush(part);
+  };
   await buildFile(target, clone, moveToNew);
+  if (sync) await flush(dirname(target), "r").catch(() => {}); // not every system can
 }
 
 /** Makes something in a folder under the first free name. Where another is quicker, `make` fails. */

@@ -1,6 +1,7 @@
 import { renameSync, rmSync, writeFileSync } from "node:fs";
-import { rename, rm, writeFile } from "node:fs/promises";
+import { open, rename, rm, writeFile } from "node:fs/promises";
 import { queueByKey } from "../queue.ts";
+import { isDiskFull } from "./disk-faults.ts";
 import { placeBeside } from "./unfinished.ts";
 
 const inTurn = queueByKey();
@@ -42,5 +43,16 @@ export function writeFileWholeNow(path: string, data: string) {
   } catch (error) {
     rmSync(part, { force: true });
     throw error;
+  }
+}
+
+/** Has the disk keep a file now: systems write it up to half a minute later. */
+export async function flush(path: string, flags: "r" | "r+" = "r+") {
+  try {
+    await using file = await open(path, flags);
+    await file.sync();
+  } catch (error) {
+    // Some network disks can't do this, and have the file all the same.
+    if (isDiskFull(error) || (error as NodeJS.ErrnoException).code === "EIO") throw error;
   }
 }

@@ -4,7 +4,6 @@ import { execFileSync } from "node:child_process";
 import { randomBytes } from "node:crypto";
 import {
   chmod,
-  copyFile,
   mkdir,
   mkdtempDisposable,
   open as openFile,
@@ -21,6 +20,7 @@ import { afterEach, beforeEach, test } from "node:test";
 import { setTimeout as wait } from "node:timers/promises";
 import { streamsOf, toneOf } from "../../../tests/counting-frames.ts";
 import { programsFor, until } from "../../../tests/processes.ts";
+import { pulledDisk } from "../../../tests/pulled-disk.ts";
 import { smallDisk } from "../../../tests/small-disk.ts";
 import { contentSigForFile } from "../../storage/media/content-signature.ts";
 import { classifyExportError, forCreator } from "./export-faults.ts";
@@ -381,27 +381,13 @@ test("what a film leaves on a disk that turns read-only goes once that can be wr
 });
 
 test("a film that is there is still on its disk when that is pulled out at once", async (t) => {
-  const [image = "", pulled = "", place = ""] = ["image", "pulled", "stick"].map((name) =>
-    join(folder.path, name),
-  );
-  await mkdir(place);
-  using mounted = new DisposableStack();
-  const mount = (disk: string) => {
-    execFileSync("mount", ["-o", "loop", disk, place], { stdio: "ignore" });
-    mounted.defer(() => execFileSync("umount", [place]));
-  };
-  try {
-    execFileSync("mkfs.ext4", ["-q", image, "8M"], { stdio: "ignore" });
-    mount(image);
-  } catch {
-    return t.skip("no disk can be mounted here");
-  }
-  const target = join(place, "film.mp4");
+  await using disk = await pulledDisk("8M");
+  if (!disk) return t.skip("no disk can be mounted here");
+  const target = join(disk.path, "film.mp4");
   const id = await exports.open(PAGE, { ...SIZE, format: "h264", target });
   await sendFrames(PAGE, id);
   await exports.finish(PAGE, id);
-  await copyFile(image, pulled);
-  mount(pulled);
+  await disk.pull();
   assert.equal((await streamsOf(target)).video?.nb_frames, "10");
 });
 

@@ -1,11 +1,11 @@
-import { lstat, mkdtemp, open, rename, rm, stat, writeFile } from "node:fs/promises";
+import { lstat, mkdtemp, rename, rm, stat, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { basename, dirname, join } from "node:path";
 import type { ExportEncoding } from "../../core/answers/exports.ts";
 import { FfmpegRun } from "../../platform/ffmpeg-run.ts";
 import { beingWritten } from "../../platform/files/being-written.ts";
-import { isDiskFull } from "../../platform/files/disk-faults.ts";
 import { makeUnderFreeName, moveToNew } from "../../platform/files/new-files.ts";
+import { flush } from "../../platform/files/write-file.ts";
 import { pace } from "../../platform/pace.ts";
 import { queueByKey } from "../../platform/queue.ts";
 import { contentSigForFile } from "../../storage/media/content-signature.ts";
@@ -309,7 +309,7 @@ export class NativeExports {
   async #finish(film: Film): Promise<Finished> {
     try {
       await this.#complete(film);
-      await flush(film.partial, "r+");
+      await flush(film.partial); // creators pull a stick out when they hear of their film
       if (film.stopping) throw stopped();
       const path = await this.#inTurn(film.target, () => putInPlace(film));
       await flush(dirname(path), "r").catch(() => {}); // not every system can
@@ -497,17 +497,6 @@ async function putInPlace({ partial, target, replaces, sources }: Film): Promise
   return beside.catch((error) => {
     throw fault ?? error;
   });
-}
-
-/** Systems write to a stick up to half a minute later, and creators pull it out when they hear of their film. */
-async function flush(path: string, flags: "r" | "r+") {
-  try {
-    await using file = await open(path, flags);
-    await file.sync();
-  } catch (error) {
-    // Some network disks can't do this, and have the film all the same.
-    if (isDiskFull(error) || (error as NodeJS.ErrnoException).code === "EIO") throw error;
-  }
 }
 
 /** A program may write on for hours into a file that nobody can reach any more. */
