@@ -24,13 +24,13 @@ const CODED = /^[a-z]+(_[a-z]+)+\b/;
 
 /** What else creators can do something about, by the words of the log. */
 const EXPLAINED: [said: RegExp, key: ShellMessageKey][] = [
-  [/fetch failed|Could not resolve host/, "net.silent"],
+  [/fetch failed|Could not resolve host|Connection error|error sending request/, "net.silent"],
   [
     /not signed in to Tavren|signed out of Tavren|sign-in of this app has expired/,
     "account.signIn",
   ],
   [/signed in to Tavren|Tavren sign-in was renewed/, "account.changed"],
-  [/could not create session: Authentication required/, "agent.signIn"],
+  [/Authentication required/, "agent.signIn"],
   [/did not (start|open a session|answer) in time/, "agent.slow"],
   [/agent runtime (exited|closed)|did not stop when asked/, "agent.ended"],
 ];
