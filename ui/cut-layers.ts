@@ -32,6 +32,8 @@ export async function openLayer(
     input.dispose();
     if (isSound) return { next: async () => null, close: () => {} };
     const file = await (await fetch(address)).blob();
+    const moving = await movingLayer(file, clip, times).catch(() => null);
+    if (moving) return moving;
     const seeing =
       file.type === DRAWING ? drawingOf(address, clip, size) : photoOf(file, clip, size);
     const seen = await seeing.catch(() => notShown(clip));
@@ -51,6 +53,36 @@ export async function openLayer(
     async close() {
       await pictures.return();
       input.dispose();
+    },
+  };
+}
+
+/** A sticker moves on its own, as often as its file says. Null for a picture that stands still. */
+async function movingLayer(file: Blob, clip: Clip, times: number[]): Promise<Layer | null> {
+  const decoder = new ImageDecoder({ data: await file.arrayBuffer(), type: file.type });
+  await Promise.all([decoder.completed, decoder.tracks.ready]);
+  const { frameCount = 1, repetitionCount = 0 } = decoder.tracks.selectedTrack ?? {};
+  if (frameCount === 1) {
+    decoder.close();
+    return null;
+  }
+  const left = times.values();
+  let image: VideoFrame | undefined;
+  let shown = 0;
+  let untilSec = 0;
+  return {
+    async next() {
+      const t = clip.source[0] + (left.next().value ?? 0) * clip.speed;
+      while (!image || (t >= untilSec && shown < frameCount * (repetitionCount + 1))) {
+        image?.close();
+        ({ image } = await decoder.decode({ frameIndex: shown++ % frameCount }));
+        untilSec += (image.duration ?? 0) / 1e6 || 0.1;
+      }
+      return new VideoSample(image.clone());
+    },
+    close() {
+      image?.close();
+      decoder.close();
     },
   };
 }

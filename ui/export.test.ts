@@ -97,6 +97,29 @@ test("a project is drawn in order, whether its page encodes it or several window
   }
 });
 
+test("a GIF on the timeline moves on and on, also where another window goes on with it", async () => {
+  await using media = await mediaFolder();
+  const turns = "color=red:s=64x36:r=2:d=1,drawbox=color=blue:t=fill:enable='gte(n,1)'";
+  studio.choose(await media.make("turns.gif", "-f", "lavfi", "-i", turns));
+  await makeProject(studio, "Stickers");
+  const { click, shows: says } = hands(studio, "main");
+  await click("[name=add]");
+  await click('li[title="media/turns.gif"] button');
+  await click("[name=place]");
+  await says(".tracks", "turns.gif");
+  const film = join(home, "stickers.mp4");
+  studio.choose(film);
+  for (const [field, value] of Object.entries({ size: "320x180", drawnBy: "windows" }))
+    await type(field, value);
+  await press("Export the project");
+  await shows("output", `${film} is there`);
+  const points = ["-vf", "fps=2,scale=1:1", "-f", "rawvideo", "-pix_fmt", "rgb24", "-"];
+  const args = ["-v", "error", "-i", film, ...points];
+  const colours = await run("ffmpeg", args, AbortSignal.timeout(60_000));
+  const isRed = Array.from({ length: 10 }, (_, at) => (colours[at * 3] ?? 0) > 128);
+  assert.deepEqual(isRed, Array(5).fill([true, false]).flat());
+});
+
 for (const format of ["wav", "m4a", "mp3"]) {
   test(`the sound alone as ${format}`, async () => {
     const path = await exportTo(`sound.${format}`, { format });
