@@ -692,6 +692,26 @@ test("a project of many links and one film of its own goes along, also where lin
   assert.deepEqual(readdirSync(join(to, "../..")), ["Quay"]);
 });
 
+test("a project of links keeps its folder when its logo is deleted that another computer's project has, too", async () => {
+  await using at = await lightStudio();
+  await at.save([await at.original("lake.mp4"), await at.original("sea.mp4")]);
+  const [trip, logo] = [at.media, join(at.media, "logo.mp4")];
+  at.film(logo);
+  writeFileSync(join(trip, "../script.md"), "");
+  const { assets } = await at.open();
+  await at.save(assets);
+  const theirs = join(trip, "../../Voyage/media");
+  mkdirSync(theirs, { recursive: true });
+  cpSync(logo, join(theirs, "logo.mp4"), { preserveTimestamps: true });
+  at.bin(logo);
+  for (const _ of [1, 2, 3]) {
+    await at.panel.panel("trip");
+    at.clock.laterMs += 10_000;
+  }
+  await at.openWhole();
+  assert.deepEqual(readdirSync(trip), ["lake.mp4", "sea.mp4"]);
+});
+
 test("a project of links and an agent's films goes along, too", async () => {
   await using at = await lightStudio();
   const red = await at.original("red.mp4");

@@ -21,6 +21,7 @@ import {
   writeManifest,
 } from "./project-manifest.ts";
 import {
+  hasFiles,
   isBeside,
   isCopy,
   isInPlace,
@@ -222,6 +223,9 @@ export class ProjectIndex {
     const telling = tellingFiles(manifest.media);
     const goneOfThem = telling.filter((entry) => gone.includes(entry));
     if (isMoving || goneOfThem.length <= telling.length / 2) return isMoving;
+    // One logo tells little: whatever could be synchronised has to have left.
+    const areFew = gone.length <= manifest.media.length / 2;
+    if (areFew && (await hasFiles(project.folder))) return false;
     // Nothing takes the rest along: it came here since, or that program doesn't know links.
     const renamed = await this.#renamedFolder(project);
     const rest = manifest.media.filter((entry) => !gone.includes(entry));

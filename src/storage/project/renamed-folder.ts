@@ -82,6 +82,12 @@ async function hasMost(folder: string, files: MediaEntry[]): Promise<boolean> {
   return found.filter(Boolean).length > found.length / 2;
 }
 
+/** Whether a folder holds more than links. */
+export async function hasFiles(folder: string): Promise<boolean> {
+  const items = await readdir(folder, { withFileTypes: true, recursive: true }).catch(() => []);
+  return items.some((item) => item.isFile() && !item.name.startsWith("."));
+}
+
 /** Whether a project's folder is there, and not only what is left of one that was moved file by file. */
 export async function isInPlace(folder: string, media: MediaEntry[]): Promise<boolean> {
   if (!(await lstat(folder).catch(nullIfGone))) return false;
