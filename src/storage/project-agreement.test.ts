@@ -300,6 +300,20 @@ test("clips keep their film when its folder was put away and the next shoot has 
   assert.equal(await at.sigOf(join(at.media, "C0001.mp4")), own);
 });
 
+test("a logo is the new one where its kit came anew and the old kit was put away", async () => {
+  await using at = await lightStudio();
+  await at.save([await at.original("logo.png")], ["logo.png"]);
+  const [logo = ""] = at.outside();
+  await sleep(1100); // the clocks of disks are coarse
+  renameSync(dirname(logo), join(dirname(logo), "../Old kit"));
+  mkdirSync(dirname(logo));
+  at.film(logo);
+  await at.restart();
+  const { files, replaced } = await at.openWhole();
+  assert.equal(files[0]?.sig, await at.sigOf(logo));
+  assert.deepEqual(replaced, [{ from: "logo.png", to: files[0]?.assetId }]);
+});
+
 test("clips go on with the graded film where theirs was sorted into a folder, also if that is kept", async () => {
   await using at = await lightStudio();
   await at.save([await at.original("C0001.mp4")], ["C0001.mp4"]);

@@ -39,6 +39,8 @@ export type Look = Awaited<ReturnType<typeof follow>>;
 
 /** The top of a camera's card, by the folders in which recordings lie there. */
 const CARD = /^(.*?[\\/])(PRIVATE[\\/])?(DCIM|M4ROOT|AVCHD)[\\/]/i;
+/** Pictures that come from programs, under names that creators give: a new one is the next version. */
+const DRAWN = /\.(png|svg|gif|webp)$/i;
 /** How much later than its entry a file may be born: the clocks of disks are coarse. */
 const BIRTH_SLACK_MS = 1000;
 
@@ -182,7 +184,8 @@ export async function isOtherRecording(entry: MediaEntry, file: Stats): Promise<
  */
 async function isInNewFolder(entry: MediaEntry, place: string): Promise<boolean> {
   const { original, addedAt, entryIno } = entry;
-  const folder = original && (await stat(dirname(original)).catch(() => null));
+  if (!original || DRAWN.test(original)) return false;
+  const folder = await stat(dirname(original)).catch(() => null);
   // A link that followed its film is younger than its entry, and so is one that was copied with the project.
   const { ino, birthtimeMs } = await lstat(place);
   const madeMs = ino === entryIno ? Math.max(addedAt, birthtimeMs) : addedAt;
