@@ -109,7 +109,7 @@ test("a site that wants a name and a password says so, and opens by an address w
   assert.equal(address, "https://preview.example/");
 });
 
-test("the creator is asked before a site is left that still holds what they wrote", async () => {
+test("the creator is asked before a site is left that still holds what they wrote, or the editor with it", async () => {
   publish("mail.example", (_request, response) => {
     response.end(`<title>Mail</title><textarea style="position: fixed; inset: 0"></textarea><script>
       const [text] = document.getElementsByTagName("textarea");
@@ -137,6 +137,7 @@ test("the creator is asked before a site is left that still holds what they wrot
     return (await titleOf()) === "Written";
   });
 
+  assert.equal(await window.page.objectsToLeave(), true);
   const asked: string[] = [];
   const stayThenLeave = async ({ message }: { message: string }) =>
     asked.push(message) === 1 ? 1 : 0;
@@ -147,6 +148,7 @@ test("the creator is asked before a site is left that still holds what they wrot
   await go("next.example");
   await shows("Next");
   back();
+  assert.equal(await window.page.objectsToLeave(), false);
   assert.deepEqual(asked, ["Work is still in progress", "Work is still in progress"]);
 });
 

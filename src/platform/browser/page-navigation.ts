@@ -126,7 +126,7 @@ export class PageNavigation {
     const asked = contextId
       ? connection
           .call("Runtime.evaluate", { expression: "objects()", contextId })
-          .then(({ result }) => result.value === true)
+          .then(({ result }) => result.value === true || this.#page.holdsMore())
           .catch(() => false)
       : false;
     // One that is only busy may have something to lose.

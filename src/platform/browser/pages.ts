@@ -154,6 +154,8 @@ export class Page extends EventEmitter<Events> {
   onReloadRequest: (options: ReloadOptions) => void = (options) => {
     this.reload(options).catch(noteGone);
   };
+  /** Whether something would be lost with the document that its own scripts don't know of. */
+  holdsMore: () => Promise<boolean> = async () => false;
   /** Somebody puts the questions of a page that works unseen to the user. */
   asksUser = false;
   /** A page that is silent for longer is stuck. */

@@ -135,6 +135,12 @@ export function hostGuests(
     for (const [number, one] of shown) close(number, one);
     lost.clear();
   };
+  // What the user has begun there goes with the document, too.
+  host.holdsMore = async () => {
+    const used = [...shown.values()].filter(({ guest }) => guest?.usedAt);
+    const held = await Promise.all(used.map(({ guest }) => guest?.page.objectsToLeave()));
+    return held.includes(true);
+  };
   host.on("did-navigate", closeAll);
   host.once("destroyed", closeAll);
   host.on("dom-ready", () => {
