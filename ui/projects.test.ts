@@ -3,6 +3,7 @@ import { execFileSync } from "node:child_process";
 import { existsSync, mkdirSync, readdirSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
+import { setTimeout as wait } from "node:timers/promises";
 import { hands, makeProject } from "../tests/hands.ts";
 import { home } from "../tests/own-home.ts";
 import { until } from "../tests/processes.ts";
@@ -40,8 +41,14 @@ test("a project is made once, saves itself, and goes only when that is meant", a
   await makeProject(studio, "Quay");
   await type("title", "Harbour");
   await shows("[name=title]", "Harbour 2"); // the name is taken
-  await press("Harbour");
+  await type("title", "Pier");
+  await press("Harbour"); // at once: the press itself ends the writing
   await shows("[name=notes]", "Gulls");
+  await wait(1000); // nothing leads back to the renamed one
+  assert.equal(
+    await studio.run("document.querySelector('[name=notes]').value.slice(0, 5)"),
+    "Gulls",
+  );
 
   await press("Move to trash");
   await press("Cancel");

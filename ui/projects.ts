@@ -32,6 +32,8 @@ const find = (selector: string) => shelf.querySelector(selector) as HTMLElement;
 const title = editor.querySelector("input") as HTMLInputElement;
 const notes = editor.querySelector("textarea") as HTMLTextAreaElement;
 let openedId = "";
+/** Which one was asked for last: it may still be on its way. */
+let wantedId = "";
 /** What the fields held when the project was last read or saved. */
 let shown = { title: "", notes: "" };
 let isEdited = false;
@@ -111,17 +113,22 @@ export async function saveEdits() {
 
 /** Shows a project as it is now. The one before stays while its text can't be saved. */
 export async function open(id: string) {
+  wantedId = id;
   let timeline: Timeline | null;
   let before: number;
   do {
     before = edits;
     await saveEdits();
     await changesStored();
-    if (isEdited) return;
+    if (isEdited) {
+      wantedId = openedId;
+      return;
+    }
     // An agent may be at work on it in a window that nobody sees.
     if (id !== openedId) await window.tavrenDesktop.agents?.claimProject(id);
     timeline = await readTimeline(id);
   } while (edits !== before); // the creator has written on meanwhile
+  if (id !== wantedId) return;
   if (id !== openedId) said.textContent = "";
   openedId = id;
   title.value = timeline?.title ?? "";
@@ -132,7 +139,7 @@ export async function open(id: string) {
 }
 
 export async function refresh(id: string) {
-  if (id === openedId) await open(id);
+  if (id === openedId && id === wantedId) await open(id);
   await showAll();
 }
 
