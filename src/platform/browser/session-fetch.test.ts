@@ -1,12 +1,16 @@
-import "../../../tests/own-home.ts";
 import assert from "node:assert/strict";
+import { execFileSync } from "node:child_process";
 import { once } from "node:events";
+import { readFileSync } from "node:fs";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
+import { createServer as createSecureServer } from "node:https";
 import { type AddressInfo, connect } from "node:net";
+import { join } from "node:path";
 import { text } from "node:stream/consumers";
 import { after, before, test } from "node:test";
 import { setTimeout as wait } from "node:timers/promises";
 import { gzipSync } from "node:zlib";
+import { home } from "../../../tests/own-home.ts";
 import { registerSchemes, toBrowserText } from "../addresses.ts";
 import { defaultSession } from "./session.ts";
 import type { CookieChange } from "./session-cookies.ts";
@@ -70,6 +74,30 @@ test("requests go by the proxy that the environment names, but not those to this
     delete process.env.http_proxy;
     await through.close();
     proxy.close();
+  }
+});
+
+test("sites are trusted as the system does, where a company looks through what is sent", async () => {
+  const [key, cert] = [join(home, "company.key"), join(home, "company.pem")];
+  const made = `req -x509 -newkey ec -pkeyopt ec_paramgen_curve:P-256 -nodes -subj /CN=company
+    -addext subjectAltName=DNS:localhost -keyout`.split(/\s+/);
+  execFileSync("openssl", [...made, key, "-out", cert], { stdio: "pipe" });
+  const looking = createSecureServer(
+    { key: readFileSync(key), cert: readFileSync(cert) },
+    (request, response) => request.pipe(response),
+  );
+  await once(looking.listen(0, "127.0.0.1"), "listening");
+  const { port } = looking.address() as AddressInfo;
+  const { SSL_CERT_FILE } = process.env;
+  process.env.SSL_CERT_FILE = cert;
+  try {
+    const answer = await fetch(`https://localhost:${port}`, { method: "POST", body: "sign in" });
+    assert.equal(await answer.text(), "sign in");
+  } finally {
+    if (SSL_CERT_FILE) process.env.SSL_CERT_FILE = SSL_CERT_FILE;
+    else delete process.env.SSL_CERT_FILE;
+    looking.close();
+    looking.closeAllConnections();
   }
 });
 

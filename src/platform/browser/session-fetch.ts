@@ -1,4 +1,5 @@
 import { isIP, isIPv6, type LookupFunction } from "node:net";
+import { getCACertificates, setDefaultCACertificates } from "node:tls";
 import { Agent, type Dispatcher, EnvHttpProxyAgent } from "undici";
 import { fromBrowserText, isOwnHost, ownHostEnds, toBrowserText } from "../addresses.ts";
 import type { Guard } from "../proxy/proxy-guard.ts";
@@ -55,8 +56,13 @@ export function createFetch(
       const dispatcher = outside.compose(steps.take);
       const headers = new Headers(init.headers);
       if (needs.userAgent && !headers.has("user-agent")) headers.set("user-agent", needs.userAgent);
-      const asked = globalThis.fetch(url, { duplex: "half", ...init, headers, dispatcher });
-      const answer = await asked.catch(withReason);
+      const ask = () =>
+        globalThis.fetch(url, { duplex: "half", ...init, headers, dispatcher }).catch(withReason);
+      const answer = await ask().catch((error) => {
+        if (!isDistrusted(error) || init.body instanceof ReadableStream) throw error;
+        trustAsSystem();
+        return ask();
+      });
       await steps.cookiesKept();
       return answer;
     },
@@ -72,6 +78,22 @@ function throughOwnProxy(options: Agent.Options): Dispatcher | null {
   } catch {
     return null; // it names none that can be used
   }
+}
+
+const isDistrusted = ({ cause }: { cause?: { code?: string } }) =>
+  /CERT|SIGNATURE/.test(cause?.code ?? "");
+
+let trustsSystem = false;
+
+/**
+ * Companies and antivirus programs that look through what is sent sign it by an authority that only the
+ * system knows, and browsers with it. To read the system's takes long, so only who needs it does.
+ */
+function trustAsSystem() {
+  if (trustsSystem) return;
+  trustsSystem = true;
+  const known = [...getCACertificates("default"), ...getCACertificates("system")];
+  setDefaultCACertificates([...new Set(known)]);
 }
 
 /** A request takes one step, and a further one for each redirect. */
