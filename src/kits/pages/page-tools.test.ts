@@ -68,10 +68,17 @@ test("an agent reads what had to be left out of a page that gets its browser stu
   const file = join(edit, "stuck.html");
   await writeFile(file, page() + border);
   // It is enough frames for one of them to meet the GIF as it moves on.
-  const run = { page: "edit/stuck.html", duration: 2, fps: 60, out: "stuck", waitSec: 100 };
+  const run = {
+    page: "edit/stuck.html",
+    from: 3,
+    duration: 10,
+    fps: 60,
+    out: "stuck",
+    waitSec: 100,
+  };
   const answer = await call("render_frames", run);
   await rm(file);
-  assert.match(JSON.stringify(answer), /"frames":120.*GIFs stand still/);
+  assert.match(JSON.stringify(answer), /"frames":600.*GIFs stand still/);
 });
 
 test("an agent sees its page at the times that it asks for, and how it moves", async () => {
