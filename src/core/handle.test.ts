@@ -55,10 +55,7 @@ const refusal = (code: string) =>
 const faults: [thrown: Error, shown: string][] = [
   [new Error("the film has no sound"), "the film has no sound"],
   [new Error("upload_failed: fetch failed"), "upload_failed: fetch failed"],
-  [
-    new Error("Authentication required"),
-    "このエージェントを使うには、そのサービスのアカウントが必要です。サインインしてから、もう一度お試しください。 (Authentication required)",
-  ],
+  [new Error("the page did not answer in time"), "the page did not answer in time"],
   [refusal("ENOSPC"), "ディスクがいっぱいです。空き容量を増やしてから、もう一度お試しください。"],
   [refusal("EROFS"), 'ディスクは読み取り専用です。別の場所を選択してください。 ("/a.mp4")'],
   [

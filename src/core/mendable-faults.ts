@@ -15,29 +15,23 @@ const MENDABLE = [
   "file.wentAway",
   "group.nameTaken",
   "file.nameTaken",
+  "net.silent",
+  "account.signIn",
+  "account.changed",
+  "agent.signIn",
+  "agent.slow",
   "agent.ended",
 ] as const satisfies ShellMessageKey[];
-type Mendable = (typeof MENDABLE)[number];
-
-/** So begins what pages tell in words of their own, such as "upload_failed: …". */
-const CODED = /^[a-z]+(_[a-z]+)+\b/;
-
-/** What else creators can do something about, by the words of the log. */
-const EXPLAINED: [said: RegExp, key: ShellMessageKey][] = [
-  [/fetch failed|Could not resolve host|Connection error|error sending request/, "net.silent"],
-  [
-    /not signed in to Tavren|signed out of Tavren|sign-in of this app has expired/,
-    "account.signIn",
-  ],
-  [/signed in to Tavren|Tavren sign-in was renewed/, "account.changed"],
-  [/Authentication required/, "agent.signIn"],
-  [/did not (start|open a session|answer) in time/, "agent.slow"],
-  [/agent runtime (exited|closed)|did not stop when asked/, "agent.ended"],
-];
+export type Mendable = (typeof MENDABLE)[number];
 
 /** The fault as agents and the log read it: in English. */
 export function mendableFault(key: Mendable, cause?: unknown): Error {
   return new Error(asThrown(key), { cause });
+}
+
+/** Words that only say what went wrong, behind what can be done about it. */
+export function explained(key: Mendable, said: string): string {
+  return `${asThrown(key)} (${said})`;
 }
 
 /** The same fault as a page shows it: what can be done about it is told in the creator's language. */
@@ -48,18 +42,16 @@ export function inCreatorsLanguage(error: unknown): unknown {
 }
 
 export function faultForCreator(message: string): string {
+  // So begins all that Node.js says of sites that it can't reach.
+  const told = message.startsWith("fetch failed") ? explained("net.silent", message) : message;
   const language = shellLanguage();
-  const tell = (key: ShellMessageKey) =>
-    language === "en" ? asThrown(key) : shellText(language, key);
-  const key = MENDABLE.find((key) => message.includes(asThrown(key)));
-  if (key) return message.replace(asThrown(key), tell(key));
-  if (CODED.test(message)) return message;
-  const [, explained] = EXPLAINED.find(([said]) => said.test(message)) ?? [];
-  return explained ? `${tell(explained)} (${message})` : message;
+  const key = MENDABLE.find((key) => told.includes(asThrown(key)));
+  if (!key || language === "en") return told;
+  return told.replace(asThrown(key), shellText(language, key));
 }
 
 /** Errors begin small and have no final stop. */
-function asThrown(key: ShellMessageKey): string {
+function asThrown(key: Mendable): string {
   const text = SHELL_MESSAGES.en[key];
   return text.charAt(0).toLowerCase() + text.slice(1).replace(/\.$/, "");
 }

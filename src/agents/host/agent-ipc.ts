@@ -1,12 +1,13 @@
 import { homedir } from "node:os";
 import type { HostEvent } from "../../core/answers/agents.ts";
-import { handle } from "../../core/handle.ts";
+import * as calls from "../../core/handle.ts";
 import { IPC } from "../../core/ipc-table.ts";
-import { scoped } from "../../core/log.ts";
+import { faultMessage, scoped } from "../../core/log.ts";
 import { faultForCreator } from "../../core/mendable-faults.ts";
 import { whilePageAsks } from "../../core/page-asks.ts";
 import { send } from "../../platform/browser/ipc.ts";
 import { showInFolder } from "../../platform/system.ts";
+import { explainAgentFault } from "../runtimes/agent-faults.ts";
 import { resolveAgentFile } from "../runtimes/agent-file.ts";
 import type { EditorToolHosts } from "../tool-server/editor-tool-hosts.ts";
 import type { AgentHost } from "./agent-host.ts";
@@ -37,6 +38,17 @@ type Needs = {
   /** Frees the work folders that a session had. */
   closeWorkFolders(sessionId: string): void;
 };
+
+/** Answers a channel as all others are, but explains what agents say of their faults. */
+const handle: typeof calls.handle = (channel, fn) =>
+  calls.handle(channel, async (call, payload) => {
+    try {
+      return await fn(call, payload);
+    } catch (error) {
+      const message = explainAgentFault(faultMessage(error));
+      throw message === faultMessage(error) ? error : new Error(message, { cause: error });
+    }
+  });
 
 /** Answers what pages ask of agents. */
 export function registerAgentIpc(needs: Needs) {
@@ -146,7 +158,7 @@ function answerThreads({ threads }: Needs) {
 /** An event as pages hear it: what failed is told in the creator's language. */
 export function eventForCreator(event: HostEvent): HostEvent {
   if (!("error" in event) || !event.error) return event;
-  return { ...event, error: faultForCreator(event.error) };
+  return { ...event, error: faultForCreator(explainAgentFault(event.error)) };
 }
 
 /** Answers pages that run a generation themselves. */

@@ -5,6 +5,8 @@ import test from "node:test";
 import { until } from "../../../tests/processes.ts";
 import { toolServer } from "../../../tests/tool-server.ts";
 import type { HostEvent } from "../../core/answers/agents.ts";
+import { appLanguage } from "../../core/settings.ts";
+import { createHostedUpstream } from "../tool-server/hosted-upstream.ts";
 import { directGenerations } from "./direct-generations.ts";
 
 test("a page's own generation asks that page, and can be stopped while it asks", async () => {
@@ -78,14 +80,26 @@ test("music whose page was loaded again meanwhile is there when it is asked for 
   assert.equal((await run(new AbortController().signal)).text, '{"ok":true,"piece":1}');
 });
 
-test("a creator who asks for a picture without a network reads what to do", async () => {
-  const error = { code: -32000, message: "upstream unreachable: fetch failed: no route" };
-  const generations = directGenerations({
-    call: async () => ({ jsonrpc: "2.0", id: 1, error }),
-    mcpName: "tavren_desktop",
-    confirmations: { get: async () => ({ spendCredits: "allow" }), set: async () => ({}) as never },
-  });
-  const request = { requestId: "r", projectId: "p1", name: "generate_image", args: {} } as const;
-  const { text } = await generations.run(request, () => {}, new AbortController().signal);
-  assert.match(text, /^the internet can't be reached.* check the connection/);
+test("a creator without a network reads what to do, but never to pay twice", async (t) => {
+  t.after(() => appLanguage().choose("en"));
+  appLanguage().choose("es");
+  const faults: [code: string, told: RegExp][] = [
+    ["ENOTFOUND", /^upstream unreachable: No hay conexión a internet.* vuelve a intentarlo/],
+    ["UND_ERR_SOCKET", /^upstream unreachable: fetch failed\. It may have been made and charged/],
+  ];
+  for (const [code, told] of faults) {
+    const fetch = () => Promise.reject(new TypeError("fetch failed", { cause: { code } }));
+    const site = createHostedUpstream({ endpoint: "", fetch });
+    const generations = directGenerations({
+      call: (ctx, name) => site.forward({ id: 1, method: "tools/call", params: { name } }, ctx),
+      mcpName: "tavren_desktop",
+      confirmations: {
+        get: async () => ({ spendCredits: "allow" }),
+        set: async () => ({}) as never,
+      },
+    });
+    const request = { requestId: "r", projectId: "p1", name: "generate_audio", args: {} } as const;
+    const { text } = await generations.run(request, () => {}, new AbortController().signal);
+    assert.match(text, told);
+  }
 });

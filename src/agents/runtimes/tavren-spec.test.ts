@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import test from "node:test";
 import { studioHome } from "../../../tests/agent-programs/studio-home.ts";
+import { explainAgentFault } from "./agent-faults.ts";
 import { tavrenSpec } from "./tavren-spec.ts";
 
 const part = (text: string) => Buffer.from(text).toString("base64url");
@@ -55,5 +56,6 @@ test("the product's own agent is started anew when its sign-in no longer holds",
     const spec = tavrenSpec(paths, { relayUrl: "", token, now: () => 0 });
     const verdict = await spec.stale?.({ ANTHROPIC_AUTH_TOKEN: held });
     assert.equal(verdict ? `${verdict.when}: ${verdict.reason}` : null, expected);
+    if (verdict) assert.match(explainAgentFault(verdict.reason), /sign in, then|send it again/);
   }
 });

@@ -52,7 +52,7 @@ export const SHELL_MESSAGES_ES: ShellMessages = {
   "account.changed":
     "Tu sesión de Tavren ha cambiado: si tu último mensaje no tuvo respuesta, vuelve a enviarlo.",
   "agent.signIn":
-    "Este agente necesita tu cuenta de su servicio: inicia sesión en él y vuelve a intentarlo.",
+    "Para usar este agente necesitas una cuenta de su servicio: inicia sesión y vuelve a intentarlo.",
   "agent.slow": "El agente tardó demasiado: vuelve a intentarlo.",
   "agent.ended":
     "El agente se cerró inesperadamente: vuelve a enviar tu mensaje y la conversación continuará.",

@@ -47,7 +47,8 @@ export const SHELL_MESSAGES_KO: ShellMessages = {
   "net.silent":
     "인터넷에 연결할 수 없거나 사이트가 응답하지 않습니다. 연결 상태를 확인한 후 다시 시도하세요.",
   "account.signIn": "Tavren 계정이 필요합니다. 로그인한 후 다시 시도하세요.",
-  "account.changed": "Tavren 로그인이 변경되었습니다. 마지막 메시지에 답이 없었다면 다시 보내세요.",
+  "account.changed":
+    "Tavren 로그인 상태가 변경되었습니다. 마지막 메시지에 답변이 없었다면 다시 보내세요.",
   "agent.signIn":
     "이 에이전트를 사용하려면 해당 서비스의 계정이 필요합니다. 로그인한 후 다시 시도하세요.",
   "agent.slow": "에이전트의 응답이 너무 오래 걸렸습니다. 다시 시도하세요.",

@@ -1,0 +1,24 @@
+import assert from "node:assert/strict";
+import test from "node:test";
+import type { StandIn } from "../../../tests/agent/agent.ts";
+import { standInAdapter } from "../../../tests/agent/stand-in.ts";
+import { explainAgentFault } from "./agent-faults.ts";
+
+const offline = { method: "session/new", code: -32603, message: "API Error: Connection error." };
+const faults: [presents: StandIn, told: RegExp][] = [
+  [
+    { signedOut: true },
+    /^this agent needs your account .*\(Stand-in: .*Authentication required\)$/,
+  ],
+  [{ refuses: offline }, /^the internet can't be reached.* \(Stand-in: .*Connection error.\)$/],
+  [{ opensWith: "/never" }, /^the agent took too long.* \(Stand-in: .*in time\)$/],
+  [{}, /^the agent ended unexpectedly.* \(agent runtime exited \(3\)\)$/],
+];
+test("what an agent fails with is told with what creators can do about it", async () => {
+  for (const [presents, told] of faults) {
+    const newSession = presents.opensWith ? 100 : 60_000;
+    await using agent = standInAdapter(presents, {}, { timeouts: { newSession } });
+    const work = agent.open().then(({ prompt }) => prompt("exit 3"));
+    await assert.rejects(work, ({ message }: Error) => told.test(explainAgentFault(message)));
+  }
+});

@@ -1,0 +1,20 @@
+import { explained, type Mendable } from "../../core/mendable-faults.ts";
+import { isAuthError } from "./waiting.ts";
+
+/** What agents, their programs and whoever runs them say, and what creators can do about it. */
+const SAID: [said: RegExp, key: Mendable][] = [
+  [/fetch failed|Could not resolve host|Connection error|error sending request/, "net.silent"],
+  [
+    /not signed in to Tavren|signed out of Tavren|sign-in of this app has expired/,
+    "account.signIn",
+  ],
+  [/signed in to Tavren|Tavren sign-in was renewed/, "account.changed"],
+  [/did not (start|open a session|answer) in time/, "agent.slow"],
+  [/agent runtime (exited|closed)/, "agent.ended"],
+];
+
+export function explainAgentFault(message: string): string {
+  const [, known] = SAID.find(([said]) => said.test(message)) ?? [];
+  const key = known ?? (isAuthError({ message }) ? "agent.signIn" : undefined);
+  return key ? explained(key, message) : message;
+}
