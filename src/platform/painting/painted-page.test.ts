@@ -53,6 +53,20 @@ test("every picture is the frame just drawn, see-through where nothing is", asyn
   await page.close();
 });
 
+test("a page has loaded when it has itself, not when the one before has", async () => {
+  const page = await openPage(`<script>
+    setTimeout(() => { document.open(); document.close() }, 100); // which loads it once more
+  </script>`);
+  namedSession("drawn").schemes.handle("drawn", async ({ url }) => {
+    await wait(300);
+    const html = url.endsWith("/slow") ? "" : '<img src="/slow">';
+    return new Response(html, { headers: { "content-type": "text/html" } });
+  });
+  await page.load("drawn://page/");
+  assert.equal(await page.run("document.readyState"), "complete");
+  await page.close();
+});
+
 test("a GIF that moves holds up no picture", async () => {
   const page = await openPage(`<img width="320" src="${BLINKING_GIF}">`);
   for (let i = 0; i < 60; i++) {

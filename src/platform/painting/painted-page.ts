@@ -117,7 +117,13 @@ export class PaintedPage extends EventEmitter<Events> {
   async load(url: string): Promise<void> {
     const address = toBrowserText(url);
     const loaded = Promise.withResolvers<void>();
-    const stop = this.#page.on("Page.loadEventFired", () => loaded.resolve());
+    let hasBegun = false; // the document before it may still be loading
+    const stopListening = [
+      this.#page.on("Page.frameNavigated", ({ frame }) => {
+        hasBegun ||= !frame.parentId;
+      }),
+      this.#page.on("Page.loadEventFired", () => hasBegun && loaded.resolve()),
+    ];
     this.#page.ended.then(() => loaded.reject(new LoadError("ERR_ABORTED", url)));
     this.#loading = address.split("#", 1)[0] ?? "";
     try {
@@ -127,7 +133,7 @@ export class PaintedPage extends EventEmitter<Events> {
       await this.#clock.during(loaded.promise);
     } finally {
       loaded.promise.catch(() => {});
-      stop();
+      for (const stop of stopListening) stop();
       this.#loading = ""; // it may not load itself anew
     }
   }
