@@ -121,6 +121,14 @@ test("a creator puts a project's media in order, and the folder on disk agrees",
   await shows("output", "half.webm can't be read");
   writeFileSync(half, readFileSync(moved)); // the rest has come
   await studio.until("document.querySelector('.media-panel output').textContent === ''");
+
+  for (const page of [10, 2]) writeFileSync(join(media, `list ${page}.txt`), "Shots");
+  const lists = "[...document.querySelectorAll('.media-panel li[title*=list] span')]";
+  await studio.until(`${lists}.length === 3`);
+  assert.equal(
+    await studio.run(`${lists}.map((one) => one.textContent).join()`),
+    "list 2.txt,list 10.txt,list.txt",
+  );
 });
 
 test("a film that came into the folder while its project was closed is heard on the timeline", async () => {

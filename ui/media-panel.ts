@@ -121,6 +121,9 @@ function on(selector: string, event: string, job: (wish: Wish) => unknown) {
   });
 }
 
+/** "Slide 2" comes before "Slide 10". */
+const inOrder = new Intl.Collator(navigator.language, { numeric: true });
+
 const isPlayable = ({ assetId, isBroken }: PanelFile) => assetId && !isBroken;
 const groupOf = (path: string) => path.slice(TOP.length + 1);
 const isGroup = (path: string) => path.startsWith(`${TOP}/`);
@@ -342,7 +345,7 @@ async function refresh(): Promise<string> {
     if (!now || id !== projectId) return "";
     const known = new Set(view.files.filter(({ isBroken }) => isBroken).map(({ sig }) => sig));
     const broken = now.files.filter(({ isBroken }) => isBroken);
-    view = now;
+    view = { ...now, files: now.files.toSorted((a, b) => inOrder.compare(a.path, b.path)) };
     show();
     if (broken.every(({ sig }) => known.has(sig))) return warning;
     const names = broken.map(({ name }) => name).join(", ");
