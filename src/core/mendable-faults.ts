@@ -21,6 +21,7 @@ const MENDABLE = [
   "agent.signIn",
   "agent.slow",
   "agent.ended",
+  "agent.stopped",
 ] as const satisfies ShellMessageKey[];
 export type Mendable = (typeof MENDABLE)[number];
 

@@ -7,6 +7,7 @@ import { setImmediate as nextTurn, setTimeout as wait } from "node:timers/promis
 import type { StandIn } from "../../../tests/agent/agent.ts";
 import { inShort, standInAdapter } from "../../../tests/agent/stand-in.ts";
 import { isRunning, until } from "../../../tests/processes.ts";
+import { explainAgentFault } from "./agent-faults.ts";
 import type { AgentEvent, AgentSessionOptions, AgentSpec } from "./records.ts";
 
 const tempFolder = () => mkdtempDisposable(join(tmpdir(), "tavren-agent-"));
@@ -53,6 +54,7 @@ for (const isolateSessions of [false, true]) {
     assert.equal(await turn, "cancelled");
     const reason = "Stand-in did not stop when asked; its session was closed";
     assert.deepEqual(told(), ["*running", "*cancelled", `closed: ${reason}`]);
+    assert.match(explainAgentFault(reason), /goes on with your next message/);
     await agent.adapter.dispose();
     assert.ok(!isRunning(pid));
     await assert.rejects(prompt("say more"), /unknown session/);

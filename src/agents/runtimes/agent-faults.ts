@@ -11,6 +11,7 @@ const SAID: [said: RegExp, key: Mendable][] = [
   [/signed in to Tavren|Tavren sign-in was renewed/, "account.changed"],
   [/did not (start|open a session|answer) in time/, "agent.slow"],
   [/agent runtime (exited|closed)/, "agent.ended"],
+  [/did not stop when asked/, "agent.stopped"],
 ];
 
 export function explainAgentFault(message: string): string {

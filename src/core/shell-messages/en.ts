@@ -52,6 +52,8 @@ export const SHELL_MESSAGES_EN = {
   "agent.slow": "The agent took too long: try again.",
   "agent.ended":
     "The agent ended unexpectedly: send your message again, and the conversation goes on.",
+  "agent.stopped":
+    "The agent didn't stop by itself and was ended: the conversation goes on with your next message.",
   "menu.about": "About Tavren",
   "menu.checkForUpdates": "Check for Updates…",
   "menu.services": "Services",

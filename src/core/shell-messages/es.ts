@@ -56,6 +56,8 @@ export const SHELL_MESSAGES_ES: ShellMessages = {
   "agent.slow": "El agente tardó demasiado: vuelve a intentarlo.",
   "agent.ended":
     "El agente se cerró inesperadamente: vuelve a enviar tu mensaje y la conversación continuará.",
+  "agent.stopped":
+    "El agente no se detuvo y hubo que cerrarlo: la conversación continuará con tu próximo mensaje.",
   "menu.about": "Acerca de Tavren",
   "menu.checkForUpdates": "Buscar actualizaciones…",
   "menu.services": "Servicios",

@@ -56,6 +56,8 @@ export const SHELL_MESSAGES_JA: ShellMessages = {
   "agent.slow": "エージェントの応答に時間がかかりすぎました。もう一度お試しください。",
   "agent.ended":
     "エージェントが予期せず終了しました。もう一度メッセージを送信すると、会話が続きます。",
+  "agent.stopped":
+    "エージェントが停止しなかったため、強制終了しました。次のメッセージを送信すると、会話が続きます。",
   "menu.about": "Tavren について",
   "menu.checkForUpdates": "アップデートを確認…",
   "menu.services": "サービス",

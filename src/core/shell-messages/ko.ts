@@ -53,6 +53,8 @@ export const SHELL_MESSAGES_KO: ShellMessages = {
     "이 에이전트를 사용하려면 해당 서비스의 계정이 필요합니다. 로그인한 후 다시 시도하세요.",
   "agent.slow": "에이전트의 응답이 너무 오래 걸렸습니다. 다시 시도하세요.",
   "agent.ended": "에이전트가 예기치 않게 종료되었습니다. 메시지를 다시 보내면 대화가 이어집니다.",
+  "agent.stopped":
+    "에이전트가 멈추지 않아 강제로 종료했습니다. 다음 메시지를 보내면 대화가 이어집니다.",
   "menu.about": "Tavren에 관하여",
   "menu.checkForUpdates": "업데이트 확인…",
   "menu.services": "서비스",

@@ -47,6 +47,7 @@ export const SHELL_MESSAGES_ZH_TW: ShellMessages = {
   "agent.signIn": "使用這個 AI 代理需要其服務的帳號。請登入，然後再試一次。",
   "agent.slow": "AI 代理回應時間過長。請再試一次。",
   "agent.ended": "AI 代理意外結束了。重新傳送訊息，對話就會繼續。",
+  "agent.stopped": "AI 代理沒有停止，已強制結束。傳送下一則訊息，對話就會繼續。",
   "menu.about": "關於 Tavren",
   "menu.checkForUpdates": "檢查更新…",
   "menu.services": "服務",

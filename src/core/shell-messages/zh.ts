@@ -46,6 +46,7 @@ export const SHELL_MESSAGES_ZH: ShellMessages = {
   "agent.signIn": "使用该智能体需要其服务的账号。请登录，然后重试。",
   "agent.slow": "智能体响应时间过长。请重试。",
   "agent.ended": "智能体意外退出了。重新发送消息，对话就会继续。",
+  "agent.stopped": "智能体没有停止，已被强制结束。发送下一条消息，对话就会继续。",
   "menu.about": "关于 Tavren",
   "menu.checkForUpdates": "检查更新…",
   "menu.services": "服务",
