@@ -8,6 +8,7 @@ import {
   renameSync,
   rmSync,
   statSync,
+  symlinkSync,
   utimesSync,
   writeFileSync,
 } from "node:fs";
@@ -789,18 +790,27 @@ test("films stay where their links were sorted when the project's folder is not 
   assert.deepEqual(paths, ["media/Day 1/red.mp4", "media/drone.mp4"]);
 });
 
-test("a project whose folder has gone takes none that only has its logo among other films", async () => {
-  await using at = await lightStudio();
-  await at.save([]);
-  const root = join(at.media, "../..");
-  at.film(join(at.media, "logo.mp4"));
-  await at.open();
-  cpSync(join(root, "Trip"), join(root, "Another"), { recursive: true, preserveTimestamps: true });
-  for (const name of ["sea.mp4", "lake.mp4"]) at.film(join(root, "Another/media", name));
-  rmSync(join(root, "Trip"), { recursive: true });
-  await at.open();
-  assert.deepEqual(readdirSync(root).sort(), ["Another", "Trip"]);
-});
+for (const others of ["films", "links"]) {
+  test(`a project whose folder has gone takes none that only has its logo among other ${others}`, async () => {
+    await using at = await lightStudio();
+    await at.save([]);
+    const root = join(at.media, "../..");
+    at.film(join(at.media, "logo.mp4"));
+    await at.open();
+    cpSync(join(root, "Trip"), join(root, "Another"), {
+      recursive: true,
+      preserveTimestamps: true,
+    });
+    for (const name of ["sea.mp4", "lake.mp4"]) {
+      const film = join(root, "Another/media", name);
+      if (others === "films") at.film(film);
+      else symlinkSync(`/films/${name}`, film);
+    }
+    rmSync(join(root, "Trip"), { recursive: true });
+    await at.open();
+    assert.deepEqual(readdirSync(root).sort(), ["Another", "Trip"]);
+  });
+}
 
 test("where files and folders get new numbers each time the disk is connected, none is taken for another", async (t) => {
   const numbers: Record<string, number> = { "lake.mp4": 5, "sea.mp4": 5, Trip: 3, Beach: 3 };

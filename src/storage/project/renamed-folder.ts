@@ -146,7 +146,7 @@ async function isMostlyOf(folder: string, media: MediaEntry[]): Promise<boolean>
   const known = new Set(media.map(({ path }) => path));
   const top = join(folder, MEDIA_DIR);
   const items = await readdir(top, { withFileTypes: true, recursive: true }).catch(() => []);
-  const files = items.filter((item) => item.isFile() && kindFor(item.name) !== null);
+  const files = items.filter((item) => !item.isDirectory() && kindFor(item.name) !== null);
   const own = files.filter(({ parentPath, name }) =>
     known.has(pathInside(folder, join(parentPath, name)) ?? ""),
   );
