@@ -3,7 +3,6 @@ import { mkdirSync } from "node:fs";
 import {
   lstat,
   mkdir,
-  open,
   readdir,
   readFile,
   rename,
@@ -16,6 +15,7 @@ import { basename, join } from "node:path";
 import { z } from "zod";
 import { overLimits, type PruneLimits, removeEntries } from "../../platform/files/prune-files.ts";
 import { CLOCK_SLACK_MS } from "../../platform/files/unfinished.ts";
+import { flush } from "../../platform/files/write-file.ts";
 import { queueByKey } from "../../platform/queue.ts";
 import {
   CONTENT_SIG_PREFIX,
@@ -286,11 +286,6 @@ async function readNotes(path: string): Promise<z.infer<typeof Notes> | null> {
   } catch {
     return null;
   }
-}
-
-async function flush(path: string) {
-  await using file = await open(path, "r+");
-  await file.sync();
 }
 
 async function sizeAndUse(path: string): Promise<{ sizeBytes: number; usedAt: number }> {

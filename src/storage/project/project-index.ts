@@ -28,7 +28,6 @@ import {
   markOf,
   renamedFolder,
   takeRest,
-  tellingFiles,
   withLinks,
 } from "./renamed-folder.ts";
 
@@ -217,13 +216,12 @@ export class ProjectIndex {
     const now = this.#needs.now();
     const known = this.#leaving.get(id);
     const since = known?.count === gone.length ? known.since : now;
-    const isMoving = areBeside && Math.abs(now - since) < MOVING_MS;
-    if (isMoving) this.#leaving.set(id, { count: gone.length, since });
-    else this.#leaving.delete(id);
-    const telling = tellingFiles(manifest.media);
-    const goneOfThem = telling.filter((entry) => gone.includes(entry));
-    if (isMoving || goneOfThem.length <= telling.length / 2) return isMoving;
-    // One logo tells little: whatever could be synchronised has to have left.
+    if (areBeside && Math.abs(now - since) < MOVING_MS) {
+      this.#leaving.set(id, { count: gone.length, since });
+      return true;
+    }
+    this.#leaving.delete(id);
+    // A few that were deleted tell little: whatever could be synchronised has to have left.
     const areFew = gone.length <= manifest.media.length / 2;
     if (areFew && (await hasFiles(project.folder))) return false;
     // Nothing takes the rest along: it came here since, or that program doesn't know links.

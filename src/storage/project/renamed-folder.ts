@@ -47,8 +47,7 @@ export async function renamedFolder(
   return best.folder;
 }
 
-/** The files of a project that tell where its folder is. */
-export function tellingFiles(media: MediaEntry[]): MediaEntry[] {
+function tellingFiles(media: MediaEntry[]): MediaEntry[] {
   const files = media.filter(({ kind }) => kind !== "link"); // links often don't get to other computers
   return (files.length ? files : media).slice(-MOST_LOOKED_AT);
 }
