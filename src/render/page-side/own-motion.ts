@@ -49,16 +49,18 @@ export class OwnMotion {
 
   /** Comes after it. What is new has begun since the last time that was drawn. */
   lead() {
-    const since = this.#lastT > this.#t ? 0 : this.#lastT;
+    const since = this.#lastT < this.#t ? this.#lastT : 0;
     const going = [...new Set([...this.#early, ...movingNow()])];
     const fresh = going.filter((one) => {
       if (this.#speeds.has(one)) return false;
       return one.playState === "running" || (one.playState === "finished" && this.#early.has(one));
     });
     for (const one of fresh) {
-      this.#speeds.set(one, one.playbackRate);
-      one.currentTime = (this.#t - since) * 1000 * one.playbackRate;
+      const speed = one.playbackRate;
+      this.#speeds.set(one, speed);
+      one.currentTime = 0; // what has ended would begin anew at its new speed
       one.playbackRate = STILL;
+      one.currentTime = (this.#t - since) * 1000 * speed;
     }
     this.#led = going.filter((one) => this.#speeds.has(one));
   }

@@ -157,6 +157,17 @@ test("what moves in a page by itself is where it is at the film's time, whenever
   await renderer.close(OWNER, id);
 });
 
+test("what has moved in before the first time that is drawn stays there", async () => {
+  const id = await open(`<style>@keyframes come { from { transform: scaleX(0) } }</style>
+    <div id="stage" style="height: 180px; background: red; animation: come 1s both"></div><script>
+    window.frameAt = () => {};
+    window.__ready = true;</script>`);
+  for (const t of [2, 2.1]) {
+    assert.deepEqual(pixelAt(await renderer.frame(OWNER, id, t), 320, 9, 9), [255, 0, 0, 255]);
+  }
+  await renderer.close(OWNER, id);
+});
+
 const fits: [what: string, body: string, output: [number, number]][] = [
   ["larger", PAGE, [640, 540]],
   ["smaller", PAGE, [160, 90]],
