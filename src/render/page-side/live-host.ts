@@ -8,6 +8,7 @@ import {
   onPageError,
   promised,
 } from "./composition.ts";
+import { OwnMotion } from "./own-motion.ts";
 
 /** The page may have declared it without putting it on its window. */
 declare const FRAME: unknown;
@@ -30,11 +31,12 @@ function install() {
   let latestT = 0;
   let isWaiting = false;
   let isDrawing = false;
-  /** What moves in the page by itself goes by the editor's time: it begins with its clip. */
-  const moving = new Set<Animation>();
+  /** What begins only as a time is drawn goes on by itself, also while the editor stands still. */
+  const motion = new OwnMotion();
 
   mergeStage({});
   live.__TAVREN_LIVE__ = { t: 0, playing: false };
+  motion.watch();
   onPageError((message) => post({ type: "tavren-code-stage:error", message }));
   addEventListener("message", hear);
   const checking = setInterval(check, READY_CHECK_MS);
@@ -70,7 +72,7 @@ function install() {
     isDrawing = true;
     while (isWaiting && typeof composition.frameAt === "function") {
       isWaiting = false;
-      for (const one of moving) if (one.playState !== "idle") one.currentTime = latestT * 1000;
+      motion.goTo(latestT);
       try {
         await promised(composition.frameAt(latestT));
       } catch (error) {
@@ -81,16 +83,8 @@ function install() {
   }
 
   function check() {
-    if (isTold) return;
-    // One that has ended is no longer listed. Those that go by scrolling have no time.
-    for (const one of document.getAnimations())
-      if (one.timeline === document.timeline) moving.add(one);
-    if (!isReady()) return;
+    if (isTold || !isReady()) return;
     isTold = true;
-    for (const one of moving) {
-      if (one.playState === "paused") moving.delete(one);
-      else one.pause();
-    }
     clearInterval(checking);
     const size = { width: measure("width"), height: measure("height") };
     post({ type: "tavren-code-stage:ready", ...size });

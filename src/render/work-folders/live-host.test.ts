@@ -10,14 +10,15 @@ after(() => closeNamedSessions());
 
 /** Draws slowly, and tells its parent what it drew. */
 const STAGE = `<head><style>@keyframes fade { from { opacity: 0 } to { opacity: 1 } }
-  #stage { animation: fade 10s linear }</style></head><div id="stage" style="width: 64px; height: 36px"></div><script>
+  #stage { animation: fade 10s linear }</style></head><div id="stage" style="width: 64px; height: 36px"></div>
+  <svg id="drawing"><animate attributeName="x" to="9" dur="9s"/></svg><script>
   const told = (text) => parent.postMessage(text, "*");
   window.frameAt = async (t) => {
     told("draws " + t);
     if (t === 9) throw "torn";
     if (t === 8) return Promise.reject();
     if (t === 0) await new Promise((resolve) => addEventListener("message", ({ data }) => data === "go" && resolve()));
-    told("drew " + t + " " + __TAVREN_STAGE__.theme + " " + getComputedStyle(stage).opacity);
+    told("drew " + t + " " + __TAVREN_STAGE__.theme + " " + getComputedStyle(stage).opacity + " " + drawing.getCurrentTime());
   };
 </script>`;
 
@@ -51,27 +52,27 @@ test("a live page draws the newest time only, one at a time", async () => {
     for (const t of [1, 2, "3"]) seek(t);
     seek("soon", { context: { theme: "light" } });
     say("go");
-    await until("drew 3 light 0.3");
+    await until("drew 3 light 0.3 3");
     seek(9);
     await until("error torn");
     seek(8);
     await until("error frameAt failed");
     seek(4);
-    await until("drew 4 light 0.4");
+    await until("drew 4 light 0.4 4");
     return heard;
   })()`);
   assert.deepEqual(heard, [
     "ready 64 36",
     "draws 0",
-    "drew 0 light 0",
+    "drew 0 light 0 0",
     "draws 3",
-    "drew 3 light 0.3",
+    "drew 3 light 0.3 3",
     "draws 9",
     "error torn",
     "draws 8",
     "error frameAt failed",
     "draws 4",
-    "drew 4 light 0.4",
+    "drew 4 light 0.4 4",
   ]);
   await page.close();
 });
