@@ -727,6 +727,22 @@ test("a project of links keeps its folder when its logo is deleted that another 
   assert.deepEqual(readdirSync(trip), ["lake.mp4", "sea.mp4"]);
 });
 
+test("a project of links keeps its folder when one is deleted that a shorter copy has, too", async () => {
+  await using at = await lightStudio();
+  const links = ["bay.mp4", "lake.mp4", "sea.mp4"].map((name) => at.original(name));
+  await at.save(await Promise.all(links));
+  const trip = at.media;
+  const copy = join(trip, "../../Trip, short/media");
+  cpSync(trip, copy, { recursive: true, verbatimSymlinks: true });
+  rmSync(join(copy, "sea.mp4"));
+  at.bin(join(trip, "bay.mp4"));
+  await at.panel.panel("trip");
+  at.clock.laterMs += 10_000;
+  await at.panel.panel("trip");
+  await at.panel.panel("trip");
+  assert.deepEqual(readdirSync(trip), ["lake.mp4", "sea.mp4"]);
+});
+
 test("a project of links and an agent's films goes along, too", async () => {
   await using at = await lightStudio();
   const red = await at.original("red.mp4");

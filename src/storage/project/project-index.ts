@@ -221,9 +221,10 @@ export class ProjectIndex {
       return true;
     }
     this.#leaving.delete(id);
-    // A few that were deleted tell little: whatever could be synchronised has to have left.
+    // A few that were deleted tell little: whatever is synchronised everywhere has to have left.
     const areFew = gone.length <= manifest.media.length / 2;
-    if (areFew && (await hasFiles(project.folder))) return false;
+    const areLinks = gone.every(({ kind }) => kind === "link");
+    if (areFew && (areLinks || (await hasFiles(project.folder)))) return false;
     // Nothing takes the rest along: it came here since, or that program doesn't know links.
     const renamed = await this.#renamedFolder(project);
     const rest = manifest.media.filter((entry) => !gone.includes(entry));
