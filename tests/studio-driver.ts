@@ -1,5 +1,6 @@
 /** The studio itself, run as a child of a test that asks things of it. */
 import "../src/launch.ts";
+import { basename, join } from "node:path";
 import { setFlagsFromString } from "node:v8";
 import { runInNewContext } from "node:vm";
 import { replaceDialogs } from "../src/platform/dialogs.ts";
@@ -31,7 +32,13 @@ process.once("disconnect", () => process.exit()); // the test has ended without 
 process.on("message", async (request: Request) => {
   if ("choose" in request) {
     const paths = request.choose;
-    replaceDialogs({ openDialog: async () => paths, saveDialog: async () => paths[0] });
+    const [path = ""] = paths;
+    replaceDialogs({
+      openDialog: async () => paths,
+      // Who only chooses a folder keeps the name that is offered.
+      saveDialog: async ({ defaultPath }) =>
+        path.endsWith("/") ? join(path, basename(defaultPath)) : paths[0],
+    });
     return;
   }
   if ("crash" in request) {

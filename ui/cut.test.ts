@@ -48,8 +48,8 @@ test("a creator puts media on the timeline, plays it and exports it", async () =
   await click("[value=play]");
   await studio.until("document.querySelector('.film video').duration > 10.9");
 
-  const path = join(home, "cut.mp4");
-  studio.choose(path);
+  const path = join(home, "Harbour.mp4");
+  studio.choose(`${home}/`);
   await type("size", "320x180");
   await press("Export the project");
   await says("output", `${path} is there`);

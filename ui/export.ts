@@ -69,7 +69,8 @@ function showCorner() {
     if (running) return "One film after the other: this one is still being exported.";
     const { project = "" } = document.body.dataset;
     if (button === "project" && !project) return "Open a project first.";
-    const clips = (button === "project" && (await readTimeline(project))?.comp.clips) || [];
+    const timeline = button === "project" ? await readTimeline(project) : null;
+    const clips = timeline?.comp.clips ?? [];
     if (button === "project" && !clips.length) return "Put media on the timeline first.";
     const chosen = Object.fromEntries(new FormData(form)) as Record<string, string>;
     const [width = 0, height = 0] = chosen.size?.split("x").map(Number) ?? [];
@@ -78,7 +79,7 @@ function showCorner() {
     const spec = { format, width, height, fps: FPS };
     const durationSec = frames / FPS;
     const workers = await nativeExport.workers({ width, height, fps: FPS, durationSec });
-    const opened = await nativeExport.open({ suggestedName: "Film", ...spec });
+    const opened = await nativeExport.open({ suggestedName: timeline?.title || "Film", ...spec });
     if (opened.canceled) return "No file was chosen.";
     running = opened.exportId;
     stop = new AbortController();
