@@ -32,7 +32,7 @@ function install() {
   let isWaiting = false;
   let isDrawing = false;
   /** What begins only as a time is drawn goes on by itself, also while the editor stands still. */
-  const motion = new OwnMotion();
+  const motion = new OwnMotion(0);
 
   mergeStage({});
   live.__TAVREN_LIVE__ = { t: 0, playing: false };

@@ -16,6 +16,12 @@ export class OwnMotion {
   #watching: ReturnType<typeof setInterval> | undefined;
   #t = 0;
   #lastT = 0;
+  #pace: number;
+
+  /** Between two times it goes on at this pace. Any but 0 keeps a page that is seen at work. */
+  constructor(pace = STILL) {
+    this.#pace = pace;
+  }
 
   /** Until the film begins. */
   watch() {
@@ -59,7 +65,7 @@ export class OwnMotion {
       const speed = one.playbackRate;
       this.#speeds.set(one, speed);
       one.currentTime = 0; // what has ended would begin anew at its new speed
-      one.playbackRate = STILL;
+      one.playbackRate = this.#pace;
       one.currentTime = (this.#t - since) * 1000 * speed;
     }
     this.#led = going.filter((one) => this.#speeds.has(one));

@@ -18,7 +18,8 @@ const STAGE = `<head><style>@keyframes fade { from { opacity: 0 } to { opacity: 
     if (t === 9) throw "torn";
     if (t === 8) return Promise.reject();
     if (t === 0) await new Promise((resolve) => addEventListener("message", ({ data }) => data === "go" && resolve()));
-    told("drew " + t + " " + __TAVREN_STAGE__.theme + " " + getComputedStyle(stage).opacity + " " + drawing.getCurrentTime());
+    const moved = [getComputedStyle(stage).opacity, stage.getAnimations()[0].currentTime, drawing.getCurrentTime()];
+    told("drew " + t + " " + __TAVREN_STAGE__.theme + " " + moved.join(" "));
   };
 </script>`;
 
@@ -52,27 +53,27 @@ test("a live page draws the newest time only, one at a time", async () => {
     for (const t of [1, 2, "3"]) seek(t);
     seek("soon", { context: { theme: "light" } });
     say("go");
-    await until("drew 3 light 0.3 3");
+    await until("drew 3 light 0.3 3000 3");
     seek(9);
     await until("error torn");
     seek(8);
     await until("error frameAt failed");
     seek(4);
-    await until("drew 4 light 0.4 4");
+    await until("drew 4 light 0.4 4000 4");
     return heard;
   })()`);
   assert.deepEqual(heard, [
     "ready 64 36",
     "draws 0",
-    "drew 0 light 0 0",
+    "drew 0 light 0 0 0",
     "draws 3",
-    "drew 3 light 0.3 3",
+    "drew 3 light 0.3 3000 3",
     "draws 9",
     "error torn",
     "draws 8",
     "error frameAt failed",
     "draws 4",
-    "drew 4 light 0.4 4",
+    "drew 4 light 0.4 4000 4",
   ]);
   await page.close();
 });
