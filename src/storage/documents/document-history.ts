@@ -14,6 +14,8 @@ const INDEX = "index.json";
 const REVIEW = "review.txt";
 const MAX_DOCUMENT_VERSIONS = 50;
 const COALESCE_MS = 10 * 60_000;
+/** Whoever takes out so much at once, as by going back to a former text, may want it again. */
+const MISSED_CHARS = 100;
 /** Of the newest versions none goes before an older one. */
 const SPARED_VERSIONS = 10;
 
@@ -79,7 +81,9 @@ export async function recordVersion(
   const newest = versions.at(-1);
   if (newest ? newest.hash === hash : text === "") return;
 
-  const isMerged = merges && isWrittenOn(newest, { by, at });
+  const mayMerge = merges && isWrittenOn(newest, { by, at });
+  const before = mayMerge && (await readText(placeOf(folder, path, `${newest?.id}.txt`)));
+  const isMerged = mayMerge && takenOut(before || "", text) < MISSED_CHARS;
   const dropped = isMerged ? versions.splice(-1) : [];
   if (versions.at(-1)?.hash !== hash) {
     const id = `${Math.floor(at)}-${randomBytes(4).toString("hex")}`;
@@ -101,6 +105,16 @@ export async function recordVersion(
 function isWrittenOn(version?: Pick<Version, "by" | "at">, next?: Pick<Version, "by" | "at">) {
   if (!version || !next) return false;
   return version.by === next.by && Math.abs(next.at - version.at) < COALESCE_MS;
+}
+
+/** How many characters of a text went as it became another one, in one piece. */
+function takenOut(before: string, after: string): number {
+  const most = Math.min(before.length, after.length);
+  let start = 0;
+  while (start < most && before[start] === after[start]) start++;
+  let end = 0;
+  while (end < most - start && before.at(-1 - end) === after.at(-1 - end)) end++;
+  return before.length - start - end;
 }
 
 export async function readVersionText(folder: string, path: string, id: string) {

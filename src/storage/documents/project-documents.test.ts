@@ -149,6 +149,18 @@ test("steady writing keeps one version, a pause makes another, and fifty stay", 
   assert.equal((await readdir(join(at.state, "docs", history))).length, 51);
 });
 
+test("what a creator wrote stays a version when they go back, or write over all of it", async () => {
+  for (const next of ["a draft", "", "oops"]) {
+    await using at = await projectWith({ [SCRIPT]: "" });
+    await at.write(SCRIPT, "a draft");
+    at.world.now += 24 * 60 * MINUTE_MS;
+    const work = "a draft, and a long day's work. ".repeat(9);
+    await at.write(SCRIPT, work);
+    await at.write(SCRIPT, next);
+    assert.deepEqual(await at.history(SCRIPT), [`you: ${next}`, `you: ${work}`, "you: a draft"]);
+  }
+});
+
 test("a program that saves every few seconds leaves the versions that others wrote before", async () => {
   await using at = await projectWith({ [SCRIPT]: "" });
   await at.documents.watching(ID);
