@@ -103,7 +103,8 @@ test("a dub's background goes where its clip lies now, and again when that was u
   assert.match(made.next, /^The background plays under the clip/);
   const assetId = "asset Night ride-background.wav";
   const span = { startFrame: 60, durationFrames: 90, source: [0, 2], speed: 2 };
-  assert.deepEqual(at.added, [{ assetId, role: "music", ...span, volumeDb: -9 }]);
+  const fades = { in: 0, out: 1 };
+  assert.deepEqual(at.added, [{ assetId, role: "music", ...span, volumeDb: -9, fades }]);
   assert.deepEqual(at.muted, [{ clipId: "c1s", mute: true }]);
   assert.deepEqual(await at.call("separate_voice", asked), made);
 
@@ -113,6 +114,25 @@ test("a dub's background goes where its clip lies now, and again when that was u
   await rm(made.voice.path);
   assert.equal((await at.call("separate_voice", asked)).placed.backgroundClipIds[0], "new2");
   assert.deepEqual(await at.files(), ["Night ride-background.wav", "Night ride-voice.wav"]);
+});
+
+const sooner = { kind: "narrative", assetId: "a1", frames: [0, 30], source: [0, 1] };
+const later = { kind: "narrative", assetId: "a1", frames: [90, 120], source: [3, 4] };
+const edges: [neighbours: object[], own: object, fades: object][] = [
+  [[], {}, { in: 1, out: 1 }],
+  [[sooner, later], {}, { in: 0, out: 0 }],
+  [[{ ...sooner, source: [0, 0.8] }], {}, { in: 1, out: 1 }],
+  [[sooner], { audio: { clipId: "c1s", fades: { out: 45 } } }, { in: 0, out: 45 }],
+  [[], { kind: "audio", fades: { in: 10 } }, { in: 10, out: 0 }],
+];
+test("a background fades as its clip does, and doesn't pop where a film is cut", async () => {
+  const at = await project("cut");
+  for (const [neighbours, own, fades] of edges) {
+    const clip = { ...sooner, id: "c1", frames: [30, 90], source: [1, 3], ...own };
+    at.clips.splice(0, Number.POSITIVE_INFINITY, ...neighbours.map((one) => ({ ...one })), clip);
+    await at.call("separate_voice", { clipId: "c1", place: true });
+    assert.deepEqual(Object(at.added.pop()).fades, fades);
+  }
 });
 
 test("who asks again just as it ends hasn't it placed twice", async () => {
