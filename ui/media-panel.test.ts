@@ -48,13 +48,13 @@ test("a creator puts a project's media in order, and the folder on disk agrees",
 
   await type("name", "Sea");
   await click(tile("Sea.webm"));
-  await type("group", "Day 1");
+  await type("group", "Day 4/1");
   await click("[name=make] button");
   await studio.until("document.querySelector('.media-panel [name=into]').length === 3");
-  await type("into", "media/Day 1");
-  await isOnDisk("Day 1/Sea.webm");
+  await type("into", "media/Day 4-1");
+  await isOnDisk("Day 4-1/Sea.webm");
 
-  await click('li[data-folder="media/Day 1"] button');
+  await click('li[data-folder="media/Day 4-1"] button');
   await type("folder", "Night");
   await click('li[data-folder="media"] button'); // at once: the panel stays there
   await isOnDisk("Night/Sea.webm");

@@ -126,6 +126,8 @@ const inOrder = new Intl.Collator(navigator.language, { numeric: true });
 
 const isPlayable = ({ assetId, isBroken }: PanelFile) => assetId && !isBroken;
 const groupOf = (path: string) => path.slice(TOP.length + 1);
+/** Many groups are named after a date, as "4/1": that is no group in another. */
+const inOne = (name: string) => name.replaceAll("/", "-");
 const isGroup = (path: string) => path.startsWith(`${TOP}/`);
 /** New files come into the open group, or to the top from folders of other kinds. */
 const target = (open: string) => (isGroup(open) ? open : TOP);
@@ -157,11 +159,11 @@ document.addEventListener("project", (event) => {
 });
 
 on("[name=make]", "submit", async ({ id, folder: open, text }) => {
-  await projects.createGroup(id, [groupOf(target(open)), text].filter(Boolean).join("/"));
+  await projects.createGroup(id, [groupOf(target(open)), inOne(text)].filter(Boolean).join("/"));
   find<HTMLFormElement>("[name=make]").reset();
 });
 on("[name=folder]", "change", async ({ id, folder: open, text }) => {
-  const path = [...groupOf(open).split("/").slice(0, -1), text].join("/");
+  const path = [...groupOf(open).split("/").slice(0, -1), inOne(text)].join("/");
   await projects.renameGroup(id, groupOf(open), path);
   if (folder === open) folder = `${TOP}/${path}`; // else the creator has gone on to another
 });
