@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { execFileSync } from "node:child_process";
-import { readFileSync, writeFileSync } from "node:fs";
+import { readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import { hands } from "../tests/hands.ts";
@@ -77,4 +77,7 @@ test("a creator writes, sees another program change the text, goes back, and und
     return [picture.width, found["gone.svg"]];
   `);
   assert.deepEqual(found, [70, null]);
+
+  rmSync(scene);
+  await shows("output", "Somebody just moved or deleted this document.");
 });

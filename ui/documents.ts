@@ -188,7 +188,7 @@ async function takeUp(paths: string[]) {
   await refresh();
   if (!isNews) return;
   const [newest] = await documents.versions(projectId, path);
-  const who = newest ? NAMES[newest.by] : "Somebody";
+  const who = now && newest ? NAMES[newest.by] : "Somebody"; // who takes one away leaves no version
   said.textContent = `${who} just ${now ? "changed" : "moved or deleted"} this document.`;
 }
 
