@@ -81,6 +81,22 @@ test("an agent reads what had to be left out of a page that gets its browser stu
   assert.match(JSON.stringify(answer), /"frames":600.*GIFs stand still/);
 });
 
+test("shapes and colours that change by themselves don't get a page stuck", async () => {
+  const file = join(edit, "shapes.html");
+  const html = `<!doctype html><style>@keyframes open { from { clip-path: inset(0 100% 0 0) } to { clip-path: inset(0) } }
+    @keyframes turn { from { background: red } to { background: lime } }
+    p { height: 20px; background: red; animation: open 1s 0.5s both } p + p { animation-name: turn }</style>
+    <div id="stage" style="width: 320px; height: 200px"><p></p><p></p></div><script>
+    window.frameAt = () => {};
+    setTimeout(() => { window.__ready = true }, 200);</script>`;
+  await writeFile(file, html);
+  const run = { page: "edit/shapes.html", duration: 3, fps: 10, out: "shapes", waitSec: 100 };
+  const answer = JSON.stringify(await call("render_frames", run));
+  await rm(file);
+  assert.match(answer, /"frames":30/);
+  assert.doesNotMatch(answer, /stuck/);
+});
+
 test("an agent sees its page at the times that it asks for, and how it moves", async () => {
   const motion = { from: 1, duration: 0.5 };
   const times = [2, "3", -1, 0.5];

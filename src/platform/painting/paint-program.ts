@@ -22,6 +22,8 @@ const SWITCHES = [
   "--enable-unsafe-swiftshader",
   "--disable-features=Translate",
   "--enable-blink-features=CSSImageAnimation", // for pictures that stand still
+  // Shapes and colours that change by themselves would hold up their page's picture for good.
+  "--disable-blink-features=CompositeClipPathAnimation,CompositeBGColorAnimation",
 ];
 
 export type PaintProgram = {
