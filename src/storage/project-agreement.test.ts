@@ -1,4 +1,5 @@
 import assert from "node:assert/strict";
+import { execFileSync } from "node:child_process";
 import { once } from "node:events";
 import {
   cpSync,
@@ -285,21 +286,39 @@ for (const [which, folderOf] of putAway) {
   });
 }
 
-test("clips keep their film when its folder was put away and the next shoot has its name", async () => {
-  await using at = await lightStudio();
-  await at.save([await at.original("C0001.mp4")], ["C0001.mp4"]);
-  const folder = dirname(at.outside()[0] ?? "");
-  await sleep(1100); // the clocks of disks are coarse
-  renameSync(folder, join(folder, "../Spring"));
-  mkdirSync(folder);
-  at.film(join(folder, "C0001.mp4"));
-  await at.restart();
-  await at.open();
-  const { files = [], replaced } = (await at.panel.panel("trip")) ?? {};
-  const own = await at.sigOf(join(folder, "../Spring/C0001.mp4"));
-  assert.deepEqual([files[0]?.sig, files[0]?.offline, replaced], [own, false, undefined]);
-  assert.equal(await at.sigOf(join(at.media, "C0001.mp4")), own);
-});
+const shoots: [what: string, inside: string, disk?: string][] = [
+  ["its folder", "."],
+  ["the copy of its card", "PRIVATE/M4ROOT/CLIP"],
+  ["its folder on a disk that tells no births", ".", "ramfs"],
+];
+for (const [what, inside, disk] of shoots) {
+  test(`clips keep their film when ${what} was put away and the next shoot has its name`, async (t) => {
+    await using at = await lightStudio();
+    const library = join(at.media, "../../../outside");
+    await using owned = new AsyncDisposableStack();
+    if (disk) {
+      try {
+        execFileSync("mount", ["-t", disk, disk, library], { stdio: "ignore" });
+      } catch {
+        return t.skip("no disk can be mounted here");
+      }
+      owned.defer(() => void execFileSync("umount", [library]));
+    }
+    const film = join("Shoot", inside, "C0001.mp4");
+    mkdirSync(dirname(join(library, film)), { recursive: true });
+    await at.save([await at.original(film)], [film]);
+    await sleep(1100); // the clocks of disks are coarse
+    renameSync(join(library, "Shoot"), join(library, "Spring"));
+    mkdirSync(dirname(join(library, film)), { recursive: true });
+    at.film(join(library, film));
+    await at.restart();
+    await at.open();
+    const { files = [], replaced } = (await at.panel.panel("trip")) ?? {};
+    const own = await at.sigOf(join(library, "Spring", inside, "C0001.mp4"));
+    assert.deepEqual([files[0]?.sig, files[0]?.offline, replaced], [own, false, undefined]);
+    assert.equal(await at.sigOf(join(at.media, files[0]?.path.slice(6) ?? "")), own);
+  });
+}
 
 test("a logo is the new one where its kit came anew and the old kit was put away", async () => {
   await using at = await lightStudio();

@@ -7,6 +7,8 @@ const RECENT_MS = 10_000;
 /** After so many looks for a folder's files in vain, only the places are tried where others were found. */
 const MOST_IN_VAIN = 1000;
 const MOST_HEARD_OF = 20;
+/** So far above a film's folder lies what a camera's card was copied to, as "Friday/PRIVATE/M4ROOT/CLIP". */
+const CARD_LEVELS = 3;
 
 /** The folders that may be a missing one under another name, those first in which files were found. */
 type Search = { moves: { from: string; to: string; isSure?: boolean }[]; inVain: number };
@@ -85,8 +87,10 @@ export class MovedFiles {
     // What lay in a folder that has gone went with it: all of it is looked for together.
     if (above !== folder && !(await isFolder(above))) return this.#searchFor(above);
     const moves = [...(await placesInside(folder)), ...(await movesOf(folder))];
-    // Where a disk was, an empty folder or another disk may be now. Above that nothing has moved.
-    if (!(await isFolder(folder))) moves.push(...(await movesOf(above)));
+    // Where a disk or a card's copy was, an empty folder, another disk or the next card may be now.
+    let upper = above;
+    for (let level = 0; level < CARD_LEVELS; level++, upper = dirname(upper))
+      moves.push(...(await movesOf(upper)));
     // A project whose folder was put away has an empty one again.
     return { moves: [...moves, ...(await placesInside(above))], inVain: 0 };
   }

@@ -180,12 +180,14 @@ export async function isOtherRecording(entry: MediaEntry, file: Stats): Promise<
 
 /**
  * Whether the folder that a link leads into is younger than the link. Then the film's own has another name or
- * place by now, and this one may be of the next shoot, whose films a camera calls the same.
+ * place by now, and this one may be of the next shoot, whose films a camera calls the same. Disks that tell no
+ * births, as many in a network, may always have a new folder: there clips keep their film while it can be found.
  */
 async function isInNewFolder(entry: MediaEntry, place: string): Promise<boolean> {
   const { original, addedAt, entryIno } = entry;
   if (!original || DRAWN.test(original)) return false;
   const folder = await stat(dirname(original)).catch(() => null);
+  if (folder?.birthtimeMs === 0) return true;
   // A link that followed its film is younger than its entry, and so is one that was copied with the project.
   const { ino, birthtimeMs } = await lstat(place);
   const madeMs = ino === entryIno ? Math.max(addedAt, birthtimeMs) : addedAt;
