@@ -320,6 +320,23 @@ for (const [what, inside, disk] of shoots) {
   });
 }
 
+test("a film is away, and not the next card's, when its copied card was archived elsewhere", async () => {
+  await using at = await lightStudio();
+  const film = "DCIM/C0001.mp4";
+  const folder = join(at.media, "../../../outside/DCIM");
+  mkdirSync(folder);
+  const { contentSig } = await at.original(film);
+  await at.save([{ assetId: film, contentSig, label: film }], [film]);
+  await sleep(1100); // the clocks of disks are coarse
+  rmSync(folder, { recursive: true });
+  mkdirSync(folder);
+  at.film(join(folder, "C0001.mp4"));
+  await at.restart();
+  await at.open();
+  const { files = [], replaced } = (await at.panel.panel("trip")) ?? {};
+  assert.deepEqual([files[0]?.sig, files[0]?.offline, replaced], [contentSig, true, undefined]);
+});
+
 test("a logo is the new one where its kit came anew and the old kit was put away", async () => {
   await using at = await lightStudio();
   await at.save([await at.original("logo.png")], ["logo.png"]);

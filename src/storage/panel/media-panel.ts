@@ -81,7 +81,7 @@ async function lookAtFile(
     assetId: entry?.assetId ?? null,
     sig: entry?.sig || null,
     inIndex: entry?.inIndex ?? false,
-    offline: isLink && (!reached || (entry ? await isOtherRecording(entry, reached) : false)),
+    offline: isLink && (!reached || (entry ? await isOtherRecording(entry, full, reached) : false)),
     size: file.size,
     modifiedAt: Math.round(file.mtimeMs),
   };

@@ -149,7 +149,7 @@ export async function rewritten(
       const mayHaveMoved = sigs.has(now.file.contentSig) || (await isInNewFolder(entry, place));
       if (entry.kind === "link" && mayHaveMoved && (await original(entry.sig)))
         renamed.set(entry, place);
-      else if (await isOtherRecording(entry, file))
+      else if (await isOtherRecording(entry, place, file))
         seen.set(entry, { place, isLink: true, file: null });
       else return [entry];
       return [];
@@ -168,14 +168,19 @@ export async function rewritten(
 /**
  * Whether a link leads to what a camera recorded since. Cameras write no film anew, but many count from 1 again
  * on a card that was emptied: the film that was linked is away, and clips must not go on with another. In a copy
- * of a card's folders it is the creator who changes files.
+ * of a card's folders it is the creator who changes files, unless it is the next card's.
  */
-export async function isOtherRecording(entry: MediaEntry, file: Stats): Promise<boolean> {
+export async function isOtherRecording(
+  entry: MediaEntry,
+  place: string,
+  file: Stats,
+): Promise<boolean> {
   if (entry.kind !== "link" || isSame(file, entry)) return false;
   const [, top] = CARD.exec(entry.original ?? "") ?? [];
   if (!top) return false;
   const above = dirname(top);
-  return above === top || (await stat(above)).dev !== file.dev;
+  const isCard = above === top || (await stat(above)).dev !== file.dev;
+  return isCard || isInNewFolder(entry, place);
 }
 
 /**
