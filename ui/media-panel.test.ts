@@ -104,6 +104,7 @@ test("a creator puts a project's media in order, and the folder on disk agrees",
   await click(tile("Lake.webm"));
   await click("[name=remove]");
   await studio.until(`!document.querySelector('.media-panel ${tile("Lake.webm")}')`);
+  await shows("output", "the timeline still has Lake.webm");
   assert.deepEqual([readdirSync(media).sort(), existsSync(moved)], [["Night", "plan.pdf"], true]);
 
   const half = join(home, "half.webm");

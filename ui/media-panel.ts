@@ -168,7 +168,8 @@ on("[name=folder]", "change", async ({ id, folder: open, text }) => {
   if (folder === open) folder = `${TOP}/${path}`; // else the creator has gone on to another
 });
 on("[name=drop-group]", "click", async ({ id, folder: open }) => {
-  await projects.removeGroup(id, groupOf(open));
+  const { removed } = await projects.removeGroup(id, groupOf(open));
+  return `In the trash.${await stillPlayed(id, removed)}`;
 });
 on("[name=add]", "click", (wish) => pick(wish, false));
 on("[name=add-folder]", "click", (wish) => pick(wish, true));
@@ -199,13 +200,22 @@ on("[name=relink]", "click", async ({ id, paths: [path = ""] }) => {
   return done && RELINKED[done.result];
 });
 on("[name=remove]", "click", async ({ id, paths }) => {
-  await projects.removeFiles(id, paths);
-  return "Removed. Your own files stay on disk.";
+  const { removed } = await projects.removeFiles(id, paths);
+  return `Removed. Your own files stay on disk.${await stillPlayed(id, removed)}`;
 });
 on("[name=trash]", "click", async ({ id, paths }) => {
-  const { trashed } = await projects.trashFiles(id, paths);
-  return trashed.length ? "In the trash." : "Removed. The originals stay where they are.";
+  const { removed, trashed } = await projects.trashFiles(id, paths);
+  const how = trashed.length ? "In the trash." : "Removed. The originals stay where they are.";
+  return how + (await stillPlayed(id, removed));
 });
+
+/** Who takes a film out may have promised that nobody will see it, but its clips stay. */
+async function stillPlayed(id: string, removed: string[]): Promise<string> {
+  const clips = (await readTimeline(id))?.comp.clips ?? [];
+  const played = clips.filter((one) => removed.includes(one.assetId) && one.enabled !== false);
+  const names = [...new Set(played.map(({ label }) => label))].join(", ");
+  return names && ` But the timeline still has ${names}: have an agent take it off.`;
+}
 
 on("[name=search]", "submit", async ({ id, text: query }) => {
   const hits = query.trim() ? await projects.searchFiles(id, query) : [];
