@@ -88,14 +88,23 @@ test("sites are trusted as the system does, where a company looks through what i
   );
   await once(looking.listen(0, "127.0.0.1"), "listening");
   const { port } = looking.address() as AddressInfo;
+  let orders = 0;
+  const shop = createServer((_request, response) => {
+    orders++;
+    response.writeHead(307, { location: `https://localhost:${port}` }).end();
+  });
+  await once(shop.listen(0, "127.0.0.1"), "listening");
   const { SSL_CERT_FILE } = process.env;
   process.env.SSL_CERT_FILE = cert;
   try {
-    const answer = await fetch(`https://localhost:${port}`, { method: "POST", body: "sign in" });
+    const order = { method: "POST", body: "sign in" };
+    const answer = await fetch(`http://127.0.0.1:${(shop.address() as AddressInfo).port}`, order);
     assert.equal(await answer.text(), "sign in");
+    assert.equal(orders, 1);
   } finally {
     if (SSL_CERT_FILE) process.env.SSL_CERT_FILE = SSL_CERT_FILE;
     else delete process.env.SSL_CERT_FILE;
+    shop.close();
     looking.close();
     looking.closeAllConnections();
   }

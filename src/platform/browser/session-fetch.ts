@@ -56,13 +56,8 @@ export function createFetch(
       const dispatcher = outside.compose(steps.take);
       const headers = new Headers(init.headers);
       if (needs.userAgent && !headers.has("user-agent")) headers.set("user-agent", needs.userAgent);
-      const ask = () =>
-        globalThis.fetch(url, { duplex: "half", ...init, headers, dispatcher }).catch(withReason);
-      const answer = await ask().catch((error) => {
-        if (!isDistrusted(error) || init.body instanceof ReadableStream) throw error;
-        trustAsSystem();
-        return ask();
-      });
+      const asked = globalThis.fetch(url, { duplex: "half", ...init, headers, dispatcher });
+      const answer = await asked.catch(withReason);
       await steps.cookiesKept();
       return answer;
     },
@@ -80,8 +75,8 @@ function throughOwnProxy(options: Agent.Options): Dispatcher | null {
   }
 }
 
-const isDistrusted = ({ cause }: { cause?: { code?: string } }) =>
-  /CERT|SIGNATURE/.test(cause?.code ?? "");
+const isDistrusted = ({ code = "" }: NodeJS.ErrnoException) =>
+  /ISSUER_CERT|SELF_SIGNED|LEAF_SIGNATURE/.test(code);
 
 let trustsSystem = false;
 
@@ -123,7 +118,16 @@ function stepsFrom(
       const headers = new Headers(request.headers as Record<string, string>);
       const sent = (await cookies?.get(url, begunAt)) ?? [];
       if (sent.length) headers.append("cookie", cookieHeader(sent));
-      send({ ...request, headers }, listening);
+      const step = { ...request, headers };
+      send(step, {
+        ...listening,
+        onResponseError(control, error) {
+          if (!isDistrusted(error)) return listening.onResponseError?.(control, error);
+          // Nothing of this step was sent. Those before it were, and aren't made again.
+          trustAsSystem();
+          send(step, listening);
+        },
+      });
     };
     // Nothing has been sent yet that could be controlled.
     ask().catch((error) => handler.onResponseError?.(undefined as never, error));
