@@ -6,6 +6,7 @@ import type { Session } from "./session.ts";
 type Events = {
   /** What the browser tells of the page, or of a frame or worker inside it: that one has a session. */
   event: [method: string, params: unknown, childSession: string | undefined];
+  attached: [];
   /** The attachment has ended, with the browser's reason if it gave one. */
   detached: [reason: string];
 };
@@ -43,6 +44,7 @@ export class PageDebugger extends EventEmitter<Events> {
       if (this.#attached === attached) this.#attached = undefined;
     });
     await attached;
+    this.emit("attached");
   }
 
   async #open(): Promise<DebuggerConnection> {

@@ -433,7 +433,7 @@ test("a page gives its picture also while its view is hidden", async () => {
   await window.page.run(`${view} = false`);
 });
 
-test("a page that moves is hardly drawn while its view is scrolled away, unless it is read", async () => {
+test("a page that moves is hardly drawn while its view is scrolled away, unless it is read or driven", async () => {
   const { debugger: connection } = await guest().page.ready;
   let sent = 0;
   const stopCounting = connection.on("Page.screencastFrame", () => sent++);
@@ -458,6 +458,9 @@ test("a page that moves is hardly drawn while its view is scrolled away, unless 
   await until(async () => (await move()).sent === 0);
   assert.ok((await move()).drawn < 16); // one or two a second when it sleeps
   assert.ok((await guest().read(move)).drawn > 16);
+  await guest().page.debugger.attach();
+  assert.ok((await move()).drawn > 16);
+  await guest().page.debugger.detach();
   assert.equal(await inGuest("sound.muted"), false);
   await scroll(0);
   await until(async () => (await move()).sent > 6);

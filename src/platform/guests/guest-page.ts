@@ -44,7 +44,7 @@ export class GuestPage {
   onMenu: () => void = () => {};
   /** Hears that the page was up in a window for a moment, in whose size it is drawn since. */
   onPutAway: () => void = () => {};
-  /** Hears that somebody begins to read the page, or has ended. */
+  /** Hears that somebody begins to read or drive the page, or has ended. */
   onRead: () => void = () => {};
   /** When its user last pressed something in its document; 0 before that. */
   usedAt = 0;
@@ -76,6 +76,7 @@ export class GuestPage {
       { source: `${sources.windows} ${WITHOUT_BOXES}` },
     ];
     this.page = new Page({ session, hidden: size, scripts: this.#scripts });
+    this.page.debugger.on("attached", () => this.onRead()).on("detached", () => this.onRead());
     this.ready = this.#open();
     this.ready.catch(() => {});
   }
