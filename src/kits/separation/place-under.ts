@@ -51,11 +51,11 @@ export async function placeUnder(
 async function fadesOf(editors: EditorBridge, ctx: ToolContext, clip: ClipFacts) {
   const { data } = await editorCall(editors, ctx, "get_state", {}, unhurried);
   const pieces = clipsIn(data).filter(({ assetId }) => assetId === clip.assetId);
-  const { kind, fades, audio } = pieces.find(({ id }) => id === clip.id) ?? {};
+  const { fades, audio } = pieces.find(({ id }) => id === clip.id) ?? {};
   const told = asRecord(asRecord(audio).fades ?? fades);
   const isCut = (edge: 0 | 1) => {
     const sec = clip.source?.[edge];
-    if (kind === "audio" || !sec) return false;
+    if (!sec) return false;
     return !pieces.some(({ frames, source }) => {
       const isNext = asList(frames)[1 - edge] === clip.frames[edge];
       return isNext && Math.abs(Number(asList(source)[1 - edge]) - sec) < APART_SEC;

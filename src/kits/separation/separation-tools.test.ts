@@ -123,7 +123,7 @@ const edges: [neighbours: object[], own: object, fades: object][] = [
   [[sooner, later], {}, { in: 0, out: 0 }],
   [[{ ...sooner, source: [0, 0.8] }], {}, { in: 1, out: 1 }],
   [[sooner], { audio: { clipId: "c1s", fades: { out: 45 } } }, { in: 0, out: 45 }],
-  [[], { kind: "audio", fades: { in: 10 } }, { in: 10, out: 0 }],
+  [[], { kind: "audio", fades: { in: 10 } }, { in: 10, out: 1 }],
 ];
 test("a background fades as its clip does, and doesn't pop where a film is cut", async () => {
   const at = await project("cut");
