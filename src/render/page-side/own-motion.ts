@@ -64,7 +64,6 @@ export class OwnMotion {
     for (const one of fresh) {
       const speed = one.playbackRate;
       this.#speeds.set(one, speed);
-      one.currentTime = 0; // what has ended would begin anew at its new speed
       one.playbackRate = this.#pace;
       one.currentTime = (this.#t - since) * 1000 * speed;
     }
