@@ -125,7 +125,7 @@ function stepsFrom(
           if (!isDistrusted(error)) return listening.onResponseError?.(control, error);
           // Nothing of this step was sent. Those before it were, and aren't made again.
           trustAsSystem();
-          send(step, listening);
+          setImmediate(send, step, listening); // the failed connection has to end first
         },
       });
     };
