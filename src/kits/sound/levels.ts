@@ -40,7 +40,7 @@ export async function levels(
   const read = await listen(ffmpeg, path, { from, to }, filters, signal);
   const quiet = read.silences.map((one): Span => [one.from, one.to]);
   const { onlySide } = read;
-  const sideNote = `Only its ${onlySide} side has sound, and it is heard so in the film, in one ear. Where that isn't meant, as with a microphone, put it on both sides with ffmpeg, import that file and use it instead.`;
+  const sideNote = `Only its ${onlySide} side has sound in this range, and it is heard so in the film, in one ear. Where that isn't meant, as with a microphone, mix both sides into one with ffmpeg, import that file and use it instead.`;
   return {
     integratedLufs: read.integratedLufs,
     loudnessRangeLu: read.rangeLu,
