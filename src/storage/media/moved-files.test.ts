@@ -24,6 +24,19 @@ test("however many films of a disk are away, few places are tried for them", asy
   assert.ok(tried > 0 && tried < 2000, `${tried} places were tried`);
 });
 
+test("however many folders lie beside a film's, its disk is asked for few of them", async (t) => {
+  using temp = mkdtempDisposableSync(join(tmpdir(), "tavren-moved-"));
+  for (let job = 0; job < 4000; job++) mkdirSync(join(temp.path, `${job}`));
+  const { stat } = fs;
+  const { mock } = t.mock.method(fs, "stat", (path: string) => stat(path));
+  syncBuiltinESMExports();
+  await new MovedFiles().find(join(temp.path, "7/film.mp4"), async () => false);
+  const asked = mock.callCount();
+  mock.restore();
+  syncBuiltinESMExports();
+  assert.ok(asked > 0 && asked < 6000, `${asked} folders were asked for`);
+});
+
 test("films of a disk that has another name now are found beside one that doesn't answer", async (t) => {
   using temp = mkdtempDisposableSync(join(tmpdir(), "tavren-moved-"));
   const at = (...path: string[]) => join(temp.path, ...path);

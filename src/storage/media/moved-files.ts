@@ -86,13 +86,14 @@ export class MovedFiles {
     const above = dirname(folder);
     // What lay in a folder that has gone went with it: all of it is looked for together.
     if (above !== folder && !(await isFolder(above))) return this.#searchFor(above);
-    const moves = [...(await placesInside(folder)), ...(await movesOf(folder))];
     // Where a disk or a card's copy was, an empty folder, another disk or the next card may be now.
-    let upper = above;
-    for (let level = 0; level < CARD_LEVELS; level++, upper = dirname(upper))
-      moves.push(...(await movesOf(upper)));
+    const levels: Search["moves"][] = [];
+    for (let at = folder; levels.length <= CARD_LEVELS; at = dirname(at))
+      levels.push(await movesOf(at));
+    const [beside = [], besideAbove = [], ...upper] = levels;
     // A project whose folder was put away has an empty one again.
-    return { moves: [...moves, ...(await placesInside(above))], inVain: 0 };
+    const inside = [await placesInside(beside), beside, await placesInside(besideAbove)];
+    return { moves: [...inside, besideAbove, ...upper].flat(), inVain: 0 };
   }
 }
 
@@ -104,20 +105,19 @@ async function movesOf(folder: string): Promise<Search["moves"]> {
   const places = items
     .filter((item) => item.isDirectory() && !/^[.$]/.test(item.name))
     .filter(({ name }) => name !== basename(folder))
-    .map(({ name }) => join(above, name));
-  return movesTo(places, folder);
+    .map(({ name }) => ({ from: folder, to: join(above, name) }));
+  return thatAnswer(places.slice(0, MOST_IN_VAIN));
 }
 
-/** From a folder to those of its name that lie inside another one beside it, where creators put things in order. */
-async function placesInside(folder: string): Promise<Search["moves"]> {
-  const places = (await movesOf(folder)).map(({ to }) => join(to, basename(folder)));
-  return movesTo(places, folder);
+/** To the folders of its name that lie inside those beside it, where creators put things in order. */
+async function placesInside(beside: Search["moves"]): Promise<Search["moves"]> {
+  return thatAnswer(beside.map(({ from, to }) => ({ from, to: join(to, basename(from)) })));
 }
 
-/** To those places that are there. One may be a disk that doesn't answer. */
-async function movesTo(places: string[], from: string): Promise<Search["moves"]> {
-  const isThere = await Promise.allSettled(places.map(reach));
-  return places.filter((_, i) => isThere[i]?.status === "fulfilled").map((to) => ({ from, to }));
+/** Those whose places are there. One may be a disk that doesn't answer. */
+async function thatAnswer(moves: Search["moves"]): Promise<Search["moves"]> {
+  const isThere = await Promise.allSettled(moves.map(({ to }) => reach(to)));
+  return moves.filter((_, i) => isThere[i]?.status === "fulfilled");
 }
 
 async function isFolder(path: string): Promise<boolean> {
