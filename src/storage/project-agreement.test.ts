@@ -286,24 +286,27 @@ for (const [which, folderOf] of putAway) {
   });
 }
 
-const shoots: [what: string, inside: string, disk?: string][] = [
+/** A disk that tells no births of files. Null where none can be mounted. */
+function birthless(folder: string) {
+  try {
+    execFileSync("mount", ["-t", "ramfs", "ramfs", folder], { stdio: "ignore" });
+  } catch {
+    return null;
+  }
+  return { [Symbol.dispose]: () => void execFileSync("umount", [folder]) };
+}
+
+const shoots: [what: string, inside: string, isBirthless?: boolean][] = [
   ["its folder", "."],
   ["the copy of its card", "PRIVATE/M4ROOT/CLIP"],
-  ["its folder on a disk that tells no births", ".", "ramfs"],
+  ["its folder on a disk that tells no births", ".", true],
 ];
-for (const [what, inside, disk] of shoots) {
+for (const [what, inside, isBirthless] of shoots) {
   test(`clips keep their film when ${what} was put away and the next shoot has its name`, async (t) => {
     await using at = await lightStudio();
     const library = join(at.media, "../../../outside");
-    await using owned = new AsyncDisposableStack();
-    if (disk) {
-      try {
-        execFileSync("mount", ["-t", disk, disk, library], { stdio: "ignore" });
-      } catch {
-        return t.skip("no disk can be mounted here");
-      }
-      owned.defer(() => void execFileSync("umount", [library]));
-    }
+    using disk = isBirthless ? birthless(library) : undefined;
+    if (disk === null) return t.skip("no disk can be mounted here");
     const film = join("Shoot", inside, "C0001.mp4");
     mkdirSync(dirname(join(library, film)), { recursive: true });
     await at.save([await at.original(film)], [film]);
@@ -317,6 +320,35 @@ for (const [what, inside, disk] of shoots) {
     const own = await at.sigOf(join(library, "Spring", inside, "C0001.mp4"));
     assert.deepEqual([files[0]?.sig, files[0]?.offline, replaced], [own, false, undefined]);
     assert.equal(await at.sigOf(join(at.media, files[0]?.path.slice(6) ?? "")), own);
+  });
+}
+
+const edits = [false, true].flatMap((isBirthless) =>
+  [false, true].map((isKept) => ({ isBirthless, isKept })),
+);
+for (const { isBirthless, isKept } of edits) {
+  const disk = isBirthless ? "a disk that tells no births" : "any disk";
+  test(`clips go on with what was edited in a card's restored copy on ${disk}, the former ${isKept ? "kept" : "gone"}`, async (t) => {
+    await using at = await lightStudio();
+    const library = join(at.media, "../../../outside");
+    using mounted = isBirthless ? birthless(library) : undefined;
+    if (mounted === null) return t.skip("no disk can be mounted here");
+    const card = join(library, "Friday");
+    const film = join(card, "DCIM/C0001.mp4");
+    mkdirSync(dirname(film), { recursive: true });
+    const former = await at.original("Friday/DCIM/C0001.mp4");
+    await at.save([former], [former.assetId]);
+    await sleep(1100); // the clocks of disks are coarse
+    cpSync(card, join(library, "Backup"), { recursive: true, preserveTimestamps: true });
+    rmSync(card, { recursive: true });
+    renameSync(join(library, "Backup"), card);
+    if (isKept) renameSync(film, join(card, "DCIM/C0001 raw.mp4"));
+    writeFileSync(film, "the edited film");
+    at.clock.laterMs += 10_000;
+    await at.restart();
+    const { files, replaced } = await at.openWhole();
+    assert.deepEqual([files[0]?.sig, files[0]?.offline], [await at.sigOf(film), false]);
+    assert.deepEqual(replaced, [{ from: former.assetId, to: files[0]?.assetId }]);
   });
 }
 

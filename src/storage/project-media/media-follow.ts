@@ -146,7 +146,7 @@ export async function rewritten(
     if (now.file.contentSig !== entry.sig) {
       if (!looks.areDone) return [];
       // Films of the project may have got each other's names outside: a link goes on to its own.
-      const mayHaveMoved = sigs.has(now.file.contentSig) || (await isInNewFolder(entry, place));
+      const mayHaveMoved = sigs.has(now.file.contentSig) || (await isNextShoot(entry, place, file));
       if (entry.kind === "link" && mayHaveMoved && (await original(entry.sig)))
         renamed.set(entry, place);
       else if (await isOtherRecording(entry, place, file))
@@ -180,23 +180,23 @@ export async function isOtherRecording(
   if (!top) return false;
   const above = dirname(top);
   const isCard = above === top || (await stat(above)).dev !== file.dev;
-  return isCard || isInNewFolder(entry, place);
+  return isCard || isNextShoot(entry, place, file);
 }
 
 /**
- * Whether the folder that a link leads into is younger than the link. Then the film's own has another name or
- * place by now, and this one may be of the next shoot, whose films a camera calls the same. Disks that tell no
- * births, as many in a network, may always have a new folder: there clips keep their film while it can be found.
+ * Whether a link leads to the next shoot, whose films a camera calls the same: what was recorded before its
+ * folder was made, and that since the link. Then the film's own has another name or place. What was written
+ * there later is the creator's next version. Many disks in a network tell no births, but when a file came.
  */
-async function isInNewFolder(entry: MediaEntry, place: string): Promise<boolean> {
+async function isNextShoot(entry: MediaEntry, place: string, file: Stats): Promise<boolean> {
   const { original, addedAt, entryIno } = entry;
   if (!original || DRAWN.test(original)) return false;
   const folder = await stat(dirname(original)).catch(() => null);
-  if (folder?.birthtimeMs === 0) return true;
+  const cameMs = folder?.birthtimeMs || file.ctimeMs;
   // A link that followed its film is younger than its entry, and so is one that was copied with the project.
   const { ino, birthtimeMs } = await lstat(place);
   const madeMs = ino === entryIno ? Math.max(addedAt, birthtimeMs) : addedAt;
-  return Boolean(folder && folder.birthtimeMs > madeMs + BIRTH_SLACK_MS);
+  return cameMs > Math.max(madeMs, file.mtimeMs) + BIRTH_SLACK_MS;
 }
 
 /** Whether an entry's file was written to since the entry was made. */
