@@ -14,6 +14,7 @@ import { OwnMotion } from "./own-motion.ts";
 declare const FRAME: unknown;
 
 const READY_CHECK_MS = 30;
+const REST_AFTER_MS = 500;
 
 type LiveWindow = {
   __TAVREN_LIVE_HOST_INSTALLED__?: boolean;
@@ -31,8 +32,9 @@ function install() {
   let latestT = 0;
   let isWaiting = false;
   let isDrawing = false;
+  let resting: ReturnType<typeof setTimeout> | undefined;
   /** What begins only as a time is drawn goes on by itself, also while the editor stands still. */
-  const motion = new OwnMotion(0);
+  const motion = new OwnMotion();
 
   mergeStage({});
   live.__TAVREN_LIVE__ = { t: 0, playing: false };
@@ -72,6 +74,7 @@ function install() {
     isDrawing = true;
     while (isWaiting && typeof composition.frameAt === "function") {
       isWaiting = false;
+      clearTimeout(resting);
       motion.goTo(latestT);
       try {
         await promised(composition.frameAt(latestT));
@@ -80,6 +83,10 @@ function install() {
       }
     }
     isDrawing = false;
+    requestAnimationFrame(() => {
+      clearTimeout(resting);
+      resting = setTimeout(() => motion.rest(), REST_AFTER_MS);
+    });
   }
 
   function check() {

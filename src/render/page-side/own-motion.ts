@@ -16,12 +16,6 @@ export class OwnMotion {
   #watching: ReturnType<typeof setInterval> | undefined;
   #t = 0;
   #lastT = 0;
-  #pace: number;
-
-  /** Between two times it goes on at this pace. Any but 0 keeps a page that is seen at work. */
-  constructor(pace = STILL) {
-    this.#pace = pace;
-  }
 
   /** Until the film begins. */
   watch() {
@@ -43,7 +37,10 @@ export class OwnMotion {
         one,
         to: Number(one.currentTime) + stepMs * (this.#speeds.get(one) ?? 0),
       }));
-    for (const { one, to } of steps) one.currentTime = to;
+    for (const { one, to } of steps) {
+      if (one.playbackRate === 0) one.playbackRate = STILL;
+      one.currentTime = to;
+    }
     for (const picture of document.querySelectorAll<SVGSVGElement>(MOVING_SVG)) {
       picture.pauseAnimations();
       picture.setCurrentTime(t);
@@ -64,10 +61,15 @@ export class OwnMotion {
     for (const one of fresh) {
       const speed = one.playbackRate;
       this.#speeds.set(one, speed);
-      one.playbackRate = this.#pace;
+      one.playbackRate = STILL;
       one.currentTime = (this.#t - since) * 1000 * speed;
     }
     this.#led = going.filter((one) => this.#speeds.has(one));
+  }
+
+  /** Lets a page that is seen do nothing. Before it was drawn, its picture would stay an older one. */
+  rest() {
+    for (const one of this.#led) if (one.playState === "running") one.playbackRate = 0;
   }
 }
 

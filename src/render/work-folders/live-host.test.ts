@@ -6,6 +6,8 @@ import { closeNamedSessions, namedSession } from "../../platform/browser/named-s
 import { PaintedPage } from "../../platform/painting/painted-page.ts";
 import { injectLiveHostBridge } from "./live-host.ts";
 
+registerSchemes([{ scheme: "live" }]);
+const session = namedSession("live");
 after(() => closeNamedSessions());
 
 /** Draws slowly, and tells its parent what it drew. */
@@ -18,21 +20,13 @@ const STAGE = `<head><style>@keyframes fade { from { opacity: 0 } to { opacity: 
     if (t === 9) throw "torn";
     if (t === 8) return Promise.reject();
     if (t === 0) await new Promise((resolve) => addEventListener("message", ({ data }) => data === "go" && resolve()));
-    const moved = [getComputedStyle(stage).opacity, stage.getAnimations()[0].currentTime, drawing.getCurrentTime()];
+    const moved = [getComputedStyle(stage).opacity, Math.round(stage.getAnimations()[0].currentTime), drawing.getCurrentTime()];
     told("drew " + t + " " + __TAVREN_STAGE__.theme + " " + moved.join(" "));
   };
 </script>`;
 
 test("a live page draws the newest time only, one at a time", async () => {
-  registerSchemes([{ scheme: "live" }]);
-  const session = namedSession("live");
-  const stage = await injectLiveHostBridge(await injectLiveHostBridge(STAGE));
-  session.schemes.handle("live", ({ url }) => {
-    const html = url.endsWith("/stage") ? stage : '<iframe src="/stage"></iframe>';
-    return new Response(html, { headers: { "content-type": "text/html" } });
-  });
-  const page = await PaintedPage.open(session, { width: 200, height: 200 });
-  await page.load("live://page/");
+  const page = await play(STAGE);
   const heard = await page.run(`(async () => {
     const heard = [];
     const stage = frames[0];
@@ -77,3 +71,42 @@ test("a live page draws the newest time only, one at a time", async () => {
   ]);
   await page.close();
 });
+
+test("a live page that stands is seen as it is at that time, and its animations tell it when they end", async () => {
+  const page = await play(`<head><style>@keyframes come { from { opacity: 0 } }
+    #stage { height: 99px; background: red; animation: come 1000s linear -500s }</style></head>
+    <div id="stage"></div><p id="short"></p><script>
+    short.animate([{}, {}], 5000).onfinish = () => parent.postMessage("ended", "*");
+    window.frameAt = (t) => parent.postMessage("drew " + t, "*");
+    window.__ready = true</script>`);
+  const found: (number | undefined)[] = [];
+  for (const [t, told] of [
+    [250, "drew 250"],
+    [0, "drew 0"],
+    [400, "ended"],
+  ] as const) {
+    await page.run(`new Promise((resolve) => {
+      addEventListener("message", ({ data }) => data === "${told}" && resolve());
+      frames[0].postMessage({ type: "tavren-code-stage:seek", t: ${t} }, "*");
+    })`);
+    await page.run(`(async () => { // until it is at rest
+      while (frames[0].stage.getAnimations()[0].playbackRate) await new Promise((resolve) => setTimeout(resolve, 20));
+    })()`);
+    const image = await page.capture();
+    found.push(image.pixels("one to one")[(50 * 200 + 50) * 4 + 3]);
+  }
+  assert.deepEqual(found, [191, 128, 230]);
+  await page.close();
+});
+
+/** Opens a page as the editor plays it. */
+async function play(html: string) {
+  const stage = await injectLiveHostBridge(await injectLiveHostBridge(html));
+  session.schemes.handle("live", ({ url }) => {
+    const html = url.endsWith("/stage") ? stage : '<iframe src="/stage"></iframe>';
+    return new Response(html, { headers: { "content-type": "text/html" } });
+  });
+  const page = await PaintedPage.open(session, { width: 200, height: 200 });
+  await page.load("live://page/");
+  return page;
+}
