@@ -1,4 +1,5 @@
 import { type DebuggerConnection, noteGone } from "./debugger-pipe.ts";
+import { untilThere } from "./until-answered.ts";
 
 /** Lets a page that nobody sees work as if it stood in front of a user. */
 export async function workUnseen(
@@ -20,6 +21,15 @@ export async function workUnseen(
     connection.call("Emulation.setFocusEmulationEnabled", { enabled: true }),
     connection.call("Emulation.setDeviceMetricsOverride", metrics),
   ]);
+}
+
+/**
+ * Without any pictures a page that nobody sees is drawn once a second, and may never give one that is asked for.
+ * These cost next to nothing. They end with the connection.
+ */
+export function keepAwake(connection: DebuggerConnection) {
+  const smallest = { format: "jpeg", maxWidth: 1, maxHeight: 1 } as const;
+  untilThere(() => connection.call("Page.startScreencast", smallest)).catch(noteGone);
 }
 
 export async function minimize(connection: DebuggerConnection) {

@@ -1,12 +1,15 @@
 import { EventEmitter } from "node:events";
 import type { Protocol } from "devtools-protocol";
 import { type Commands, type DebuggerConnection, noteGone } from "./debugger-pipe.ts";
+import { keepAwake } from "./hidden-pages.ts";
 import type { Session } from "./session.ts";
+
+/** A page that hasn't been driven for so long may fall asleep: who is done with it often stays attached. */
+const REST_AFTER_MS = 30_000;
 
 type Events = {
   /** What the browser tells of the page, or of a frame or worker inside it: that one has a session. */
   event: [method: string, params: unknown, childSession: string | undefined];
-  attached: [];
   /** The attachment has ended, with the browser's reason if it gave one. */
   detached: [reason: string];
 };
@@ -21,6 +24,8 @@ export class PageDebugger extends EventEmitter<Events> {
   #children = new Map<string, DebuggerConnection>();
   /** The browser's downloads are ruled by what was said here. */
   #hasDownloads = false;
+  /** Runs while the page is kept awake. */
+  #resting: NodeJS.Timeout | undefined;
 
   constructor(needs: { session: Session; targetId(): Promise<string>; isHidden: boolean }) {
     super();
@@ -44,7 +49,6 @@ export class PageDebugger extends EventEmitter<Events> {
       if (this.#attached === attached) this.#attached = undefined;
     });
     await attached;
-    this.emit("attached");
   }
 
   async #open(): Promise<DebuggerConnection> {
@@ -58,7 +62,18 @@ export class PageDebugger extends EventEmitter<Events> {
     });
     connection.ended.then(() => this.#end(connection, reason));
     this.#listen(connection);
+    this.#wake(connection);
     return connection;
+  }
+
+  #wake(connection: DebuggerConnection) {
+    if (!this.#needs.isHidden) return;
+    if (!this.#resting) keepAwake(connection);
+    clearTimeout(this.#resting);
+    this.#resting = setTimeout(() => {
+      this.#resting = undefined;
+      connection.call("Page.stopScreencast").catch(noteGone);
+    }, REST_AFTER_MS).unref();
   }
 
   #listen(connection: DebuggerConnection, childSession?: string) {
@@ -85,6 +100,8 @@ export class PageDebugger extends EventEmitter<Events> {
     for (const child of this.#children.values()) child.end();
     this.#children.clear();
     this.#attached = undefined;
+    clearTimeout(this.#resting);
+    this.#resting = undefined;
     if (!connection.isBrowserGone) this.#returnDownloads().catch(noteGone);
     this.emit("detached", reason);
   }
@@ -112,6 +129,7 @@ export class PageDebugger extends EventEmitter<Events> {
     if (!connection) throw new Error("the page's debugger is not attached");
     const asked = childSession ? this.#children.get(childSession) : connection;
     if (!asked) throw new Error(`${method}: the frame has gone`);
+    this.#wake(connection);
     const answer = await asked.call(method, params);
     if (method === "Browser.setDownloadBehavior") {
       this.#hasDownloads = true;

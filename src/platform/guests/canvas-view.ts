@@ -10,8 +10,6 @@ import type { GuestPage } from "./guest-page.ts";
 /** How long after a press or a key a file chooser is taken for the user's wish. */
 const WISH_MS = 5000;
 const SEEN = { format: "jpeg", quality: 80 } as const;
-/** Keeps a page awake that nobody sees: without any pictures it is drawn once a second. */
-const UNSEEN = { format: "jpeg", maxWidth: 1, maxHeight: 1 } as const;
 
 /** Many sites show where files can be dropped only once some are held over them. */
 const SHOWS_PLACE_MS = 100;
@@ -44,7 +42,7 @@ export class CanvasView implements Disposable {
   #wheeled = 0;
   #isSeen = true;
   /** The pictures that are drawn of the page now. */
-  #pictures: typeof SEEN | typeof UNSEEN | undefined;
+  #pictures: typeof SEEN | undefined;
   #isEnded = false;
 
   constructor(host: Page, number: number, guest: GuestPage) {
@@ -77,14 +75,12 @@ export class CanvasView implements Disposable {
       if (paths?.length) await give(paths).catch(noteGone);
     };
     this.#guest.onPutAway = () => this.#showAnew();
-    this.#guest.onRead = () => this.#choosePictures().catch(noteGone);
     this.#guest.onZoom = (step) => this.#zoomBy(step);
     this.#guest.onMenu = () => {
       this.#host.runBeside(`guestViews.menu(${this.#number})`).catch(noteGone);
     };
     this.#steps.defer(() => {
       this.#guest.onPutAway = () => {};
-      this.#guest.onRead = () => {};
       this.#guest.onZoom = () => {};
       this.#guest.onMenu = () => {};
       this.#guest.onFileRequest = () => {};
@@ -230,9 +226,7 @@ export class CanvasView implements Disposable {
 
   async #choosePictures({ isAnew = false } = {}) {
     const { debugger: page } = await this.#guest.page.ready;
-    const unseen = this.#guest.isRead ? UNSEEN : undefined;
-    const shown = this.#hasSize && this.#isSeen ? SEEN : unseen;
-    const wanted = this.#isEnded ? undefined : shown;
+    const wanted = this.#hasSize && this.#isSeen && !this.#isEnded ? SEEN : undefined;
     const before = this.#pictures;
     if (wanted === before && !isAnew) return;
     this.#pictures = wanted;

@@ -433,14 +433,14 @@ test("a page gives its picture also while its view is hidden", async () => {
   await window.page.run(`${view} = false`);
 });
 
-test("a page that moves is hardly drawn while its view is scrolled away, unless it is read or driven", async () => {
+test("a page that moves is hardly drawn while its view is scrolled away or it has none, unless it is read or driven", async (t) => {
   const { debugger: connection } = await guest().page.ready;
   let sent = 0;
   const stopCounting = connection.on("Page.screencastFrame", () => sent++);
   /** Moves for two seconds, and gives the frames that the page had and those that went to its view. */
-  const move = async () => {
+  const move = async (page = guest().page) => {
     const before = sent;
-    const drawn = await inGuest(`new Promise((done) => {
+    const drawn = await page.run(`new Promise((done) => {
       const end = performance.now() + 2000;
       let frames = 0;
       const move = () => {
@@ -465,6 +465,22 @@ test("a page that moves is hardly drawn while its view is scrolled away, unless 
   await scroll(0);
   await until(async () => (await move()).sent > 6);
   stopCounting();
+
+  const { page: viewless } = await kept.open({ width: 800, height: 600 });
+  await viewless.loadURL("https://site.example/");
+  const sleeps = () => until(async () => (await move(viewless)).drawn < 16);
+  await sleeps();
+  t.mock.timers.enable({ apis: ["setTimeout"] });
+  await viewless.debugger.attach();
+  await move(viewless); // it is drawn a few times more when it is woken
+  assert.ok((await move(viewless)).drawn > 16);
+  t.mock.timers.tick(30_000);
+  t.mock.timers.reset();
+  await sleeps(); // though somebody is attached still
+  await viewless.debugger.send("Page.enable");
+  await move(viewless);
+  assert.ok((await move(viewless)).drawn > 16);
+  await viewless.destroy();
 });
 
 test("a page goes with its document; what it is known by stays, until the partition is cleared", async () => {

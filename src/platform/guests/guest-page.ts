@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { setTimeout as wait } from "node:timers/promises";
 import type { Protocol } from "devtools-protocol";
 import { type DebuggerConnection, noteGone } from "../browser/debugger-pipe.ts";
+import { keepAwake } from "../browser/hidden-pages.ts";
 import { ATTACHING } from "../browser/page-guard.ts";
 import { pageSide } from "../browser/page-side.ts";
 import { forgetConsole, Page, type PageScript, TELL, WORLD } from "../browser/pages.ts";
@@ -44,8 +45,6 @@ export class GuestPage {
   onMenu: () => void = () => {};
   /** Hears that the page was up in a window for a moment, in whose size it is drawn since. */
   onPutAway: () => void = () => {};
-  /** Hears that somebody begins to read or drive the page, or has ended. */
-  onRead: () => void = () => {};
   /** When its user last pressed something in its document; 0 before that. */
   usedAt = 0;
   /** Puts the page's questions to the user. Without it they are answered with no. */
@@ -55,7 +54,6 @@ export class GuestPage {
   #parts = new Map<DebuggerConnection, Set<number>>();
   #hearing = randomUUID();
   #isHeard = false;
-  #readers = 0;
   readonly ready: Promise<void>;
 
   static async load(): Promise<Sources> {
@@ -76,7 +74,6 @@ export class GuestPage {
       { source: `${sources.windows} ${WITHOUT_BOXES}` },
     ];
     this.page = new Page({ session, hidden: size, scripts: this.#scripts });
-    this.page.debugger.on("attached", () => this.onRead()).on("detached", () => this.onRead());
     this.ready = this.#open();
     this.ready.catch(() => {});
   }
@@ -192,20 +189,16 @@ export class GuestPage {
     return Buffer.from(data, "base64");
   }
 
-  /** Somebody reads or drives it. */
-  get isRead(): boolean {
-    return this.#readers > 0 || this.page.debugger.isAttached;
-  }
-
   /** A page that nobody sees is hardly drawn. This keeps it awake until the job is done. */
   async read<T>(job: () => Promise<T>): Promise<T> {
-    this.#readers++;
-    this.onRead();
+    await this.page.ready;
+    const { session, targetId } = this.page;
+    const reader = await session.attach(targetId);
+    keepAwake(reader);
     try {
       return await job();
     } finally {
-      this.#readers--;
-      this.onRead();
+      await session.detach(reader);
     }
   }
 
