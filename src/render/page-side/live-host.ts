@@ -15,6 +15,8 @@ declare const FRAME: unknown;
 
 const READY_CHECK_MS = 30;
 const REST_AFTER_MS = 500;
+/** A page that is out of sight gets no frames. */
+const MOST_UNSEEN_MS = 200;
 
 type LiveWindow = {
   __TAVREN_LIVE_HOST_INSTALLED__?: boolean;
@@ -32,6 +34,7 @@ function install() {
   let latestT = 0;
   let isWaiting = false;
   let isDrawing = false;
+  let isDrawn = false;
   let resting: ReturnType<typeof setTimeout> | undefined;
   /** What begins only as a time is drawn goes on by itself, also while the editor stands still. */
   const motion = new OwnMotion();
@@ -75,9 +78,14 @@ function install() {
     while (isWaiting && typeof composition.frameAt === "function") {
       isWaiting = false;
       clearTimeout(resting);
-      motion.goTo(latestT);
+      const t = latestT;
+      motion.goTo(t);
+      // What the page pauses before it was drawn so would be seen where it was.
+      if (!isDrawn)
+        await Promise.race([seen(), new Promise((go) => setTimeout(go, MOST_UNSEEN_MS))]);
+      isDrawn = true;
       try {
-        await promised(composition.frameAt(latestT));
+        await promised(composition.frameAt(t));
       } catch (error) {
         post({ type: "tavren-code-stage:error", message: errorText(error, "frameAt failed") });
       }
@@ -97,6 +105,10 @@ function install() {
     post({ type: "tavren-code-stage:ready", ...size });
     void draw();
   }
+}
+
+async function seen() {
+  for (let i = 0; i < 2; i++) await new Promise(requestAnimationFrame);
 }
 
 function measure(side: "width" | "height"): number {

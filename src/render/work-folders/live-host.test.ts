@@ -75,9 +75,15 @@ test("a live page draws the newest time only, one at a time", async () => {
 test("a live page that stands is seen as it is at that time, and its animations tell it when they end", async () => {
   const page = await play(`<head><style>@keyframes come { from { opacity: 0 } }
     #stage { height: 99px; background: red; animation: come 1000s linear -500s }</style></head>
-    <div id="stage"></div><p id="short"></p><script>
+    <div id="stage"></div><div id="led" style="height: 40px; background: red; animation: come 1000s linear -500s"></div>
+    <p id="short"></p><script>
     short.animate([{}, {}], 5000).onfinish = () => parent.postMessage("ended", "*");
-    window.frameAt = (t) => parent.postMessage("drew " + t, "*");
+    window.frameAt = (t) => {
+      const [own] = led.getAnimations();
+      own.pause();
+      own.currentTime = t * 1000;
+      parent.postMessage("drew " + t, "*");
+    };
     window.__ready = true</script>`);
   const found: (number | undefined)[] = [];
   for (const [t, told] of [
@@ -92,10 +98,10 @@ test("a live page that stands is seen as it is at that time, and its animations 
     await page.run(`(async () => { // until it is at rest
       while (frames[0].stage.getAnimations()[0].playbackRate) await new Promise((resolve) => setTimeout(resolve, 20));
     })()`);
-    const image = await page.capture();
-    found.push(image.pixels("one to one")[(50 * 200 + 50) * 4 + 3]);
+    const pixels = (await page.capture()).pixels("one to one");
+    found.push(...[50, 120].map((y) => pixels[(y * 200 + 50) * 4 + 3]));
   }
-  assert.deepEqual(found, [191, 128, 230]);
+  assert.deepEqual(found, [191, 191, 128, 128, 230, 230]);
   await page.close();
 });
 
