@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { execFileSync } from "node:child_process";
 import { once } from "node:events";
 import {
+  chmodSync,
   cpSync,
   mkdirSync,
   readdirSync,
@@ -296,16 +297,17 @@ function birthless(folder: string) {
   return { [Symbol.dispose]: () => void execFileSync("umount", [folder]) };
 }
 
-const shoots: [what: string, inside: string, isBirthless?: boolean][] = [
+const shoots: [what: string, inside: string, births?: "none" | "kept"][] = [
   ["its folder", "."],
   ["the copy of its card", "PRIVATE/M4ROOT/CLIP"],
-  ["its folder on a disk that tells no births", ".", true],
+  ["its folder on a disk that tells no births", ".", "none"],
+  ["the copy of its card on a Mac", "DCIM", "kept"],
 ];
-for (const [what, inside, isBirthless] of shoots) {
+for (const [what, inside, births] of shoots) {
   test(`clips keep their film when ${what} was put away and the next shoot has its name`, async (t) => {
     await using at = await lightStudio();
     const library = join(at.media, "../../../outside");
-    using disk = isBirthless ? birthless(library) : undefined;
+    using disk = births === "none" ? birthless(library) : undefined;
     if (disk === null) return t.skip("no disk can be mounted here");
     const film = join("Shoot", inside, "C0001.mp4");
     mkdirSync(dirname(join(library, film)), { recursive: true });
@@ -314,6 +316,13 @@ for (const [what, inside, isBirthless] of shoots) {
     renameSync(join(library, "Shoot"), join(library, "Spring"));
     mkdirSync(dirname(join(library, film)), { recursive: true });
     at.film(join(library, film));
+    if (births === "kept") {
+      // The folder is as old as on the card, where the film was recorded later.
+      utimesSync(join(library, film), new Date(), new Date());
+      await sleep(1100);
+      chmodSync(join(library, film), 0o600);
+      at.clock.laterMs += 10_000;
+    }
     await at.restart();
     await at.open();
     const { files = [], replaced } = (await at.panel.panel("trip")) ?? {};

@@ -184,19 +184,21 @@ export async function isOtherRecording(
 }
 
 /**
- * Whether a link leads to the next shoot, whose films a camera calls the same: what was recorded before its
- * folder was made, and that since the link. Then the film's own has another name or place. What was written
- * there later is the creator's next version. Many disks in a network tell no births, but when a file came.
+ * Whether a link leads to the next shoot, whose films a camera calls the same: into a folder that is younger than
+ * the link, to what was recorded before it came there. Then the film's own has another name or place, while what
+ * was written in its place is the creator's next version. Many disks in a network only tell when a file came.
  */
 async function isNextShoot(entry: MediaEntry, place: string, file: Stats): Promise<boolean> {
   const { original, addedAt, entryIno } = entry;
   if (!original || DRAWN.test(original)) return false;
   const folder = await stat(dirname(original)).catch(() => null);
-  const cameMs = folder?.birthtimeMs || file.ctimeMs;
+  const folderMs = folder?.birthtimeMs || file.ctimeMs;
+  // Macs give a copied folder the birth of the former, and some disks don't tell when a file came.
+  const cameMs = Math.max(folderMs, file.ctimeMs);
   // A link that followed its film is younger than its entry, and so is one that was copied with the project.
   const { ino, birthtimeMs } = await lstat(place);
   const madeMs = ino === entryIno ? Math.max(addedAt, birthtimeMs) : addedAt;
-  return cameMs > Math.max(madeMs, file.mtimeMs) + BIRTH_SLACK_MS;
+  return folderMs > madeMs + BIRTH_SLACK_MS && cameMs > file.mtimeMs + BIRTH_SLACK_MS;
 }
 
 /** Whether an entry's file was written to since the entry was made. */
