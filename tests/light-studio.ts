@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { existsSync, mkdirSync, readdirSync, renameSync, utimesSync, writeFileSync } from "node:fs";
 import { mkdtempDisposable, rename, stat } from "node:fs/promises";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import { removeUnfinished } from "../src/platform/files/unfinished.ts";
 import { contentSigForFile } from "../src/storage/media/content-signature.ts";
 import { LocalMediaRegistry } from "../src/storage/media/media-registry.ts";
@@ -68,8 +68,8 @@ export async function lightStudio() {
       await removeUnfinished(temp.path, Date.now() + 1000);
       run = start();
     },
-    /** A film that nobody has changed for a while. Films are hardly ever of one size. */
-    film(path: string, text = "film".padEnd(++films + 4, ".")) {
+    /** A film that nobody has changed for a while. Films are hardly ever of one size, and no other studio's. */
+    film(path: string, text = basename(temp.path).padEnd(++films + 30, ".")) {
       writeFileSync(path, text);
       const changedSec = Date.now() / 1000 - 60 - ++films;
       utimesSync(path, changedSec, changedSec);
