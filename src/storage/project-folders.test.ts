@@ -298,13 +298,15 @@ test("a folder that a film is written into gets its new name afterwards", async 
     assert.equal((await opened(projects, "a")).title, title);
     assert.equal(await projects.folderOf("a"), join(root, "Old"));
   }
+  let noted: Promise<unknown> | undefined;
   await projects.inPlace("a", async (folder) => {
     beingWritten.delete(part);
     const recorded = { assetId: "r", sig: "r", path: "generated/r.mp4", facts: null };
-    void projects.notePointer("a", recorded, {});
+    noted = projects.notePointer("a", recorded, {});
     await sleep(100);
     assert.deepEqual(await readdir(folder), ["media"]); // it doesn't go while others work there
   });
+  await noted;
   assert.equal(await projects.folderOf("a"), join(root, "Newer"));
   assert.deepEqual(await readdir(root), ["Newer"]);
 });
