@@ -39,7 +39,7 @@ test("an agent films a product's site, and fetches the video of a shared text", 
   const scroll = await made("capture_page", site);
   const shared = "7.99 看看这个 https://acme.example/clip.mp4，好！";
   const video = await made("download_video", { url: shared });
-  assert.deepEqual([scroll.width, scroll.height], [1920, 1080]);
+  assert.deepEqual([scroll.width, scroll.height], [1920, 1080], JSON.stringify(scroll));
   assert.deepEqual([video.width, video.height, video.hasAudio], [180, 320, true]);
 
   const clips = [scroll, video].map(({ assetId }) => ({ assetId, role: "broll" }));

@@ -25,6 +25,7 @@ delete Navigator.prototype.serviceWorker;
 
 /** What comes later than this is for something else than what the page shows: some wait so for news. */
 const ON_ITS_WAY_MS = 5000;
+const ASK_AGAIN_MS = 3000;
 
 /** How large a page takes its window to be, and how many points of a picture each of its own has. */
 export type Screen = { width: number; height: number; scale: number };
@@ -152,11 +153,14 @@ export class SessionPage extends EventEmitter<Events> {
     const stopListening = this.#page.on("Page.frameNavigated", ({ frame }) => {
       if (!frame.parentId) left.reject(new Error("the page navigated or closed"));
     });
+    const ask = () => this.#page.call("Page.captureScreenshot", how);
+    // Now and then, on a busy computer, one only comes as the next one is asked for.
+    const askingAgain = setInterval(() => ask().catch(noteGone), ASK_AGAIN_MS);
     try {
-      const taken = this.#page.call("Page.captureScreenshot", how);
-      const { data } = await Promise.race([taken, left.promise]);
+      const { data } = await Promise.race([ask(), left.promise]);
       return Buffer.from(data, "base64");
     } finally {
+      clearInterval(askingAgain);
       stopListening();
     }
   }
