@@ -40,7 +40,8 @@ test("a removed project keeps no agent, not even one that was just opening", asy
   await using studio = await agentHost(temp.path, { onProjectRemoved });
   const { host, open } = studio;
   await open({ chatId: "open" });
-  const opening = assert.rejects(open(), /^Error: the project was removed/);
+  // Its folder may go at the very moment in which it is made.
+  const opening = assert.rejects(open(), /^Error: (the project was removed|ENOENT)/);
   const removing = host.removeWorkspaces("p1");
   assert.deepEqual(removed, ["p1"]); // before its agents have closed
   await Promise.all([opening, removing]);
