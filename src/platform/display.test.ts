@@ -35,8 +35,11 @@ for (const [how, end] of endings) {
     const socket = `/tmp/.X11-unix/X${number}`;
     const window = connect(socket).resume();
     await once(window, "connect");
+    // A server that is killed before it has taken the window in breaks the connection off.
+    window.on("error", () => {});
+    const closed = new Promise((resolve) => window.on("close", resolve));
     end(child);
-    await Promise.all([once(window, "close"), once(child, "exit")]);
+    await Promise.all([closed, once(child, "exit")]);
     while (existsSync(socket) || existsSync(`/tmp/.X${number}-lock`)) await sleep(20);
   });
 }
