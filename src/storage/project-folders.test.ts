@@ -25,6 +25,7 @@ import { killedAnywhere } from "../../tests/killed-at.ts";
 import { smallDisk } from "../../tests/small-disk.ts";
 import { beingWritten } from "../platform/files/being-written.ts";
 import { ProjectDocuments } from "./documents/project-documents.ts";
+import { readUnchanged } from "./media/read-unchanged.ts";
 import { ProjectFolders } from "./project-folders.ts";
 
 async function studio(on: { root?: string; dataRoot?: string } = {}) {
@@ -309,6 +310,22 @@ test("a folder that a film is written into gets its new name afterwards", async 
   await noted;
   assert.equal(await projects.folderOf("a"), join(root, "Newer"));
   assert.deepEqual(await readdir(root), ["Newer"]);
+});
+
+test("a project that gets a new title keeps its media in their place while they are read", async () => {
+  await using at = await studio();
+  const { projects, root } = at;
+  await projects.write("a", "project", film("Old"));
+  const path = join(root, "Old/media/voice.wav");
+  await writeFile(path, "voice");
+  const read = await readUnchanged([{ path }], async () => {
+    await projects.write("a", "project", film("New"));
+    assert.equal((await opened(projects, "a")).title, "New");
+    return readFile(path, "utf8");
+  });
+  assert.equal(read, "voice");
+  await opened(projects, "a");
+  assert.deepEqual(await readdir(root), ["New"]);
 });
 
 test("a project is read with its new title whenever its folder gets free", async () => {

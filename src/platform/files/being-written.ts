@@ -4,7 +4,7 @@ import { join, sep } from "node:path";
 /** Places that programs write to by their paths: no folder above them may get another name. */
 export const beingWritten = new Set<string>();
 
-/** Has a folder keep its name while files are brought into it and made known. */
+/** Has a folder keep its name while files are brought into it and made known, or read. */
 export function keepName(folder: string | null): Disposable | null {
   if (folder === null) return null;
   const place = join(folder, randomUUID());

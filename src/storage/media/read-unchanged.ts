@@ -1,7 +1,8 @@
 import { open, stat } from "node:fs/promises";
-import { basename } from "node:path";
+import { basename, dirname } from "node:path";
 import { mendableFault } from "../../core/mendable-faults.ts";
 import { because } from "../../platform/because.ts";
+import { keepName } from "../../platform/files/being-written.ts";
 import { explainDiskFault } from "../../platform/files/disk-faults.ts";
 import { contentSigForFile, isContentSig } from "./content-signature.ts";
 
@@ -14,13 +15,15 @@ type Look = { path: string; state: string; sig: string };
  * came of it may be half of each, or would be kept as the other's.
  */
 export async function readUnchanged<T>(files: MediaFile[], read: () => Promise<T>): Promise<T> {
+  await using held = new AsyncDisposableStack();
+  // A project that gets a new title meanwhile would take them elsewhere.
+  for (const { path } of files) held.use(keepName(dirname(path)));
   const before = await Promise.all(files.map(lookAt));
   for (const [at, { path, sig }] of files.entries()) {
     const found = before[at];
     if (found && isContentSig(sig) && found.sig !== sig) throw hasChanged(path);
   }
   const looks = before.filter((look) => look !== null);
-  await using held = new AsyncDisposableStack();
   const areWhole = await Promise.all(looks.map(({ path }) => holdOpen(path, held)));
   const result = await read().catch(async (error) => {
     await checkAll(looks, { mustExist: true });
