@@ -121,8 +121,8 @@ export class CanvasView implements Disposable {
       const commands = [act.command];
       await connection.call("Input.dispatchKeyEvent", { type: "rawKeyDown", commands });
     } else if (act.does === "compose") {
-      const { text } = act;
-      const [selectionStart, selectionEnd] = [text.length, text.length];
+      const { text, selected = [text.length, text.length] } = act;
+      const [selectionStart, selectionEnd] = selected;
       await connection.call("Input.imeSetComposition", { text, selectionStart, selectionEnd });
     } else if (act.does === "drop") await this.#drop(act);
     else if (act.does === "go") await this.#go(act.where);

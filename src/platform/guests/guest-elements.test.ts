@@ -113,11 +113,11 @@ test("a document shows a page of another site, which hears what happens there", 
     await host.call("Input.dispatchKeyEvent", { type: "keyDown", key, code, text: key });
     await host.call("Input.dispatchKeyEvent", { type: "keyUp", key, code });
   }
-  await host.call("Input.imeSetComposition", {
-    text: "ni hao",
-    selectionStart: 6,
-    selectionEnd: 6,
-  });
+  for (const at of [6, 3]) {
+    const caret = { selectionStart: at, selectionEnd: at };
+    await host.call("Input.imeSetComposition", { text: "ni hao", ...caret });
+    await until(async () => (await inGuest("text.selectionStart")) === 2 + at);
+  }
   await host.call("Input.insertText", { text: "你好" });
   await until(async () => (await inGuest("text.value")) === "aB你好");
 });

@@ -232,9 +232,15 @@ export class GuestView {
     field.addEventListener("compositionstart", () => {
       this.#isComposing = true;
     });
-    field.addEventListener("compositionupdate", ({ data }) =>
-      this.tell({ does: "compose", text: data }),
-    );
+    field.addEventListener("compositionupdate", ({ data }) => {
+      this.tell({ does: "compose", text: data });
+      // Who corrects a sentence goes back in it. The caret gets there only after this event.
+      setTimeout(() => {
+        const { value: text, selectionStart: from, selectionEnd: to } = field;
+        const selected: [number, number] = [from, to];
+        if (this.#isComposing && from < text.length) this.tell({ does: "compose", text, selected });
+      });
+    });
     field.addEventListener("compositionend", ({ data }) => {
       this.#isComposing = false;
       this.tell(data ? { does: "insert", text: data } : { does: "compose", text: "" });

@@ -47,8 +47,8 @@ export type ViewAct =
   | { does: "go"; where: "back" | "forward" | "reload" }
   | { does: "mouse"; event: Protocol.Input.DispatchMouseEventRequest }
   | { does: "key"; event: Protocol.Input.DispatchKeyEventRequest }
-  /** Text that an input method still changes. */
-  | { does: "compose"; text: string }
+  /** Text that an input method still changes, and what is selected in it: else its end. */
+  | { does: "compose"; text: string; selected?: [from: number, to: number] }
   | { does: "insert"; text: string }
   /** Such as "copy": what a menu does with a text. */
   | { does: "edit"; command: string }
