@@ -69,6 +69,9 @@ export class CanvasView implements Disposable {
       told = look;
       this.#host.runBeside(`guestViews.point(${this.#number}, ${look})`).catch(noteGone);
     };
+    this.#guest.onWriting = (composes) => {
+      this.#host.runBeside(`guestViews.write(${this.#number}, ${composes})`).catch(noteGone);
+    };
     this.#guest.onFileRequest = async ({ isMulti, give }) => {
       if (performance.now() - this.#guest.usedAt > WISH_MS) return; // whoever drives the page sees to it
       const paths = await chooseFiles(isMulti).catch(() => undefined);
@@ -85,6 +88,7 @@ export class CanvasView implements Disposable {
       this.#guest.onMenu = () => {};
       this.#guest.onFileRequest = () => {};
       this.#guest.onPointer = () => {};
+      this.#guest.onWriting = () => {};
     });
     await this.#resize(size);
   }

@@ -122,6 +122,21 @@ test("a document shows a page of another site, which hears what happens there", 
   await until(async () => (await inGuest("text.value")) === "aB你好");
 });
 
+test("input methods rest while a password is typed, and write again in the next text", async () => {
+  const { debugger: host } = await window.page.ready;
+  /** What comes of a composed word and a key behind it. */
+  const written = async () => {
+    await inGuest('text.value = ""');
+    await host.call("Input.insertText", { text: "안녕" });
+    await host.call("Input.dispatchKeyEvent", { type: "keyDown", key: "a", text: "a" });
+    return until(async () => /^.*a$/.exec(String(await inGuest("text.value")))?.[0]);
+  };
+  await inGuest('text.type = "password"; text.blur(); text.focus()');
+  await until(async () => (await written()) === "a");
+  await inGuest('text.type = "text"; text.blur(); text.focus()');
+  await until(async () => (await written()) === "안녕a");
+});
+
 test("a page shows where it was sent while it was still opened", async () => {
   const title = await window.page.run(`new Promise((resolve) => {
     const view = document.createElement("web-view");

@@ -39,6 +39,8 @@ export class GuestPage {
   onFileRequest: (request: FileRequest) => void = () => {};
   /** Hears what the pointer looks like over the page. */
   onPointer: (look: PointerLook) => void = () => {};
+  /** Hears whether input methods may write where the keyboard is in the page. */
+  onWriting: (composes: boolean) => void = () => {};
   /** Hears that the user wants the page larger (1) or smaller (-1), or in its own size (0). */
   onZoom: (step: -1 | 0 | 1) => void = () => {};
   /** Hears that the user wants the menu of what edits a text. */
@@ -125,6 +127,7 @@ export class GuestPage {
     part.on("Runtime.bindingCalled", ({ payload }) => {
       const word: Word = JSON.parse(payload);
       if ("cursor" in word) this.onPointer(word);
+      else if ("composes" in word) this.onWriting(word.composes);
       else if ("zooms" in word) this.onZoom(word.zooms);
       else if ("wants" in word && word.wants === "edits") this.onMenu();
       else if ("landed" in word) this.#putAway().catch(noteGone);

@@ -14,6 +14,7 @@ if ("isHidden" in globalThis) {
   keepFromPrograms();
   if (location.protocol === "chrome-error:") hideBrowsersLinks();
   tellPointer();
+  tellWriting();
   hearZoom();
   hearMenu();
   const landed = ({ isTrusted }: Event) => isTrusted && tell({ landed: true });
@@ -49,6 +50,20 @@ function hideBrowsersLinks() {
   const sheet = new CSSStyleSheet();
   sheet.replaceSync("#learn-more-link, #enhanced-protection-message { display: none !important }");
   document.adoptedStyleSheets.push(sheet);
+}
+
+/** Browsers turn input methods off for passwords, and where keys are short cuts. */
+function tellWriting() {
+  if (window === window.top) tell({ composes: true });
+  const look = (event: FocusEvent) => {
+    const [at] = event.composedPath();
+    if (!(at instanceof Element)) return;
+    const isInput = at instanceof HTMLInputElement;
+    const isText = !isInput || /^(text|search|url|tel|email|number)$/.test(at.type);
+    // Nobody can look into some elements of a site's own.
+    tell({ composes: isText && (at.matches(":read-write") || at.localName.includes("-")) });
+  };
+  window.addEventListener("focusin", look, true);
 }
 
 /** Keys that a browser hears after the page, but only from its own window. */

@@ -112,6 +112,11 @@ export class GuestView {
     this.#canvas.title = tip;
   }
 
+  /** Keys come from a field that can't be written in too, but past input methods. */
+  write(composes: boolean) {
+    this.#field.readOnly = !composes;
+  }
+
   openMenu() {
     openEdits(this.#pressedAt);
   }

@@ -71,6 +71,7 @@ import { GuestView } from "./guest-view.ts";
       views.get(number)?.draw(picture);
     },
     point: (number: number, cursor: string, tip: string) => views.get(number)?.point(cursor, tip),
+    write: (number: number, composes: boolean) => views.get(number)?.write(composes),
     menu: (number: number) => views.get(number)?.openMenu(),
     /** Whether the keyboard is in a view, whose page then does it. */
     edit(command: string): boolean {

@@ -22,6 +22,8 @@ export type Word =
   | { titled: string }
   /** What the pointer looks like where it now stands in an outside site, and the tip that belongs there. */
   | PointerLook
+  /** Whether the keyboard is now where input methods may write, in an outside site. */
+  | { composes: boolean }
   /** The user wants an outside site larger (1) or smaller (-1), or in its own size (0). */
   | { zooms: -1 | 0 | 1 }
   /** The user wants the menu of what edits a text in an outside site. */
