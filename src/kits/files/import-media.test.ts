@@ -6,6 +6,7 @@ import {
   mkdir,
   mkdtempDisposable,
   readdir,
+  readFile,
   realpath,
   rename,
   stat,
@@ -228,6 +229,40 @@ test("what the project finds by itself while it is brought in is listed once", a
   const manifest = { format: "tavren-project", version: 1, id: "p1", media: [entry] };
   find = () => writeFileSync(join(at.folder, "project.json"), JSON.stringify(manifest));
   assert.equal((await at.bring(path)).media[0].assetId, "a1");
+});
+
+test("a sound in which one sentence was said anew comes in beside the former one", async () => {
+  await using at = await project();
+  await using media = await mediaFolder();
+  const said = (pitch: number) =>
+    media.make(
+      `${pitch}.wav`,
+      ...["-f", "lavfi", "-i", `aevalsrc='between(t,7,8)*sin(${pitch}*t)':s=48000:d=20`],
+    );
+  const former = at.place("film", "generated", "narration.wav");
+  await mkdir(dirname(former));
+  await rename(await said(900), former);
+  const sig = await contentSigForFile(former);
+  const path = "generated/narration.wav";
+  const entry = { assetId: "a1", sig, kind: "generated", path, name: "narration" };
+  const manifest = { format: "tavren-project", version: 1, id: "p1", media: [entry] };
+  await writeFile(join(at.folder, "project.json"), JSON.stringify(manifest));
+
+  const anew = at.place("scratch", "narration.wav");
+  await copyFile(former, anew);
+  assert.equal((await at.bring(anew)).media[0].assetId, "a1");
+  await rename(await said(2000), anew);
+  assert.equal(await contentSigForFile(anew), sig);
+  const [row] = (await at.bring(anew)).media;
+  assert.notEqual(row.assetId, "a1");
+  assert.equal(row.label, "narration 2.wav");
+  const heard = ["-f", "s16le", "-c", "copy", "-y"];
+  const [wanted, got] = await Promise.all([
+    media.make("wanted.raw", "-i", anew, ...heard),
+    media.make("got.raw", "-i", row.file, ...heard),
+  ]);
+  assert.ok((await readFile(wanted)).equals(await readFile(got)));
+  assert.deepEqual((await at.bring(anew)).media[0], row);
 });
 
 test("a stopped call brings no further file in", async () => {

@@ -1,6 +1,8 @@
-import { hash } from "node:crypto";
+import { createHash, hash } from "node:crypto";
+import { createReadStream } from "node:fs";
 import { realpath, stat } from "node:fs/promises";
 import { basename, join } from "node:path";
+import { pipeline } from "node:stream/promises";
 import { setTimeout as wait } from "node:timers/promises";
 import { askEditor, editorCall } from "../../agents/tool-server/editor-call.ts";
 import type { ToolContext } from "../../agents/tool-server/tool-contract.ts";
@@ -11,12 +13,14 @@ import { keepName } from "../../platform/files/being-written.ts";
 import { asOnDisk } from "../../platform/files/file-names.ts";
 import { contentSigForFile } from "../../storage/media/content-signature.ts";
 import { isCutOff } from "../../storage/media/cut-off.ts";
-import { SETTLED_MS } from "../../storage/project/project-layout.ts";
+import { run } from "../../storage/media/run-program.ts";
+import { hasSameBytes } from "../../storage/media/same-bytes.ts";
+import { GENERATED_DIR, SETTLED_MS } from "../../storage/project/project-layout.ts";
 import type { MediaEntry } from "../../storage/project/project-manifest.ts";
 import type { KitNeeds } from "../kit.ts";
 import { type GivenFile, type GivenLut, type GivenMiss, unreadable } from "./given-files.ts";
 import { editorFirst, knownAs, listedMedia } from "./known-media.ts";
-import { type Placed, placeFile } from "./place-file.ts";
+import { copyIntoProject, type Placed, placeFile } from "./place-file.ts";
 
 const RELEASE_MS = 60_000;
 /** Programs that write a film or sound write on within this time. */
@@ -29,11 +33,13 @@ const STILL_WRITTEN = {
 export type IntoProjectNeeds = Pick<
   KitNeeds,
   | "editors"
+  | "ffmpeg"
   | "ffprobe"
   | "registerMedia"
   | "projectFolder"
   | "projectDataFolder"
   | "folderlessMedia"
+  | "scratch"
 > & { scratchRoots: string[] };
 
 type Row = Record<string, unknown>;
@@ -55,6 +61,15 @@ export async function filesIntoProject(
   const home = folder && (await realpath(folder).catch(() => folder));
   const listed = await listedMedia(needs, ctx.projectId);
   const misses: GivenMiss[] = [];
+  async function placeOf(path: string): Promise<Placed> {
+    const own = home && (await equalIn(home, listed, path));
+    if (!own) return placeFile(needs, ctx, home, path);
+    if (!isWav(path) || (await hasSameBytes(path, own))) return { placed: "kept", path: own };
+    await using scratch = await needs.scratch("files", "sound");
+    const marked = await markedCopy(needs.ffmpeg(), path, scratch.path, signal);
+    const place = { home, dir: GENERATED_DIR, elsewhere: needs.folderlessMedia(ctx.projectId) };
+    return { placed: "copied", path: await copyIntoProject(place, marked) };
+  }
   const placed: (GivenFile & Placed & { facts: Facts })[] = [];
   for (const file of files) {
     signal.throwIfAborted();
@@ -64,9 +79,7 @@ export async function filesIntoProject(
     ]);
     if (isGrowing) misses.push({ path: file.given, ...STILL_WRITTEN });
     else if (facts) {
-      const own = home && (await equalIn(home, listed, file.path));
-      const place = own ? { placed: "kept" as const, path: own } : undefined;
-      placed.push({ ...file, facts, ...(place ?? (await placeFile(needs, ctx, home, file.path))) });
+      placed.push({ ...file, facts, ...(await placeOf(file.path)) });
     } else misses.push(unreadable(file.given));
   }
 
@@ -153,6 +166,22 @@ async function isBeingWritten(path: string): Promise<boolean> {
   await wait(PAUSE_MS);
   const { size, mtimeMs } = await stat(path);
   return size !== before.size || mtimeMs !== before.mtimeMs;
+}
+
+const isWav = (path: string) => /\.wav$/i.test(path);
+
+/**
+ * Copies a sound in which little differs from another one, as a sentence that was said anew, so that its
+ * signature differs, too: that is made of few of its bytes. The same sound always gets the same mark.
+ */
+async function markedCopy(ffmpeg: string, path: string, folder: string, signal: AbortSignal) {
+  const copy = join(folder, basename(path));
+  const content = createHash("sha256");
+  await pipeline(createReadStream(path), content, { signal });
+  const mark = ["-metadata", `encoded_by=${content.digest("hex")}`, "-bitexact"];
+  const sound = ["-i", path, "-c", "copy", ...mark, "-rf64", "auto"];
+  await run(ffmpeg, ["-v", "error", ...sound, copy], { signal });
+  return copy;
 }
 
 type Facts = { width?: number; height?: number; durationSec?: number | null; hasAudio?: boolean };

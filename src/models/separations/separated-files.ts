@@ -1,14 +1,13 @@
 import { constants, existsSync } from "node:fs";
-import { copyFile, type FileHandle, open, rm } from "node:fs/promises";
+import { copyFile, rm } from "node:fs/promises";
 import { join, parse } from "node:path";
 import { folderSegment, nameWithEnd, numbered } from "../../platform/files/file-names.ts";
 import { moveToNew } from "../../platform/files/new-files.ts";
 import { placeBeside } from "../../platform/files/unfinished.ts";
 import { queueByKey } from "../../platform/queue.ts";
+import { hasSameBytes } from "../../storage/media/same-bytes.ts";
 import { GENERATED_DIR, makeFolder } from "../../storage/project/project-layout.ts";
 import type { SeparationState } from "./separations.ts";
-
-const COMPARED_BYTES = 2 ** 20;
 
 const inTurn = queueByKey();
 
@@ -28,14 +27,14 @@ export function generatedWav(
     const target = await makeFolder(folder, GENERATED_DIR);
     const placeOf = (n: number) => join(target, nameOf(label, suffix, n));
     for (let n = 1; kept && existsSync(placeOf(n)); n++) {
-      if (await isSame(kept, placeOf(n))) return placeOf(n);
+      if (await hasSameBytes(kept, placeOf(n))) return placeOf(n);
     }
     const part = placeBeside(join(target, "sound.wav"));
     try {
       await write(part);
       for (let n = 1; ; n++) {
         const path = placeOf(n);
-        if (await isSame(part, path)) return path;
+        if (await hasSameBytes(part, path)) return path;
         try {
           await moveToNew(part, path);
           return path;
@@ -70,21 +69,4 @@ export async function stemsInto(
 function nameOf(label: string, suffix: string, n: number): string {
   const stem = folderSegment(parse(label).name, "sound");
   return nameWithEnd(stem, numbered(`-${suffix}.wav`, n, true));
-}
-
-async function isSame(one: string, path: string): Promise<boolean> {
-  await using files = new AsyncDisposableStack();
-  const other = await open(path).catch(() => null);
-  if (!other) return false;
-  files.use(other);
-  const own = files.use(await open(one));
-  const [{ size }, found] = [await own.stat(), await other.stat()];
-  if (!found.isFile() || found.size !== size) return false;
-  const next = (file: FileHandle, position: number) =>
-    file.read(Buffer.allocUnsafe(COMPARED_BYTES), 0, COMPARED_BYTES, position);
-  for (let at = 0; at < size; at += COMPARED_BYTES) {
-    const [a, b] = await Promise.all([next(own, at), next(other, at)]);
-    if (!a.buffer.subarray(0, a.bytesRead).equals(b.buffer.subarray(0, b.bytesRead))) return false;
-  }
-  return true;
 }
