@@ -72,6 +72,10 @@ export class CanvasView implements Disposable {
     this.#guest.onWriting = (composes) => {
       this.#host.runBeside(`guestViews.write(${this.#number}, ${composes})`).catch(noteGone);
     };
+    this.#guest.onComposed = ({ x, y }) => {
+      const at = `${x * this.#zoom}, ${y * this.#zoom}`;
+      this.#host.runBeside(`guestViews.place(${this.#number}, ${at})`).catch(noteGone);
+    };
     this.#guest.onFileRequest = async ({ isMulti, give }) => {
       if (performance.now() - this.#guest.usedAt > WISH_MS) return; // whoever drives the page sees to it
       const paths = await chooseFiles(isMulti).catch(() => undefined);
@@ -89,6 +93,7 @@ export class CanvasView implements Disposable {
       this.#guest.onFileRequest = () => {};
       this.#guest.onPointer = () => {};
       this.#guest.onWriting = () => {};
+      this.#guest.onComposed = () => {};
     });
     await this.#resize(size);
   }

@@ -137,6 +137,35 @@ test("input methods rest while a password is typed, and write again in the next 
   await until(async () => (await written()) === "안녕a");
 });
 
+test("input methods show their words where somebody writes in a long text", async () => {
+  const { debugger: host } = await window.page.ready;
+  await inGuest(`{
+    const text = document.createElement("div");
+    text.contentEditable = "true";
+    text.innerHTML = "one<br>two<br>three ";
+    text.style = "position: absolute; left: 20px; top: 150px; width: 200px; font: 20px/40px sans-serif";
+    document.body.append(text);
+    text.focus();
+    getSelection().selectAllChildren(text);
+    getSelection().collapseToEnd();
+  }`);
+  const caret = { selectionStart: 2, selectionEnd: 2 };
+  await host.call("Input.imeSetComposition", { text: "ni", ...caret });
+  await until(async () => {
+    const { result } = await host.call("Runtime.evaluate", { expression: "document" });
+    const named = { objectId: result.objectId ?? "", accessibleName: "page" };
+    const [field] = (await host.call("Accessibility.queryAXTree", named)).nodes;
+    const { model } = await host.call("DOM.getBoxModel", {
+      backendNodeId: field?.backendDOMNodeId ?? 0,
+    });
+    const [left = 0, top = 0] = model.content;
+    const [x, y] = [left - 100, top - 50];
+    return x > 60 && x < 120 && y > 230 && y < 270; // the third line
+  });
+  await host.call("Input.insertText", { text: "你" });
+  await inGuest("document.activeElement.remove()");
+});
+
 test("a page shows where it was sent while it was still opened", async () => {
   const title = await window.page.run(`new Promise((resolve) => {
     const view = document.createElement("web-view");

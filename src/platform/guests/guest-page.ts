@@ -10,7 +10,7 @@ import type { TakeWindow } from "../browser/refused-windows.ts";
 import { runApart } from "../browser/run-script.ts";
 import type { Session } from "../browser/session.ts";
 import { Window } from "../browser/windows.ts";
-import type { PointerLook, Word } from "../page-side/words.ts";
+import type { Place, PointerLook, Word } from "../page-side/words.ts";
 
 const COMES_UP_MS = 2000;
 
@@ -41,6 +41,8 @@ export class GuestPage {
   onPointer: (look: PointerLook) => void = () => {};
   /** Hears whether input methods may write where the keyboard is in the page. */
   onWriting: (composes: boolean) => void = () => {};
+  /** Hears where an input method writes in the page. */
+  onComposed: (place: Place) => void = () => {};
   /** Hears that the user wants the page larger (1) or smaller (-1), or in its own size (0). */
   onZoom: (step: -1 | 0 | 1) => void = () => {};
   /** Hears that the user wants the menu of what edits a text. */
@@ -128,6 +130,7 @@ export class GuestPage {
       const word: Word = JSON.parse(payload);
       if ("cursor" in word) this.onPointer(word);
       else if ("composes" in word) this.onWriting(word.composes);
+      else if ("composed" in word) this.onComposed(word.composed);
       else if ("zooms" in word) this.onZoom(word.zooms);
       else if ("wants" in word && word.wants === "edits") this.onMenu();
       else if ("landed" in word) this.#putAway().catch(noteGone);

@@ -54,7 +54,6 @@ function hideBrowsersLinks() {
 
 /** Browsers turn input methods off for passwords, and where keys are short cuts. */
 function tellWriting() {
-  if (window === window.top) tell({ composes: true });
   const look = (event: FocusEvent) => {
     const [at] = event.composedPath();
     if (!(at instanceof Element)) return;
@@ -64,6 +63,20 @@ function tellWriting() {
     tell({ composes: isText && (at.matches(":read-write") || at.localName.includes("-")) });
   };
   window.addEventListener("focusin", look, true);
+  if (window !== window.top) return;
+  tell({ composes: true });
+  window.addEventListener("input", tellComposed, true);
+}
+
+/** So far below a place input methods show their choice of words. */
+const LINE_PX = 13;
+
+function tellComposed(event: Event) {
+  const selection = getSelection();
+  if (!(event as InputEvent).isComposing || !selection?.rangeCount) return;
+  const caret = selection.getRangeAt(0).getBoundingClientRect();
+  // Of a plain field nobody can say where in it one writes.
+  if (caret.height) tell({ composed: { x: caret.left, y: caret.bottom - LINE_PX } });
 }
 
 /** Keys that a browser hears after the page, but only from its own window. */

@@ -117,6 +117,12 @@ export class GuestView {
     this.#field.readOnly = !composes;
   }
 
+  /** Input methods show their choice of words below the field. */
+  place(x: number, y: number) {
+    this.#field.style.left = `${x}px`;
+    this.#field.style.top = `${y}px`;
+  }
+
   openMenu() {
     openEdits(this.#pressedAt);
   }
@@ -156,8 +162,7 @@ export class GuestView {
       const isAgain = isNear && at - clicks.at < 500;
       clicks = { count: isAgain ? clicks.count + 1 : 1, at, x, y };
       canvas.setPointerCapture(event.pointerId);
-      this.#field.style.left = `${x}px`;
-      this.#field.style.top = `${y}px`;
+      this.place(x, y);
       mouse("mousePressed", event);
     });
     // Else the press would take the keyboard from the field again.

@@ -72,6 +72,7 @@ import { GuestView } from "./guest-view.ts";
     },
     point: (number: number, cursor: string, tip: string) => views.get(number)?.point(cursor, tip),
     write: (number: number, composes: boolean) => views.get(number)?.write(composes),
+    place: (number: number, x: number, y: number) => views.get(number)?.place(x, y),
     menu: (number: number) => views.get(number)?.openMenu(),
     /** Whether the keyboard is in a view, whose page then does it. */
     edit(command: string): boolean {

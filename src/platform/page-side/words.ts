@@ -24,6 +24,8 @@ export type Word =
   | PointerLook
   /** Whether the keyboard is now where input methods may write, in an outside site. */
   | { composes: boolean }
+  /** Where an input method writes in an outside site: at the foot of its words. */
+  | { composed: Place }
   /** The user wants an outside site larger (1) or smaller (-1), or in its own size (0). */
   | { zooms: -1 | 0 | 1 }
   /** The user wants the menu of what edits a text in an outside site. */
@@ -33,6 +35,7 @@ export type Word =
   /** What happens to a view of another page, by its number. */
   | { view: number; act: ViewAct };
 
+export type Place = { x: number; y: number };
 export type PointerLook = { cursor: string; tip: string };
 
 export type ViewSize = { width: number; height: number };
