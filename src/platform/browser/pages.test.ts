@@ -258,7 +258,7 @@ test("a page gets no window, and its script goes on", async () => {
 
 test("the browser's own keys do nothing, unless the page wants them", async () => {
   const { page } = window;
-  const keys = ["Ctrl N", "Ctrl c", "Ctrl Shift T", "Ctrl Shift J", "s", "F1"];
+  const keys = ["Ctrl N", "Ctrl c", "Ctrl Shift T", "Ctrl Shift J", "s", "F1", "F7"];
   const heard = await page.run(`${JSON.stringify(keys)}.map((name) => {
     const options = { bubbles: true, cancelable: true, key: name.split(" ").at(-1) };
     options.ctrlKey = name.includes("Ctrl");
@@ -269,7 +269,7 @@ test("the browser's own keys do nothing, unless the page wants them", async () =
     return [forPage, forBrowser].join();
   })`);
   const [ours, browsers] = ["true,false", "true,true"];
-  assert.deepEqual(heard, [ours, browsers, ours, browsers, browsers, ours]);
+  assert.deepEqual(heard, [ours, browsers, ours, browsers, browsers, ours, ours]);
 });
 
 test("what a page writes to the console doesn't stay in memory for good", async () => {

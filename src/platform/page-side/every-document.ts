@@ -59,5 +59,6 @@ afterPage("keydown", (event) => {
   const { shiftKey, ctrlKey, metaKey, altKey } = event;
   const name = `${shiftKey ? "shift " : ""}${shortCutKey(event)}`;
   const isBrowsers = (ctrlKey || metaKey) && !altKey && BROWSERS_KEYS.test(name);
-  if (isBrowsers || name === "f1" || name === "shift escape") event.preventDefault();
+  // Japanese writers press F7 for katakana. The browser would ask whether a caret shall move in the whole page.
+  if (isBrowsers || /^(f1|f7|shift escape)$/.test(name)) event.preventDefault();
 });
