@@ -19,6 +19,14 @@ const SOUND_ALONE = /^(ID3|\xff[\xe0-\xff])/;
 /** Leaves out what lies before the end of what has been written. */
 const ONLY_ONWARDS = ["-bsf:a", "noise=drop='if(lt(pts+d/2,ld(0)),1,0*st(0,ld(0)+d))'"];
 
+/**
+ * Browsers and others time what they record by another clock than the microphone's. What is more than 10 ms
+ * off is brought back by 1 ms a second: else 100 ms would be cut out, or silent, every quarter of an hour.
+ * Samples that keep their time stay as they are.
+ */
+const BY_THE_PICTURES_CLOCK =
+  "aresample=osf=fltp:flags=res:cutoff=1:min_comp=0.01:comp_duration=20:max_soft_comp=0.001";
+
 /** Has ffmpeg print a span of a file's first sound as 32-bit floats. */
 export async function soundRangeArgs(
   path: string,
@@ -65,7 +73,7 @@ export async function soundInPlace(
  */
 export function inStep(head: string, ...options: (string | number)[]): string {
   const steady = `aresample=${[...options, "async=1"].join(":")}`;
-  if (!RECORDED.test(head)) return steady;
+  if (!RECORDED.test(head)) return `${BY_THE_PICTURES_CLOCK},${steady}`;
   // Of very many channels the first two are the recorder's own mix.
   const channels = CHANNELS.exec(head)?.[1]?.charCodeAt(0) ?? 0;
   if (channels > MOST_CHANNELS) return `pan=stereo|c0=c0|c1=c1,${steady}`;

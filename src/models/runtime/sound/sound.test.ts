@@ -111,6 +111,20 @@ test("a recording whose sound begins long after its picture, or pauses for long,
   ]);
 });
 
+for (const pace of [1.0008, 0.9992]) {
+  test(`a recording timed by a clock of ${pace} times the microphone's keeps in step without a gap`, async () => {
+    const tone = ["-f", "lavfi", "-i", "aevalsrc=0.5*sin(44*t):s=8000:d=250"];
+    const clock = ["-c:a", "flac", "-bsf:a", `setts=ts=TS*${pace}`];
+    const file = await media.make(`clock-${pace}.mkv`, ...tone, ...clock);
+    const args = await soundRangeArgs(file, 0, 260, 1, 8000);
+    const span = await run("ffmpeg", args, AbortSignal.timeout(60_000));
+    const heard = new Float32Array(new Uint8Array(span).buffer);
+    assert.ok(Math.abs(heard.length / 8000 - 250 * pace) < 0.03, `${heard.length / 8000} s`);
+    const jump = heard.findIndex((sample, at) => Math.abs(sample - (heard[at - 1] ?? 0)) > 0.01);
+    assert.equal(jump, -1);
+  });
+}
+
 for (const kind of ["mp3", "mts"]) {
   test(`a recording (${kind}) goes on in step where its sound turns from mono to stereo`, async () => {
     const tone = ["-f", "lavfi", "-i", "sine=d=2,volume='gte(t,1)':eval=frame"];
