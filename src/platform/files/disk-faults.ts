@@ -7,6 +7,12 @@ export function isDiskFull(error: unknown): boolean {
   return DISK_FULL.includes((error as NodeJS.ErrnoException | null)?.code ?? "");
 }
 
+/** Windows says of what another program has open, or of a folder with such a file, that it allows no access. */
+export function isInUse(error: unknown): boolean {
+  const { code = "" } = error as NodeJS.ErrnoException;
+  return code === "EBUSY" || (process.platform === "win32" && NOT_ALLOWED.includes(code));
+}
+
 /** What the disk refuses, and the user can mend, with the place where it is known. */
 export function diskRefusal(error: unknown) {
   if (!(error instanceof Error) || !("syscall" in error)) return;

@@ -3,7 +3,7 @@ import { copyFile, mkdir, rename, rm, stat } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { freeName } from "./file-names.ts";
 import { claimName } from "./unfinished.ts";
-import { buildFile, flush } from "./write-file.ts";
+import { buildFile, flush, onceFree } from "./write-file.ts";
 
 /** Makes a folder and those that it needs around it. Unlike Node.js, it says when a disk is read-only. */
 export async function makeFolders(path: string): Promise<void> {
@@ -22,7 +22,7 @@ export async function makeFolders(path: string): Promise<void> {
 export async function moveToNew(from: string, to: string) {
   await claimName(to);
   try {
-    await rename(from, to);
+    await onceFree(() => rename(from, to));
   } catch (error) {
     await rm(to, { force: true }).catch(() => {});
     throw error;

@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { mkdir, mkdtempDisposable, readdir, readFile, writeFile } from "node:fs/promises";
+import { mkdir, mkdtempDisposable, readdir, readFile, rename, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { basename, dirname, join } from "node:path";
 import { test } from "node:test";
@@ -7,7 +7,7 @@ import { killedAt } from "../../../tests/killed-at.ts";
 import { smallDisk } from "../../../tests/small-disk.ts";
 import { moveToNew } from "./new-files.ts";
 import { placeBeside, removeUnfinished } from "./unfinished.ts";
-import { writeFileWhole } from "./write-file.ts";
+import { buildFile, writeFileWhole } from "./write-file.ts";
 
 test("of writes at the same time the last one stays, and a reader sees whole texts", async () => {
   await using temp = await mkdtempDisposable(join(tmpdir(), "tavren-write-"));
@@ -25,6 +25,28 @@ test("of writes at the same time the last one stays, and a reader sees whole tex
   }
   await written;
   assert.equal(await readFile(path, "utf8"), texts.at(-1));
+  assert.deepEqual(await readdir(temp.path), ["notes.json"]);
+});
+
+test("a file that an antivirus program looks at on Windows takes its place a moment later", async (t) => {
+  await using temp = await mkdtempDisposable(join(tmpdir(), "tavren-write-"));
+  const platform = Object.getOwnPropertyDescriptor(process, "platform") ?? {};
+  t.after(() => Object.defineProperty(process, "platform", platform));
+  Object.defineProperty(process, "platform", { value: "win32" });
+  const path = join(temp.path, "notes.json");
+  const codes = ["EBUSY", "EPERM", "EACCES"];
+  const put = async (part: string) => {
+    const code = codes.shift();
+    if (code) throw Object.assign(new Error("looked at"), { code });
+    await rename(part, path);
+  };
+  await buildFile(path, (part) => writeFile(part, "saved"), put);
+  assert.equal(await readFile(path, "utf8"), "saved");
+  const refuse = () => Promise.reject(Object.assign(new Error("not allowed"), { code: "EPERM" }));
+  await assert.rejects(
+    buildFile(path, (part) => writeFile(part, "lost"), refuse),
+    /not allowed/,
+  );
   assert.deepEqual(await readdir(temp.path), ["notes.json"]);
 });
 

@@ -1,10 +1,12 @@
 import { renameSync, rmSync, writeFileSync } from "node:fs";
 import { open, rename, rm, writeFile } from "node:fs/promises";
+import { setTimeout as wait } from "node:timers/promises";
 import { queueByKey } from "../queue.ts";
-import { isDiskFull } from "./disk-faults.ts";
+import { isDiskFull, isInUse } from "./disk-faults.ts";
 import { placeBeside } from "./unfinished.ts";
 
 const inTurn = queueByKey();
+const LOOKED_AT_MS = 1000;
 
 /** Lets `build` make a file beside its place and then `put`s it there, so that it appears whole. */
 export async function buildFile(
@@ -15,10 +17,21 @@ export async function buildFile(
   const part = placeBeside(path);
   try {
     await build(part);
-    await put(part, path);
+    await onceFree(() => put(part, path));
   } catch (error) {
     await rm(part, { force: true }).catch(() => {});
     throw error;
+  }
+}
+
+/** Moves a file. On Windows antivirus programs keep new files for a moment, and what they replace. */
+export async function onceFree<T>(move: () => Promise<T>): Promise<T> {
+  for (const end = performance.now() + LOOKED_AT_MS; ; await wait(50)) {
+    try {
+      return await move();
+    } catch (error) {
+      if (!isInUse(error) || performance.now() > end) throw error;
+    }
   }
 }
 

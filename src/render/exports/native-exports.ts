@@ -5,7 +5,7 @@ import type { ExportEncoding } from "../../core/answers/exports.ts";
 import { FfmpegRun } from "../../platform/ffmpeg-run.ts";
 import { beingWritten } from "../../platform/files/being-written.ts";
 import { makeUnderFreeName, moveToNew } from "../../platform/files/new-files.ts";
-import { flush } from "../../platform/files/write-file.ts";
+import { flush, onceFree } from "../../platform/files/write-file.ts";
 import { pace } from "../../platform/pace.ts";
 import { queueByKey } from "../../platform/queue.ts";
 import { contentSigForFile } from "../../storage/media/content-signature.ts";
@@ -484,7 +484,7 @@ async function putInPlace({ partial, target, replaces, sources }: Film): Promise
   const isSource = sources.has(await contentSigForFile(target).catch(() => ""));
   if (!isSource && (await versionOf(target)) === replaces) {
     try {
-      await rename(partial, target);
+      await onceFree(() => rename(partial, target));
       return target;
     } catch (error) {
       fault = error;

@@ -15,7 +15,7 @@ import { basename, join } from "node:path";
 import { z } from "zod";
 import { overLimits, type PruneLimits, removeEntries } from "../../platform/files/prune-files.ts";
 import { CLOCK_SLACK_MS } from "../../platform/files/unfinished.ts";
-import { flush } from "../../platform/files/write-file.ts";
+import { flush, onceFree } from "../../platform/files/write-file.ts";
 import { queueByKey } from "../../platform/queue.ts";
 import {
   CONTENT_SIG_PREFIX,
@@ -194,12 +194,12 @@ export class MediaStore {
         const { ino } = await stat(part);
         if (await stat(path).catch(() => null)) await flush(part);
         await writeFile(nextNotes, JSON.stringify({ ...meta, ino }), { flush: true });
-        await rename(part, path);
+        await onceFree(() => rename(part, path));
       } catch (error) {
         await rm(nextNotes, { force: true }).catch(() => {});
         throw error;
       }
-      await rename(nextNotes, notes);
+      await onceFree(() => rename(nextNotes, notes));
     });
   }
 

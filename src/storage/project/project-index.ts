@@ -3,6 +3,7 @@ import { basename, dirname, join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import { projectId } from "../../core/payloads/fields.ts";
 import { isWrittenInto } from "../../platform/files/being-written.ts";
+import { isInUse } from "../../platform/files/disk-faults.ts";
 import { folderSegment, freeFolder } from "../../platform/files/file-names.ts";
 import { makeFolders } from "../../platform/files/new-files.ts";
 import { namesIn, nullIfGone } from "../../platform/files/read-files.ts";
@@ -426,12 +427,6 @@ export class ProjectIndex {
     this.#scannedAt = performance.now();
     return unreadable;
   }
-}
-
-/** Windows says of a folder in which a program has a file open that it allows no access. */
-function isInUse(error: unknown): boolean {
-  const { code = "" } = error as NodeJS.ErrnoException;
-  return code === "EBUSY" || (process.platform === "win32" && ["EPERM", "EACCES"].includes(code));
 }
 
 export function isId(id: string): boolean {
