@@ -87,6 +87,8 @@ test("an agent works by the theme and the skill that the creator picks for a mes
   // A skill that has changed is away for a moment before its new folder stands there.
   const first = async () => readFile(String(files()[0]), "utf8").catch(() => "");
   await until(async () => (await first()) === "Show less.");
+  // Until the page has heard that the picked theme has gone, it would still send it.
+  await studio.until("document.querySelector('.agents [name=theme]').value === ''");
 
   const listSkills = async (answer: string) => {
     relay.steps.push({ tool: "mcp__tavren_desktop__list_skills", input: {} }, answer);
