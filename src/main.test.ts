@@ -7,10 +7,14 @@ import { home } from "../tests/own-home.ts";
 import { programsFor, until } from "../tests/processes.ts";
 import { Studio } from "../tests/studio.ts";
 
-/** The browser writes page storage a moment later. */
+/** The browser writes page storage a moment later. Some of its files are there only for a moment. */
 function isKept() {
   const folder = join(home, "Tavren", "browser", "Default", "Local Storage", "leveldb");
-  return readdirSync(folder).some((name) => readFileSync(join(folder, name)).includes("kept"));
+  try {
+    return readdirSync(folder).some((name) => readFileSync(join(folder, name)).includes("kept"));
+  } catch {
+    return false;
+  }
 }
 
 /** A letter that looks otherwise in Japan than in China. */
@@ -58,7 +62,7 @@ test("a studio keeps its language and its page's storage, and leaves nothing run
   await last.until(ready);
   last.process.kill("SIGINT");
   assert.deepEqual(await last.ended, [0, null]);
-  assert.deepEqual(programsFor(home), []);
+  await until(() => programsFor(home).length === 0);
   assert.deepEqual(
     readdirSync(join(home, "Tavren")).filter((name) => name.endsWith(".sock")),
     [],

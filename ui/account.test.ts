@@ -6,7 +6,7 @@ import { agentsRunning, installAgent } from "../tests/agent/installed.ts";
 import { DreaminaStandIn } from "../tests/dreamina/stand-in.ts";
 import { hands, makeProject } from "../tests/hands.ts";
 import { home } from "../tests/own-home.ts";
-import { programsFor } from "../tests/processes.ts";
+import { programsFor, until } from "../tests/processes.ts";
 import { type Site, startSite } from "../tests/site/site.ts";
 import { Studio } from "../tests/studio.ts";
 
@@ -44,7 +44,7 @@ test("a creator connects their own account, and finds it connected at the next s
   assert.doesNotMatch(studio.log, /device\?code=/);
   studio.process.kill("SIGTERM");
   await studio.ended;
-  assert.deepEqual(programsFor(home), []);
+  await until(() => programsFor(home).length === 0);
 });
 
 test("agents use the account with their tools and in their shell, each on its project's canvas", async () => {

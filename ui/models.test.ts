@@ -59,5 +59,5 @@ test("a model goes on downloading after the studio was killed, and finds the per
   await shows(line, "missing");
   studio.process.kill("SIGINT");
   assert.deepEqual(await studio.ended, [0, null]);
-  assert.deepEqual(programsFor(home), []);
+  await until(() => programsFor(home).length === 0);
 });

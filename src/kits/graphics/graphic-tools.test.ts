@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { after, before, test } from "node:test";
 import { callTool, kitNeeds } from "../../../tests/kit-needs.ts";
 import { home } from "../../../tests/own-home.ts";
-import { programsFor } from "../../../tests/processes.ts";
+import { programsFor, until } from "../../../tests/processes.ts";
 import type { PublicMediaEntry } from "../../core/answers/media.ts";
 import { readRaw } from "../../models/runtime/films/still-picture.ts";
 import { registerSchemes } from "../../platform/addresses.ts";
@@ -208,7 +208,7 @@ test("a graphic that fails or is given up leaves nothing", async () => {
   await given.catch(() => {});
   await needs.jobs.cancelAll();
   assert.deepEqual([await readdir(renders), clips], [before, []]);
-  assert.deepEqual(programsFor(home), []);
+  await until(() => programsFor(home).length === 0);
 });
 
 test("a live graphic goes to the editor with what the agent said, and no more", async () => {

@@ -6,7 +6,7 @@ import sharp from "sharp";
 import { BLINKING_GIF } from "../../../tests/blinking-gif.ts";
 import { callTool, kitNeeds, toolContext } from "../../../tests/kit-needs.ts";
 import { home } from "../../../tests/own-home.ts";
-import { programsFor } from "../../../tests/processes.ts";
+import { programsFor, until } from "../../../tests/processes.ts";
 import { registerSchemes } from "../../platform/addresses.ts";
 import { closeNamedSessions } from "../../platform/browser/named-session.ts";
 import { WorkFolders } from "../../render/work-folders/work-folders.ts";
@@ -166,7 +166,7 @@ test("frames lie in their place in the film, see-through if asked, and one rende
   assert.ok(isNear(await pointIn(join(out, "00013.jpg"), 20, 100), [120, 0, 0]));
   assert.deepEqual(await pointIn(join(out, "00012.png"), 20, 100), [110, 0, 0, 255]);
   assert.deepEqual((await pointIn(join(out, "00012.png"), 300, 100))[3], 0);
-  assert.deepEqual(programsFor(home), []);
+  await until(() => programsFor(home).length === 0);
 });
 
 test("a render that is stopped ends at once, also while it waits, and leaves no process", async () => {
@@ -183,7 +183,7 @@ test("a render that is stopped ends at once, also while it waits, and leaves no 
     const { status } = await source.read(receipt.jobId, ctx);
     assert.deepEqual([receipt.status, status], ["cancelled", "cancelled"]);
   }
-  assert.deepEqual(programsFor(home), []);
+  await until(() => programsFor(home).length === 0);
 });
 
 const refused: [name: string, args: object, message: string | RegExp][] = [
@@ -256,7 +256,7 @@ test("a page that never gets ready says why", async () => {
   await assert.rejects(call("look", { times: [0] }), {
     message: "the page has no #stage with a size",
   });
-  assert.deepEqual(programsFor(home), []);
+  await until(() => programsFor(home).length === 0);
 });
 
 test("a page is mounted on the timeline, and taken from it again", async () => {

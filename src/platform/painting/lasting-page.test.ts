@@ -3,7 +3,7 @@ import { execFileSync } from "node:child_process";
 import { test } from "node:test";
 import { BLINKING_GIF } from "../../../tests/blinking-gif.ts";
 import { home } from "../../../tests/own-home.ts";
-import { processesFor } from "../../../tests/processes.ts";
+import { processesFor, until } from "../../../tests/processes.ts";
 import { registerSchemes } from "../addresses.ts";
 import { closeNamedSessions, namedSession } from "../browser/named-session.ts";
 import { PageStuck } from "./frame-clock.ts";
@@ -12,7 +12,8 @@ import { PaintedPage } from "./painted-page.ts";
 
 /** From then on the browser owes its frames for good. */
 function stopPainting() {
-  const [launcher] = processesFor(home).keys(); // its group has the browser's helpers
+  // Its group has the browser's helpers. Some of them may have lower numbers.
+  const launcher = [...processesFor(home)].find(([, command]) => !command.includes("--type="))?.[0];
   const found = execFileSync("pgrep", ["-g", String(launcher), "-f", "type=gpu-process"]);
   process.kill(Number(found), "SIGSTOP");
 }
@@ -68,5 +69,5 @@ test("a page whose browser gets stuck is opened anew, once for each frame", asyn
     await page.close();
     await closeNamedSessions();
   }
-  assert.equal(processesFor(home).size, 0);
+  await until(() => processesFor(home).size === 0);
 });

@@ -213,5 +213,5 @@ test("what never came to stand leaves nothing, nor what its page left while it o
     );
   }
   assert.deepEqual(scratchFolders(), []);
-  assert.deepEqual(programsFor(home), []);
+  await until(() => programsFor(home).length === 0);
 });

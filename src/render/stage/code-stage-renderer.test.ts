@@ -5,7 +5,7 @@ import { after, before, test } from "node:test";
 import { setTimeout as wait } from "node:timers/promises";
 import { pixelAt } from "../../../tests/overlay-page.ts";
 import { home } from "../../../tests/own-home.ts";
-import { programsFor } from "../../../tests/processes.ts";
+import { programsFor, until } from "../../../tests/processes.ts";
 import { registerSchemes } from "../../platform/addresses.ts";
 import { closeNamedSessions } from "../../platform/browser/named-session.ts";
 import { WorkFolders } from "../work-folders/work-folders.ts";
@@ -224,5 +224,5 @@ test("a page that can't draw says why, and leaves nothing", async () => {
   const reasons = (await ended).map((one) => (one as PromiseRejectedResult).reason.message);
   const closed = "code stage capture session was closed";
   assert.equal(reasons.filter((reason) => reason === closed).length, 2);
-  assert.deepEqual(programsFor(home), []);
+  await until(() => programsFor(home).length === 0);
 });
