@@ -121,7 +121,11 @@ async function studioWithAccount() {
     jobs = new LocalJobRunner(undefined, { earlier });
   }
   const known = { service, project, scratch, jobs, spending, failures, flights };
-  return { ...account, ...known, ask, row, quitAndStart };
+  async function end() {
+    await jobs.cancelAll(); // they would make their folders anew
+    await account[Symbol.asyncDispose]();
+  }
+  return { ...account, ...known, ask, row, quitAndStart, [Symbol.asyncDispose]: end };
 }
 
 test("a picture is made once the creator allows its credits", async () => {
