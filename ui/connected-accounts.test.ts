@@ -1,6 +1,9 @@
 import assert from "node:assert/strict";
+import { existsSync } from "node:fs";
+import { join } from "node:path";
 import { test } from "node:test";
 import { hands, makeProject } from "../tests/hands.ts";
+import { until } from "../tests/processes.ts";
 import { home } from "../tests/public-web.ts";
 import { Studio } from "../tests/studio.ts";
 import { manifestUrl, openUploadSite, site, siteKey } from "../tests/upload-site.ts";
@@ -17,6 +20,7 @@ test("an account that a creator connects is still signed in after the next start
     const known = 'tavrenDesktop.connectors.connect("made_films").catch(({ message }) => message)';
     await studio.until('document.querySelector(".accounts")');
     assert.match(String(await studio.run(known)), /^unsupported_platform: /);
+    await until(() => existsSync(join(home, "Tavren/connectors/adapter-manifest-cache.json")));
     await type("platform", "made_films");
     const again = 'tavrenDesktop.connectors.connect("made_films").then(() => {})';
     await Promise.all([click("[value=connect]"), studio.run(again)]); // out of impatience
