@@ -13,7 +13,7 @@ import {
 } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { processesFor } from "./processes.ts";
+import { killProgramsFor, processesFor } from "./processes.ts";
 
 /** However busy the machine is. */
 const LAST_WRITES_MS = 30_000;
@@ -47,15 +47,7 @@ process.on("exit", (code) => {
 /** A test that fails leaves open what it has opened. Says whether there was anything. */
 function endWhatIsLeft(): boolean {
   if (!existsSync("/proc")) return false; // only Linux has it
-  const left = [...processesFor(home).keys()];
-  for (const pid of left) {
-    try {
-      process.kill(pid, "SIGKILL");
-    } catch {
-      // it went with another one
-    }
-  }
-  return left.length > 0 || isInUse();
+  return killProgramsFor(home) > 0 || isInUse();
 }
 
 /** A killed studio's browsers end a moment after it, and make their folders anew until then. */

@@ -30,6 +30,19 @@ export function processesFor(folder: string): Map<number, string> {
 
 export const programsFor = (folder: string) => [...processesFor(folder).values()];
 
+/** Kills those programs. Gives how many there were. */
+export function killProgramsFor(folder: string): number {
+  const pids = [...processesFor(folder).keys()];
+  for (const pid of pids) {
+    try {
+      process.kill(pid, "SIGKILL");
+    } catch {
+      // it went with another one
+    }
+  }
+  return pids.length;
+}
+
 /** Waits for what happens soon. */
 export async function until<T>(look: () => T | Promise<T>): Promise<NonNullable<T>> {
   for (const end = Date.now() + PATIENCE_MS; Date.now() < end; await wait(20)) {

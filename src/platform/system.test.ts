@@ -80,7 +80,9 @@ test("a file is shown by opening its folder when no file manager answers", async
 
 test("the user's browser outlives the studio", async () => {
   await standIn("xdg-open", "echo $$ >browser; exec sleep 60");
-  const child = studio('await system.openExternal("https://site.example/");');
+  const child = studio(
+    'await system.openExternal("https://site.example/"); setInterval(() => {}, 1000);',
+  );
   const browser = await appears("browser");
   process.kill(-Number(child.pid), "SIGINT"); // Ctrl+C in a terminal reaches the whole group
   await once(child, "exit");

@@ -166,12 +166,13 @@ test("a creator who refuses, or says nothing, is told of as such", async () => {
     }),
   );
   const wsUrl = `ws://127.0.0.1:${(server.address() as AddressInfo).port}/browser`;
-  const asked = { profile: accountOf("e"), allowedDomains, wsUrl, approvalTimeoutMs: 200 };
-  const attach = () => profiles.live.attachLiveUserBrowserTarget(asked);
-  await assert.rejects(attach(), { message: "live_browser_approval_denied: not allowed" });
+  const asked = { profile: accountOf("e"), allowedDomains, wsUrl };
+  const attach = (approvalTimeoutMs: number) =>
+    profiles.live.attachLiveUserBrowserTarget({ ...asked, approvalTimeoutMs });
+  await assert.rejects(attach(60_000), { message: "live_browser_approval_denied: not allowed" });
   isSilent = true;
   const late = "live_browser_approval_timeout: Target.createTarget timed out after 200ms";
-  await assert.rejects(attach(), { message: late });
+  await assert.rejects(attach(200), { message: late });
   const far = profiles.live.attachLiveUserBrowserTarget({
     ...asked,
     wsUrl: "ws://203.0.113.10:1/",

@@ -8,7 +8,7 @@ import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import { test } from "node:test";
 import { home } from "../../../tests/own-home.ts";
-import { processesFor, programsFor, until } from "../../../tests/processes.ts";
+import { killProgramsFor, until } from "../../../tests/processes.ts";
 import { bootstrapSignedText } from "./update-bootstrap.ts";
 import { PLATFORM_FOLDER, releaseSignedText } from "./update-client.ts";
 
@@ -88,8 +88,7 @@ test("an installed studio finds a feed that has moved, and the newer version run
   const env = { ...process.env, NODE_EXTRA_CA_CERTS: certificate, TAVREN_CRASH_REPORTS: "0" };
   const studio = spawn(join(versions, "current", "start"), [], { env, stdio: "ignore" });
   t.after(async () => {
-    for (const pid of processesFor(home).keys()) process.kill(pid, "SIGKILL");
-    await until(() => programsFor(home).length === 0);
+    await until(() => killProgramsFor(home) === 0);
   });
   const [code] = await once(studio, "exit");
   assert.equal(code, 0);
