@@ -54,9 +54,16 @@ async function ask(method: string, patience: Partial<Patience> = {}, hosts = too
 }
 
 let editor: Window;
+/** A page that asks for something synchronously is stuck until it has it. */
+const isStuck = Promise.withResolvers<void>();
+const held = Promise.withResolvers<void>();
 before(async () => {
   answerTools({ toolHosts });
-  defaultSession.schemes.handle("tavren-app", ({ url }) => {
+  defaultSession.schemes.handle("tavren-app", async ({ url }) => {
+    if (url.endsWith("/held")) {
+      isStuck.resolve();
+      await held.promise;
+    }
     const page = url.includes("host=tools") ? `<script type="module">${SERVE}</script>` : "";
     return new Response(page, { headers: { "content-type": "text/html; charset=utf-8" } });
   });
@@ -118,11 +125,17 @@ test("an agent goes on in a hidden window until an editor wants the project", as
 });
 
 test("a call that comes just as its project is closed runs in a hidden window", async () => {
-  const left = editor.page.run(
-    "{ const end = performance.now() + 1000; while (performance.now() < end); stop(); }",
-  );
-  await wait(200);
-  assert.equal(await ask("late"), "late hidden");
+  const left = editor.page.run(`{
+    const request = new XMLHttpRequest();
+    request.open("GET", "/held", false);
+    request.send();
+    stop();
+  }`);
+  await isStuck.promise;
+  const late = ask("late");
+  await wait(200); // until the page would hear it
+  held.resolve();
+  assert.equal(await late, "late hidden");
   await left;
   assert.equal(opened.length, 2);
 });
