@@ -12,8 +12,7 @@ import { PaintedPage } from "./painted-page.ts";
 
 /** From then on the browser owes its frames for good. */
 function stopPainting() {
-  // Its group has the browser's helpers. Some of them may have lower numbers.
-  const launcher = [...processesFor(home)].find(([, command]) => !command.includes("--type="))?.[0];
+  const [launcher] = processesFor(home).keys(); // its group has the browser's helpers
   const found = execFileSync("pgrep", ["-g", String(launcher), "-f", "type=gpu-process"]);
   process.kill(Number(found), "SIGSTOP");
 }
@@ -50,6 +49,7 @@ test("a page whose browser gets stuck is opened anew, once for each frame", asyn
 
     before = opened;
     const stuck = page.ask(async (painted) => {
+      await painted.picture("png"); // before its first, a page may be stuck itself, and not only its browser
       stopPainting();
       await painted.picture("png");
     });

@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { readFile } from "node:fs/promises";
+import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { after, before, test } from "node:test";
 import { setTimeout as wait } from "node:timers/promises";
@@ -132,10 +132,7 @@ test("a page writes figures, dates and letters as the editor does, whatever the 
   setChosenLanguage(() => undefined);
   assert.equal(await page.run("navigator.languages.join()"), "es-ES,es,en-US,en");
   // Without the package with its languages nothing in the page would tell.
-  // Some of its processes write over what they began with.
-  const environments = [...processesFor(join(home, "Tavren", "painters")).keys()].map((pid) =>
-    readFile(`/proc/${pid}/environ`, "utf8").catch(() => ""),
-  );
-  assert.match((await Promise.all(environments)).join("\0"), /\0LANGUAGE=es_ES\0/);
+  const [pid] = processesFor(join(home, "Tavren", "painters")).keys();
+  assert.match(readFileSync(`/proc/${pid}/environ`, "utf8"), /\0LANGUAGE=es_ES\0/);
   await page.close();
 });
