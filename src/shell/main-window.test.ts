@@ -73,7 +73,6 @@ before(async () => {
     event.hold();
   });
   ({ page } = createMainWindow(deps));
-  page.patienceMs = 100;
   await untilInPage(IS_NEW_EDITOR);
 });
 after(() => defaultSession.close());
@@ -119,6 +118,7 @@ test("a reload and a close ask about the work that they would end", async () => 
 });
 
 test("the question about a stuck page goes when the page recovers, and can load it again", async () => {
+  page.patienceMs = 100;
   const stick = async () => {
     held = Promise.withResolvers();
     await page.run(`mark = 1; setTimeout(() => {

@@ -186,7 +186,9 @@ test("the browser has nothing to say to its user, even of a damaged profile", as
   const bar = await browser.connection(sessionId).call("Runtime.evaluate", { expression });
   assert.equal(bar.result.value, 0);
 
-  const isDamaged = async (name: string) => (await readFile(name, "latin1")).includes("damaged");
+  // It is away for a moment before the new one stands there.
+  const isDamaged = async (name: string) =>
+    (await readFile(name, "latin1").catch(() => "damaged")).includes("damaged");
   await until(async () => !(await Promise.all(names.map(isDamaged))).includes(true));
   const listed = await run("xwininfo", ["-root", "-tree"], AbortSignal.timeout(10_000));
   assert.doesNotMatch(listed.toString(), /"Profile error/);
