@@ -105,16 +105,21 @@ test("others get their turn while the frames of a long film are put together", a
     return { ...chunk, hands: chunk.hands.fill(0) };
   });
   const reading = at.bodies.read(film(600), 0, 600, signal);
-  const length = reading.then((found) => found?.frames.length);
-  const turns: number[] = []; // what each took of the processor
-  for (let isOver = false; !isOver; ) {
+  let isOver = false;
+  reading.finally(() => {
+    isOver = true;
+  });
+  // What they take of the processor. While the disk is waited for there are very many turns.
+  let [longest, whole] = [0, 0];
+  while (!isOver) {
     const before = process.threadCpuUsage();
-    isOver = (await Promise.race([length, nextTurn()])) !== undefined;
-    turns.push(process.threadCpuUsage(before).user);
+    await nextTurn();
+    const { user } = process.threadCpuUsage(before);
+    longest = Math.max(longest, user);
+    whole += user;
   }
-  assert.equal(await length, 18_000);
-  const whole = turns.reduce((sum, turn) => sum + turn);
-  assert.ok(Math.max(...turns) < whole / 4);
+  assert.equal((await reading)?.frames.length, 18_000);
+  assert.ok(longest < whole / 4);
 });
 
 test("the pieces that were done stay when the worker is killed", async () => {
