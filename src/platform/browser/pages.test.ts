@@ -139,7 +139,9 @@ test("the first window of a browser opens also when its empty document was lost"
   await (await defaultSession.start()).browser.close();
   const logIn = defaultSession.logIn.bind(defaultSession);
   t.mock.method(defaultSession, "logIn").mock.mockImplementationOnce(async (target) => {
-    const expression = `location.protocol === "http:" && document.body && !document.body.remove()`;
+    // Now and then a browser really loses it as it starts.
+    const expression = `location.protocol === "chrome-error:" ||
+      (location.protocol === "http:" && document.body && !document.body.remove())`;
     const isLost = async () =>
       (await target.debugger.call("Runtime.evaluate", { expression }).catch(() => undefined))
         ?.result.value;
