@@ -56,6 +56,20 @@ test("on a Wayland desktop its windows are those of X11, whose ways they need", 
   });
 });
 
+test("a page that nobody sees brings no list of suggestions for an address bar", async (t) => {
+  const profile = join(home, "suggestions");
+  await ensureDisplay();
+  await prepareProfile(profile);
+  const browser = await startBrowser({ profile });
+  t.after(() => browser.close());
+  const window = { newWindow: true, windowState: "minimized" } as const;
+  for (const url of ["data:,1", "data:,2"])
+    await browser.root.call("Target.createTarget", { url, ...window });
+  const { targetInfos } = await browser.root.call("Target.getTargets", { filter: [{}] });
+  const drawn = targetInfos.filter(({ type }: { type: string }) => type === "browser_ui");
+  assert.deepEqual(drawn, []);
+});
+
 test("further windows leave no measurements on the disk", async (t) => {
   const profile = join(home, "windows");
   const left = join(profile, "DeferredBrowserMetrics");

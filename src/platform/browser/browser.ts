@@ -39,7 +39,8 @@ const SWITCHES = [
   "--enable-unsafe-swiftshader",
   // A page that comes back from the cache would have lost its way to the main process. And the tooltip of
   // what has the keyboard's focus in a minimised window would stand on the desktop, in films of it too.
-  "--disable-features=BackForwardCache,Translate,KeyboardAccessibleTooltipInViews",
+  // And the suggestions of an address bar that nobody sees would take 50 MB in every browser.
+  "--disable-features=BackForwardCache,Translate,KeyboardAccessibleTooltipInViews,WebUIOmniboxPopup,WebUIOmniboxAimPopup",
 ];
 export const AS_ROOT = process.getuid?.() === 0 ? ["--no-sandbox"] : [];
 /** Else a bar above every page warns of other switches, and boxes tell of damaged parts of the profile. */
