@@ -3,6 +3,15 @@ const CHINESE = String.raw`\u4e00-\u9fff`;
 /** Marks and emoji that texts have, and links only as figures. */
 const MARKS = String.raw`\u3001-\u303f\uff01-\uff0f\uff1a-\uff20\uff3b-\uff40\uff5b-\uff65،؛؟«»“”…\u200b\u200e\u200f\p{Extended_Pictographic}`;
 
+/** Links write blanks and many letters as figures. A text that is no such link stays as it is. */
+export function plainLink(text: string): string {
+  try {
+    return decodeURIComponent(text);
+  } catch {
+    return text;
+  }
+}
+
 /** Such letters may belong to a link, or be the sentence around it: "https://a.example/b를", unlike "/b가을.mp4". */
 function linkCharacter(letters: string, never = "") {
   const sentence = String.raw`(?<=[a-z0-9=])[${letters}]+(?![${letters}]|[-_./%][^\s])`;

@@ -1,6 +1,7 @@
 import { realpath, stat } from "node:fs/promises";
 import { isAbsolute, join, relative, sep } from "node:path";
 import { asOnDisk } from "../../platform/files/file-names.ts";
+import { plainLink } from "../../platform/links-in-text.ts";
 import { documentPath } from "../../storage/documents/document-path.ts";
 import { DOCS_DIR } from "../../storage/project/project-layout.ts";
 
@@ -30,19 +31,11 @@ export async function resolveAgentFile(written: string, places: Places): Promise
 function spellingsOf(text: string): string[] {
   const isAddress = /^file:\/\//i.test(text);
   const path = isAddress
-    ? decoded(text.replace(/^file:\/\/(localhost(?=\/))?/i, "")).replace(/^\/(?=[a-z]:)/i, "")
+    ? plainLink(text.replace(/^file:\/\/(localhost(?=\/))?/i, "")).replace(/^\/(?=[a-z]:)/i, "")
     : text;
-  const whole = [path, decoded(path)];
+  const whole = [path, plainLink(path)];
   const withoutLine = whole.map((one) => one.replace(/(:\d+(:\d+)?|#L\d+(-L\d+)?)$/, ""));
   return [...new Set([...whole, ...withoutLine])];
-}
-
-function decoded(text: string): string {
-  try {
-    return decodeURIComponent(text);
-  } catch {
-    return text;
-  }
 }
 
 function candidatesOf(path: string, { bases, home }: Places): string[] {

@@ -1,10 +1,10 @@
 import { setTimeout as wait } from "node:timers/promises";
+import { deadline, TimedOut } from "../../platform/deadline.ts";
 import type { Logger } from "../../platform/log.ts";
 import { AcpConnection } from "./acp-connection.ts";
 import type { AgentLauncher, RuntimeHandle } from "./launchers.ts";
 import { asList, asRecord, asText } from "./loosely.ts";
 import type { AgentSpec, AuthMethod } from "./records.ts";
-import { TimedOut, within } from "./waiting.ts";
 
 const PROTOCOL_VERSION = 1;
 /** An agent that ends closes its output first, or last: the exit code tells more. */
@@ -109,7 +109,7 @@ export class AgentRuntimes {
       else if (!this.hasSessions()) await this.end(runtime, null);
     };
     try {
-      return await within(opening, ms, late);
+      return await deadline(opening, ms, late);
     } catch (error) {
       if (error instanceof TimedOut) opening.then(close).catch(() => {});
       throw error;
@@ -244,7 +244,7 @@ export class AgentRuntimes {
       });
       const failed = ended.then((reason) => Promise.reject(new Error(reason)));
       const late = `${spec.name} did not start in time`;
-      const init = await within(Promise.race([answer, failed]), initializeMs, late);
+      const init = await deadline(Promise.race([answer, failed]), initializeMs, late);
       assertWanted();
       const started: AgentRuntime = { handle, conn, offers: readOffers(init), env };
       runtime = started;

@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { faultMessage, faultText } from "../../core/log.ts";
 import { mendableFault } from "../../core/mendable-faults.ts";
+import { deadline, TimedOut } from "../../platform/deadline.ts";
 import type { Logger } from "../../platform/log.ts";
 import type { AgentRuntime, AgentRuntimes } from "./agent-runtimes.ts";
 import type { AgentSetup } from "./agent-setup.ts";
@@ -24,7 +25,7 @@ import {
 } from "./records.ts";
 import { SessionConfig } from "./session-config.ts";
 import { answerPermission, eventOfUpdate } from "./session-updates.ts";
-import { isAuthError, isCancelledError, isLostError, TimedOut, within } from "./waiting.ts";
+import { isAuthError, isCancelledError, isLostError } from "./waiting.ts";
 
 /** The published adapters end when a message of more than 32 MiB reaches them. */
 const MAX_PICTURES_CHARS = 32_000_000;
@@ -266,7 +267,7 @@ export class AgentSession {
     const { spec, timeouts } = this.#needs;
     const about = { sessionId: this.#providerSessionId, ...params };
     const request = this.runtime.conn.request(method, about);
-    return within(request, timeouts.newSession, `${spec.name} did not answer in time`);
+    return deadline(request, timeouts.newSession, `${spec.name} did not answer in time`);
   }
 
   /** Whether it wasn't over before. What comes for it later changes nothing. */
@@ -302,7 +303,7 @@ export class AgentSession {
       let closing: Promise<unknown> | undefined;
       if (runtime.offers.closeSession) closing = conn.request("session/close", params);
       else if (this.#turn) closing = conn.notify("session/cancel", params);
-      if (closing) await within(closing, timeouts.closeSession, late);
+      if (closing) await deadline(closing, timeouts.closeSession, late);
     } catch (error) {
       if (runtime.gone) return;
       log.warn(`session ${this.info.sessionId} would not close: ${faultMessage(error)}`);

@@ -1,11 +1,12 @@
 import { faultMessage } from "../../core/log.ts";
+import { deadline, TimedOut } from "../../platform/deadline.ts";
 import type { Logger } from "../../platform/log.ts";
 import type { AgentRuntime, AgentRuntimes } from "./agent-runtimes.ts";
 import { runLoginCommand } from "./commands.ts";
 import type { AgentSpec, AuthMethod, ModelList } from "./records.ts";
 import { resetLoginPathCache } from "./search-path.ts";
 import { modelsOf } from "./session-config.ts";
-import { isAuthError, TimedOut, withAbort, within } from "./waiting.ts";
+import { isAuthError, withAbort } from "./waiting.ts";
 
 type Needs = {
   spec: AgentSpec;
@@ -64,7 +65,7 @@ export class AgentSetup {
   async signIn({ conn }: AgentRuntime, methodId: string) {
     const late = `${this.#name} sign-in did not finish in time`;
     const request = conn.request("authenticate", { methodId });
-    await within(request, this.#needs.timeouts.authenticate, late);
+    await deadline(request, this.#needs.timeouts.authenticate, late);
   }
 
   /** The way to sign in without asking the creator for one. */
@@ -117,7 +118,7 @@ export class AgentSetup {
     if (!offers.closeSession) return;
     try {
       const closing = conn.request("session/close", { sessionId: opened.sessionId });
-      await within(closing, timeouts.closeSession, `${this.#name} did not answer in time`);
+      await deadline(closing, timeouts.closeSession, `${this.#name} did not answer in time`);
     } catch (error) {
       log.warn(`the session opened to connect would not close: ${faultMessage(error)}`);
     }

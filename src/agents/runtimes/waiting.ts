@@ -7,21 +7,6 @@ const REQUEST_CANCELLED = -32800;
 const SIGNED_OUT_WORDS =
   /\b(auth|authentication|authorization) ?required|not logged in|not signed in|login required/i;
 
-export class TimedOut extends Error {}
-
-/** Settles as the work does, or fails when that takes too long. */
-export async function within<T>(work: Promise<T>, ms: number, message: string): Promise<T> {
-  const late = Promise.withResolvers<never>();
-  const timer = setTimeout(() => late.reject(new TimedOut(message)), ms).unref();
-  try {
-    return await Promise.race([work, late.promise]);
-  } catch (error) {
-    throw error instanceof Error ? error : new Error(String(error));
-  } finally {
-    clearTimeout(timer);
-  }
-}
-
 /** Settles as the work does, or fails as soon as the caller gives it up. */
 export async function withAbort<T>(
   work: () => Promise<T>,

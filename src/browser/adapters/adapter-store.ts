@@ -3,6 +3,7 @@ import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { dirname } from "node:path";
 import { faultMessage } from "../../core/log.ts";
 import type { SessionRequest } from "../../platform/browser/session-fetch.ts";
+import { parse } from "../../platform/files/read-files.ts";
 import { buildFile } from "../../platform/files/write-file.ts";
 import { DESKTOP_SHELL_LEVEL } from "../../shell/update-rule.ts";
 import { type AdapterBundlePayload, verifySignedAdapterEnvelope } from "./adapter-bundle.ts";
@@ -117,7 +118,7 @@ export class Ed25519AdapterStore {
         return false;
       }
       const text = await response.text();
-      told = parsed(text);
+      told = parse(text);
     } catch (error) {
       log?.warn(`[adapters] manifest fetch failed: ${faultMessage(error)}`);
       return false;
@@ -144,14 +145,6 @@ async function keep(path: string, envelope: object) {
   await mkdir(dirname(path), { recursive: true, mode: 0o700 });
   const text = `${JSON.stringify(envelope, null, 2)}\n`;
   await buildFile(path, (part) => writeFile(part, text, { mode: 0o600, flush: true }));
-}
-
-function parsed(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
 }
 
 /** What a record has by itself, and not as every record has it. */

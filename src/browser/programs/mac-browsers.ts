@@ -1,5 +1,6 @@
 import { readdir } from "node:fs/promises";
 import { z } from "zod";
+import { parse } from "../../platform/files/read-files.ts";
 import {
   type BrowserCandidate,
   type BrowserKind,
@@ -132,7 +133,7 @@ const LaunchServices = z.object({ LSHandlers: z.array(z.record(z.string(), z.unk
 
 /** The identifier of the browser that opens links. */
 export function parseMacLaunchServicesDefaultBrowser(text: string): string | null {
-  const { data } = LaunchServices.safeParse(parsed(text));
+  const { data } = LaunchServices.safeParse(parse(text));
   const handlers = (data?.LSHandlers ?? []).flatMap((handler) => {
     const roles = [handler.LSHandlerRoleAll, handler.LSHandlerRoleViewer];
     const role = roles.map(plain).find((name) => name && name !== "-");
@@ -155,14 +156,6 @@ export function parseMacLaunchServicesDefaultBrowser(text: string): string | nul
 
 const plain = (value: unknown) => (typeof value === "string" ? value.trim().toLowerCase() : "");
 
-function parsed(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
-}
-
 /** A browser that isn't known, by what lies in it. */
 async function probeCustomMacChromiumApp(
   app: string,
@@ -182,7 +175,7 @@ async function probeCustomMacChromiumApp(
   if (!helpers.some((at) => exists(join(at, "chrome_crashpad_handler")))) return null;
   const description = join(app, "Contents/Info.plist");
   const told = await execCommand("plutil", ["-convert", "json", "-o", "-", description]);
-  const { data } = z.object({ CFBundleExecutable: z.string() }).safeParse(parsed(told ?? ""));
+  const { data } = z.object({ CFBundleExecutable: z.string() }).safeParse(parse(told));
   const program = data?.CFBundleExecutable.trim();
   return program ? candidate("chromium", join(app, "Contents/MacOS", program)) : null;
 }

@@ -1,5 +1,6 @@
 import { domainToUnicode } from "node:url";
 import { sliceUtf16Safe } from "../../platform/files/file-names.ts";
+import { plainLink } from "../../platform/links-in-text.ts";
 
 const SLUG_LENGTH = 60;
 
@@ -20,15 +21,6 @@ export function stampedName(about: string, otherwise: string): string {
 /** A name for what was made of a page, by the page unless it was given one. */
 export function pageFileName(name: unknown, url: URL, kind: "screen" | "scroll" | "image"): string {
   const about = typeof name === "string" && name.trim() ? name : undefined;
-  const path = readable(url.pathname).replace(/\.[a-z0-9]+$/i, "");
+  const path = plainLink(url.pathname).replace(/\.[a-z0-9]+$/i, "");
   return stampedName(about ?? `${hostOf(url)}${path}-${kind}`, "web");
-}
-
-/** An address holds the letters of most scripts as figures. */
-function readable(path: string): string {
-  try {
-    return decodeURIComponent(path);
-  } catch {
-    return path;
-  }
 }

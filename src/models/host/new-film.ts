@@ -15,6 +15,14 @@ import { pointShapeOf } from "./quality/coding.ts";
 const CUTOUT_LONG_EDGE = 1920;
 
 type Stretch = { path: string; from: number; to: number };
+export type MadeFilm = {
+  out: string;
+  width: number;
+  height: number;
+  fps: number;
+  frames: number;
+  durationSec: number;
+};
 export type NewFilm = Awaited<ReturnType<typeof planNewFilm>>;
 
 /** How many frames there will be, how large, and what is needed to read them. */

@@ -1,4 +1,5 @@
 import { basename } from "node:path";
+import { plainLink } from "../../platform/links-in-text.ts";
 import { type ClassifiedSource, classifyInput } from "./classify-source.ts";
 import { fetchClawhubSkill } from "./clawhub-skill.ts";
 import {
@@ -52,7 +53,7 @@ export async function fetchExternalSource(
         ...source,
         sourceType: source.kind,
         ...(ref && !isOneFile && { ref }),
-        ...(subpath && { subpath: unescaped(subpath) }),
+        ...(subpath && { subpath: plainLink(subpath) }),
         skillSelector: skill || source.skillSelector,
       };
       return fetchGithubRepo(request, deps, signal);
@@ -73,15 +74,6 @@ export async function fetchExternalSource(
       const fix = `Input "${source.query}" is a search query; use searchExternalSkills first.`;
       throw new SkillSourceError("invalid_input", fix);
     }
-  }
-}
-
-/** A folder as the archive names it: addresses write blanks and other letters otherwise. */
-function unescaped(path: string): string {
-  try {
-    return decodeURIComponent(path);
-  } catch {
-    return path;
   }
 }
 

@@ -3,7 +3,7 @@ import { encodeFrames } from "../../runtime/films/frame-pipe.ts";
 import { colourProfile, readStill } from "../../runtime/films/still-picture.ts";
 import { wholeOutput } from "../../runtime/program-output.ts";
 import { thousandths } from "../../runtime/rounded.ts";
-import { planNewFilm, sourceFrames, writeBeside } from "../new-film.ts";
+import { type MadeFilm, planNewFilm, sourceFrames, writeBeside } from "../new-film.ts";
 import { MATTE_SIZE } from "../objects/masks.ts";
 import { encoderArgs } from "./encoder-args.ts";
 import { keepMost, share, upsampleMask, withAlpha } from "./masks.ts";
@@ -30,14 +30,8 @@ export type CutOutJob = {
   output: "alpha" | "matte";
 };
 
-export type CutOutResult = {
-  out: string;
-  width: number;
-  height: number;
-  /** 0 for a picture, as is its duration. */
-  fps: number;
-  frames: number;
-  durationSec: number;
+/** A picture's rate and duration are 0. */
+export type CutOutResult = MadeFilm & {
   /** How much of the picture is kept, from 0 to 1, over all frames. */
   kept: number;
   /** Frames in which nothing is kept. They are in the film all the same. */

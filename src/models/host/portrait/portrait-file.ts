@@ -2,7 +2,7 @@ import { encodeFrames } from "../../runtime/films/frame-pipe.ts";
 import { normalizePortrait, portraitWantsFace } from "../../runtime/portrait/look.ts";
 import { type PortraitModel, readInTurn } from "../../runtime/portrait/portrait-model.ts";
 import { thousandths } from "../../runtime/rounded.ts";
-import { planNewFilm, sourceFrames, writeBeside } from "../new-film.ts";
+import { type MadeFilm, planNewFilm, sourceFrames, writeBeside } from "../new-film.ts";
 import { FrameDrawers } from "./frame-drawers.ts";
 import { portraitEncodeArgs, unreadableSounds } from "./portrait-coding.ts";
 
@@ -18,13 +18,7 @@ export type PortraitJob = {
   look?: unknown;
 };
 
-export type PortraitFilm = {
-  out: string;
-  width: number;
-  height: number;
-  fps: number;
-  frames: number;
-  durationSec: number;
+export type PortraitFilm = MadeFilm & {
   /** The number of frames with a face. */
   facesSeen: number;
 };

@@ -16,7 +16,7 @@ import { GROWTH, type QualityModels } from "../../runtime/quality/quality-models
 import { upscalePlan } from "../../runtime/quality/upscale-plan.ts";
 import { thousandths } from "../../runtime/rounded.ts";
 import { sharedFloats } from "../../runtime/shared-floats.ts";
-import { writeBeside } from "../new-film.ts";
+import { type MadeFilm, writeBeside } from "../new-film.ts";
 import { decodeArgs, improvementEncodeArgs, pointShapeOf } from "./coding.ts";
 import { denoise } from "./denoise.ts";
 import { FrameStream } from "./frame-stream.ts";
@@ -44,13 +44,7 @@ export type ImproveJob = {
   fps?: number;
 };
 
-export type Improved = {
-  out: string;
-  width: number;
-  height: number;
-  fps: number;
-  frames: number;
-  durationSec: number;
+export type Improved = MadeFilm & {
   /** How many pictures are new between frames of the source. */
   made: number;
   /** How strong the grain was that was taken away. */
