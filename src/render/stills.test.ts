@@ -38,3 +38,22 @@ test("a photo becomes one JPEG, however many ask for it at once", async (t) => {
   assert.equal((await stillOf(at("b.heif")))?.path, still.path);
   await registry.flush(); // or it writes into a folder that has gone
 });
+
+test("a phone's photo has its colours also where the system itself can't read it", async (t) => {
+  if (process.platform !== "linux") return t.skip("other systems read such photos themselves");
+  await using temp = await mkdtempDisposable(join(tmpdir(), "tavren-stills-"));
+  const at = (name: string) => join(temp.path, name);
+  const signal = AbortSignal.timeout(60_000);
+  const colour = ["-v", "error", "-f", "lavfi", "-i", "color=0xe04020:s=64x48"];
+  await run("ffmpeg", [...colour, "-frames:v", "1", at("page.png")], signal);
+  await run("vips", ["icc_transform", at("page.png"), at("phone.png"), "p3"], signal);
+  await run("vips", ["copy", at("phone.png"), `${at("phone.heic")}[Q=90]`], signal);
+  const registry = new LocalMediaRegistry(at("media.json"));
+  const vision = new VisionHelper(null);
+  const still = await createStills({ folder: at("stills"), registry, vision })(at("phone.heic"));
+  const seen = ["-vf", "scale=1:1", "-f", "rawvideo", "-pix_fmt", "rgb24", "-"];
+  const found = await run("ffmpeg", ["-v", "error", "-i", still?.path ?? "", ...seen], signal);
+  const isNear = [0xe0, 0x40, 0x20].every((part, i) => Math.abs((found[i] ?? 0) - part) < 6);
+  assert.ok(isNear, found.toString("hex"));
+  await registry.flush();
+});

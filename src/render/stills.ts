@@ -1,21 +1,23 @@
 import { createHash } from "node:crypto";
 import { existsSync } from "node:fs";
-import { mkdir } from "node:fs/promises";
+import { mkdir, writeFile } from "node:fs/promises";
 import { extname, join } from "node:path";
 import type { PublicMediaEntry } from "../core/answers/media.ts";
 import { buildFile } from "../platform/files/write-file.ts";
+import { run } from "../platform/run.ts";
 import { STILL_EXTENSIONS } from "../storage/media/media-kinds.ts";
 import type { LocalMediaRegistry } from "../storage/media/media-registry.ts";
 import { type MediaFile, readUnchanged } from "../storage/media/read-unchanged.ts";
 import { toPublic } from "./public-media.ts";
 
 const NAME_LENGTH = 32;
+const MOST_MS = 60_000;
 
 type Needs = {
   /** Where the stills stay. */
   folder: string;
   registry: Pick<LocalMediaRegistry, "register">;
-  /** What can read such photos, where there is one. */
+  /** What reads such photos on a Mac. */
   vision: { readonly available: boolean; still(path: string, out: string): Promise<unknown> };
 };
 
@@ -23,14 +25,17 @@ type Needs = {
 export function createStills({ folder, registry, vision }: Needs) {
   const making = new Map<string, Promise<void>>();
 
+  const write = vision.available ? vision.still.bind(vision) : writeByVips;
+
   async function make(photo: MediaFile, still: string) {
     await mkdir(folder, { recursive: true });
-    await buildFile(still, (part) => readUnchanged([photo], () => vision.still(photo.path, part)));
+    await buildFile(still, (part) => readUnchanged([photo], () => write(photo.path, part)));
   }
 
   return async function stillOf(path: string): Promise<PublicMediaEntry | null> {
     const extension = extname(path).slice(1).toLowerCase();
-    if (!vision.available || !STILL_EXTENSIONS.includes(extension)) return null;
+    const isReadable = vision.available || process.platform === "linux";
+    if (!isReadable || !STILL_EXTENSIONS.includes(extension)) return null;
     const photo = await registry.register(path).catch(() => null);
     const sig = photo?.contentSig;
     if (!sig) return null;
@@ -44,4 +49,11 @@ export function createStills({ folder, registry, vision }: Needs) {
     }
     return toPublic(await registry.register(still));
   };
+}
+
+/** In the colours of a page: phones have more of their own. */
+async function writeByVips(photo: string, out: string) {
+  const size = ["100000", "--size", "down"]; // as it is
+  const jpeg = ["thumbnail", photo, ".jpg[Q=92,strip]", ...size, "--export-profile", "srgb"];
+  await writeFile(out, await run("vips", jpeg, AbortSignal.timeout(MOST_MS)));
 }
