@@ -263,6 +263,12 @@ test("a sound in which one sentence was said anew comes in beside the former one
   ]);
   assert.ok((await readFile(wanted)).equals(await readFile(got)));
   assert.deepEqual((await at.bring(anew)).media[0], row);
+
+  const beside = at.place("film", "generated", "narration, final.wav");
+  await copyFile(anew, beside);
+  const [kept] = (await at.bring(beside)).media;
+  assert.deepEqual([kept.placed, kept.assetId], ["kept", row.assetId]);
+  assert.notEqual(await contentSigForFile(beside), sig); // the project finds it there, too
 });
 
 test("a stopped call brings no further file in", async () => {

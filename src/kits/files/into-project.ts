@@ -11,11 +11,17 @@ import { probeWithLength } from "../../models/runtime/films/media-length.ts";
 import { shownSize } from "../../models/runtime/films/still-picture.ts";
 import { keepName } from "../../platform/files/being-written.ts";
 import { asOnDisk } from "../../platform/files/file-names.ts";
+import { buildFile } from "../../platform/files/write-file.ts";
 import { contentSigForFile } from "../../storage/media/content-signature.ts";
 import { isCutOff } from "../../storage/media/cut-off.ts";
 import { run } from "../../storage/media/run-program.ts";
 import { hasSameBytes } from "../../storage/media/same-bytes.ts";
-import { GENERATED_DIR, SETTLED_MS } from "../../storage/project/project-layout.ts";
+import {
+  GENERATED_DIR,
+  kindAt,
+  pathInside,
+  SETTLED_MS,
+} from "../../storage/project/project-layout.ts";
 import type { MediaEntry } from "../../storage/project/project-manifest.ts";
 import type { KitNeeds } from "../kit.ts";
 import { type GivenFile, type GivenLut, type GivenMiss, unreadable } from "./given-files.ts";
@@ -65,8 +71,14 @@ export async function filesIntoProject(
     const own = home && (await equalIn(home, listed, path));
     if (!own) return placeFile(needs, ctx, home, path);
     if (!isWav(path) || (await hasSameBytes(path, own))) return { placed: "kept", path: own };
+    const mark = (copy: string) => copyMarked(needs.ffmpeg(), path, copy, signal);
+    if (kindAt(pathInside(home, path) ?? "") === "generated") {
+      await buildFile(path, mark);
+      return { placed: "kept", path };
+    }
     await using scratch = await needs.scratch("files", "sound");
-    const marked = await markedCopy(needs.ffmpeg(), path, scratch.path, signal);
+    const marked = join(scratch.path, basename(path));
+    await mark(marked);
     const place = { home, dir: GENERATED_DIR, elsewhere: needs.folderlessMedia(ctx.projectId) };
     return { placed: "copied", path: await copyIntoProject(place, marked) };
   }
@@ -171,17 +183,15 @@ async function isBeingWritten(path: string): Promise<boolean> {
 const isWav = (path: string) => /\.wav$/i.test(path);
 
 /**
- * Copies a sound in which little differs from another one, as a sentence that was said anew, so that its
- * signature differs, too: that is made of few of its bytes. The same sound always gets the same mark.
+ * Copies a sound so that its signature is its own. That is made of few of its bytes, and would be the same for
+ * one in which a sentence was said anew. The same sound always gets the same mark.
  */
-async function markedCopy(ffmpeg: string, path: string, folder: string, signal: AbortSignal) {
-  const copy = join(folder, basename(path));
+async function copyMarked(ffmpeg: string, path: string, copy: string, signal: AbortSignal) {
   const content = createHash("sha256");
   await pipeline(createReadStream(path), content, { signal });
   const mark = ["-metadata", `encoded_by=${content.digest("hex")}`, "-bitexact"];
-  const sound = ["-i", path, "-c", "copy", ...mark, "-rf64", "auto"];
+  const sound = ["-i", path, "-c", "copy", ...mark, "-f", "wav", "-rf64", "auto"];
   await run(ffmpeg, ["-v", "error", ...sound, copy], { signal });
-  return copy;
 }
 
 type Facts = { width?: number; height?: number; durationSec?: number | null; hasAudio?: boolean };
