@@ -18,7 +18,7 @@ import {
 
 publish("creator.example", (_request, response) => {
   response.setHeader("content-type", "text/html");
-  response.end(`<title>Home</title><body style="background: rgb(0, 200, 0)">`);
+  response.end(`<title>Home</title><body style="background: rgb(0, 200, 0)"><input autofocus>`);
 });
 const workbench = new BrowserWorkbench({ getLocale: () => "zh" });
 after(async () => {
@@ -58,6 +58,10 @@ test("the window shows an account's page below its bar, and its links and its en
     const place = { left: 300, top: 300, width: 1, height: 1 };
     return (await picture.extract(place).raw().toBuffer())[1] === 200;
   });
+
+  // Who sees the caret writes at once.
+  await host.call("Input.dispatchKeyEvent", { type: "keyDown", key: "a", text: "a" });
+  await until(async () => (await contents.run("document.activeElement.value")) === "a");
 
   const confirmed = surface.waitForCreatorResolution({ timeoutMs });
   await window.page.run('document.querySelector("a").click()');

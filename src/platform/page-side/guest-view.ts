@@ -78,7 +78,7 @@ export class GuestView {
     const button = document.createElement("button");
     button.textContent = "↻";
     button.addEventListener("click", () => {
-      this.#field.focus({ preventScroll: true });
+      this.focus();
       this.tell({ does: "go", where: "reload" });
     });
     return button;
@@ -87,6 +87,10 @@ export class GuestView {
   get size() {
     const { clientWidth: width, clientHeight: height } = this.element;
     return { width, height };
+  }
+
+  focus() {
+    this.#field.focus({ preventScroll: true });
   }
 
   tell(act: ViewAct) {
@@ -168,7 +172,7 @@ export class GuestView {
     // Else the press would take the keyboard from the field again.
     canvas.addEventListener("mousedown", (event) => {
       event.preventDefault();
-      this.#field.focus({ preventScroll: true });
+      this.focus();
     });
     // The buttons for the way back and forward would lead this document, too.
     canvas.addEventListener("mouseup", (event) => event.preventDefault());

@@ -64,7 +64,9 @@ import { GuestView } from "./guest-view.ts";
       const element = document.createElement("div");
       element.style.cssText = `position: fixed; inset: ${barPx}px 0 0; z-index: 1`;
       document.documentElement.append(element);
-      return add(element).number;
+      const view = add(element);
+      view.focus();
+      return view.number;
     },
     /** Gives no promise: the debugger would keep one for each picture. */
     draw(number: number, picture: string) {
