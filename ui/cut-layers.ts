@@ -1,6 +1,6 @@
 import { VideoSample, VideoSampleSink } from "mediabunny";
 import { displayTextFontCss } from "../src/studio/fonts/font-families.ts";
-import { mediaAddress } from "./media-address.ts";
+import { mediaAddress, seenOf } from "./media-address.ts";
 import { openMedium } from "./open-medium.ts";
 import { CANVAS, type Clip } from "./timeline.ts";
 
@@ -146,7 +146,7 @@ export async function addressOf(clip: Clip): Promise<string> {
       `the file of “${clip.label}” is away or has changed: put it back, or try again in a moment`,
     );
   }
-  return mediaAddress(medium);
+  return mediaAddress(await seenOf(medium));
 }
 
 async function stageLayer(

@@ -13,19 +13,14 @@ import { Studio } from "../tests/studio.ts";
 
 test("a creator puts media on the timeline, plays it and exports it", async () => {
   await using media = await mediaFolder();
+  const signal = AbortSignal.timeout(60_000);
   // Its picture begins later than its sound.
   const red = ["-itsoffset", "0.6", "-f", "lavfi", "-i", "color=red:s=64x36:d=0.4"];
   const beep = ["-f", "lavfi", "-i", "sine=880:d=1", "-c:a", "flac"];
   const film = await media.make("red.mkv", ...red, ...beep);
-  const photo = await media.make(
-    "blue.png",
-    "-f",
-    "lavfi",
-    "-i",
-    "color=blue:s=64x36",
-    "-frames:v",
-    "1",
-  );
+  const blue = ["-f", "lavfi", "-i", "color=blue:s=64x36", "-frames:v", "1"];
+  const photo = media.path("blue.heic"); // as phones take them
+  await run("vips", ["copy", await media.make("blue.png", ...blue), photo], signal);
   const logo = media.path("logo.svg"); // as drawing programs write it, without a size
   const area = '<rect width="16" height="9" fill="red"/>';
   await writeFile(logo, `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 16 9">${area}</svg>`);
@@ -39,7 +34,7 @@ test("a creator puts media on the timeline, plays it and exports it", async () =
 
   studio.choose(film, photo, logo, voice);
   await click("[name=add]");
-  for (const name of ["red.mkv", "blue.png", "logo.svg", "voice.webm"]) {
+  for (const name of ["red.mkv", "blue.heic", "logo.svg", "voice.webm"]) {
     await click(`li[title="media/${name}"] button`);
     await studio.run(`for (const detail of [1, 2]) document.querySelector("[name=place]")
       .dispatchEvent(new MouseEvent("click", { detail, bubbles: true }))`);

@@ -1,6 +1,6 @@
 import type { PublicMediaEntry } from "../src/core/answers/media.ts";
 import type { PanelFile } from "../src/core/answers/panel.ts";
-import { mediaAddress } from "./media-address.ts";
+import { mediaAddress, seenOf } from "./media-address.ts";
 
 type Find = (sigs: string[]) => Promise<Record<string, PublicMediaEntry | null>>;
 
@@ -45,7 +45,7 @@ function mediaPictures(find: Find): (file: PanelFile) => HTMLElement {
       const entry = found[sigs.get(target) ?? ""];
       // A film's first frame is often black.
       const moment = target.tagName === "VIDEO" ? "#t=1" : "";
-      if (entry) target.setAttribute("src", `${mediaAddress(entry)}${moment}`);
+      if (entry) target.setAttribute("src", `${mediaAddress(await seenOf(entry))}${moment}`);
     }
   });
 

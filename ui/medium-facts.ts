@@ -1,7 +1,7 @@
 import type { PublicMediaEntry } from "../src/core/answers/media.ts";
 import { kindFor } from "../src/storage/media/media-kinds.ts";
 import { DRAWING } from "./cut-layers.ts";
-import { mediaAddress } from "./media-address.ts";
+import { mediaAddress, seenOf } from "./media-address.ts";
 import { openMedium } from "./open-medium.ts";
 import type { Asset } from "./timeline.ts";
 
@@ -35,7 +35,8 @@ export async function factsOf(medium: PublicMediaEntry): Promise<Partial<Asset>>
 export async function lackOf(medium: PublicMediaEntry): Promise<Lack | null> {
   const kind = kindFor(medium.name);
   if (kind === "image") {
-    const isShown = medium.mime === DRAWING || (await ImageDecoder.isTypeSupported(medium.mime));
+    const { mime } = await seenOf(medium);
+    const isShown = mime === DRAWING || (await ImageDecoder.isTypeSupported(mime));
     return isShown ? null : "photo";
   }
   const input = openMedium(mediaAddress(medium));
