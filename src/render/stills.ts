@@ -4,14 +4,13 @@ import { mkdir, writeFile } from "node:fs/promises";
 import { extname, join } from "node:path";
 import type { PublicMediaEntry } from "../core/answers/media.ts";
 import { buildFile } from "../platform/files/write-file.ts";
-import { run } from "../platform/run.ts";
+import { vips } from "../platform/vips.ts";
 import { STILL_EXTENSIONS } from "../storage/media/media-kinds.ts";
 import type { LocalMediaRegistry } from "../storage/media/media-registry.ts";
 import { type MediaFile, readUnchanged } from "../storage/media/read-unchanged.ts";
 import { toPublic } from "./public-media.ts";
 
 const NAME_LENGTH = 32;
-const MOST_MS = 60_000;
 
 type Needs = {
   /** Where the stills stay. */
@@ -55,5 +54,5 @@ export function createStills({ folder, registry, vision }: Needs) {
 async function writeByVips(photo: string, out: string) {
   const size = ["100000", "--size", "down"]; // as it is
   const jpeg = ["thumbnail", photo, ".jpg[Q=92,strip]", ...size, "--export-profile", "srgb"];
-  await writeFile(out, await run("vips", jpeg, AbortSignal.timeout(MOST_MS)));
+  await writeFile(out, await vips(jpeg));
 }

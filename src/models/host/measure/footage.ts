@@ -2,6 +2,7 @@ import { readFile, rm } from "node:fs/promises";
 import { join } from "node:path";
 import type { FootageShot } from "../../../core/answers/scans.ts";
 import type { FootageAsset } from "../../../core/payloads/scans.ts";
+import { vips } from "../../../platform/vips.ts";
 import { type Entry, entriesOf, plain } from "../../runtime/films/film-entry.ts";
 import { JPEG_COLOURS, pageColours } from "../../runtime/films/page-colours.ts";
 import { footageWindows } from "./footage-windows.ts";
@@ -56,7 +57,8 @@ async function photo(
   const size = [String(PHOTO_FRAME.width), "--height", ANY_HEIGHT, "--size", "down"];
   // The file has no room for a phone's own colours.
   const colours = ["--export-profile", "srgb"];
-  await run("vips", ["thumbnail", path, target, ...size, ...colours], { timeoutMs, signal });
+  const inTime = AbortSignal.any([signal, AbortSignal.timeout(Math.ceil(timeoutMs))]);
+  await vips(["thumbnail", path, target, ...size, ...colours], inTime);
   const frame = jpeg(await readFile(file));
   return namedShots(asset, [{ start: 0, end: PHOTO_SEC, frames: [frame] }]);
 }

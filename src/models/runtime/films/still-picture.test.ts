@@ -4,6 +4,7 @@ import test from "node:test";
 import sharp from "sharp";
 import { mediaFolder } from "../../../../tests/made-media.ts";
 import { noteTurned } from "../../../../tests/turned-photo.ts";
+import { vips } from "../../../platform/vips.ts";
 import { capture, readRaw, readStill } from "./still-picture.ts";
 
 const picture = (width: number, height: number, filter = "null") => {
@@ -53,12 +54,13 @@ test("a phone's photo is read as it is shown, and never squeezed", async () => {
   }
 });
 
-for (const name of ["sticker.webp", "site.avif"]) {
+for (const name of ["sticker.webp", "site.avif", "phone.heic"]) {
   test(`a ${name} is read, though ffmpeg can't`, async () => {
     await using media = await mediaFolder();
     const film = await media.make("moving.gif", "-f", "lavfi", "-i", "color=red:s=60x40:d=1");
     const path = media.path(name);
-    await sharp(film, { animated: name.endsWith("webp") }).toFile(path);
+    if (name === "phone.heic") await vips(["copy", film, path]);
+    else await sharp(film, { animated: name.endsWith("webp") }).toFile(path);
     const still = await readStill("ffmpeg", "ffprobe", path, 30);
     assert.deepEqual([still?.width, still?.height], [30, 20]);
     const [red = 0, green = 255] = still?.data ?? [];

@@ -1,7 +1,11 @@
 import { readFile } from "node:fs/promises";
+import { vips } from "../../../platform/vips.ts";
 import { fitLongEdge, type Picture } from "../picture-size.ts";
 import { wholeOutput } from "../program-output.ts";
 import { headOf } from "./film-entry.ts";
+
+/** HEIC files. */
+const PHONES = /^.{4}ftyp(hei[cx]|mif1)/s;
 
 /** A filter by which a black and a white logo are seen also where their own ground is see-through. */
 export const ON_GREY =
@@ -30,7 +34,11 @@ export async function readRaw(ffmpeg: string, args: string[], input?: Uint8Array
  * it gets the bytes.
  */
 export async function pictureSource(path: string): Promise<[name: string, bytes?: Uint8Array]> {
-  if (isStrange(await headOf(path))) {
+  const head = await headOf(path);
+  if (process.platform === "linux" && PHONES.test(head)) {
+    return ["pipe:0", await vips(["copy", path, ".png[compression=1]"])];
+  }
+  if (isStrange(head)) {
     const { default: sharp } = await import("sharp"); // large, and such photos are rare
     return ["pipe:0", await sharp(path).png({ compressionLevel: 1 }).toBuffer()];
   }
