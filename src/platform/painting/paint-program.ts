@@ -18,12 +18,13 @@ const SWITCHES = [
   "--disable-quic",
   "--force-webrtc-ip-handling-policy=disable_non_proxied_udp",
   "--hide-scrollbars",
+  // Else what a page sets to a time as it begins may be seen where it was, and shapes that change by
+  // themselves hold up their page's picture for good.
+  "--disable-threaded-animation",
   "--mute-audio",
   "--enable-unsafe-swiftshader",
   "--disable-features=Translate",
   "--enable-blink-features=CSSImageAnimation", // for pictures that stand still
-  // Shapes and colours that change by themselves would hold up their page's picture for good.
-  "--disable-blink-features=CompositeClipPathAnimation,CompositeBGColorAnimation",
 ];
 
 export type PaintProgram = {

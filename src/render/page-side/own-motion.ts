@@ -37,10 +37,7 @@ export class OwnMotion {
         one,
         to: Number(one.currentTime) + stepMs * (this.#speeds.get(one) ?? 0),
       }));
-    for (const { one, to } of steps) {
-      if (one.playbackRate === 0) one.playbackRate = STILL;
-      one.currentTime = to;
-    }
+    for (const { one, to } of steps) stand(one, to);
     for (const picture of document.querySelectorAll<SVGSVGElement>(MOVING_SVG)) {
       picture.pauseAnimations();
       picture.setCurrentTime(t);
@@ -61,8 +58,7 @@ export class OwnMotion {
     for (const one of fresh) {
       const speed = one.playbackRate;
       this.#speeds.set(one, speed);
-      one.playbackRate = STILL;
-      one.currentTime = (this.#t - since) * 1000 * speed;
+      stand(one, (this.#t - since) * 1000 * speed);
     }
     this.#led = going.filter((one) => this.#speeds.has(one));
   }
@@ -71,6 +67,12 @@ export class OwnMotion {
   rest() {
     for (const one of this.#led) if (one.playState === "running") one.playbackRate = 0;
   }
+}
+
+/** Told only its time, one that has ended would begin anew. */
+function stand(one: Animation, atMs: number) {
+  one.playbackRate = STILL;
+  one.startTime = Number(document.timeline.currentTime) - atMs / STILL;
 }
 
 /** Those that go by scrolling have no time. */

@@ -158,12 +158,22 @@ test("what moves in a page by itself is where it is at the film's time, whenever
 });
 
 test("what has moved in before the first time that is drawn stays there", async () => {
-  const id = await open(`<style>@keyframes come { from { transform: scaleX(0) } }</style>
-    <div id="stage" style="height: 180px; background: red; animation: come 1s both"></div><script>
-    window.frameAt = () => {};
-    window.__ready = true;</script>`);
+  // The first one has ended before the page is ready, and the last is seen as it begins.
+  const id = await open(`<style>@keyframes come { from { transform: translateX(-320px) } }
+    p { margin: 0; width: 320px; height: 20px; background: red; animation: come 1s both }</style>
+    <p style="animation-duration: 0.1s"></p><p></p><p id="late" style="animation-name: none"></p><script>
+    let drawn = 0;
+    window.frameAt = async () => {
+      if (drawn++ !== 1) return;
+      late.style.animationName = "";
+      await new Promise(requestAnimationFrame);
+      await new Promise((resolve) => setTimeout(resolve));
+    };
+    setTimeout(() => { window.__ready = true }, 300);</script>`);
   for (const t of [2, 2.1]) {
-    assert.deepEqual(pixelAt(await renderer.frame(OWNER, id, t), 320, 9, 9), [255, 0, 0, 255]);
+    const frame = await renderer.frame(OWNER, id, t);
+    const alphas = [10, 30, 50].map((y) => pixelAt(frame, 320, 300, y)[3]);
+    assert.deepEqual(alphas, [255, 255, 255], `at ${t} s`);
   }
   await renderer.close(OWNER, id);
 });
