@@ -36,7 +36,6 @@ function install() {
   let isDrawing = false;
   let isDrawn = false;
   let resting: ReturnType<typeof setTimeout> | undefined;
-  /** What begins only as a time is drawn goes on by itself, also while the editor stands still. */
   const motion = new OwnMotion();
 
   mergeStage({});
@@ -92,6 +91,7 @@ function install() {
     }
     isDrawing = false;
     requestAnimationFrame(() => {
+      motion.lead();
       clearTimeout(resting);
       resting = setTimeout(() => motion.rest(), REST_AFTER_MS);
     });

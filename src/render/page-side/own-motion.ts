@@ -49,13 +49,19 @@ export class OwnMotion {
 
   /** Comes after it. What is new has begun since the last time that was drawn. */
   lead() {
+    const isBack = this.#t < this.#lastT;
     const since = this.#lastT < this.#t ? this.#lastT : 0;
     const going = [...new Set([...this.#early, ...movingNow()])];
+    if (this.#watching) this.#early = new Set(going);
     const fresh = going.filter((one) => {
       if (this.#speeds.has(one)) return false;
       return one.playState === "running" || (one.playState === "finished" && this.#early.has(one));
     });
     for (const one of fresh) {
+      if (isBack && one instanceof CSSTransition) {
+        one.finish(); // it comes from what will only be later
+        continue;
+      }
       const speed = one.playbackRate;
       this.#speeds.set(one, speed);
       stand(one, (this.#t - since) * 1000 * speed);

@@ -146,7 +146,7 @@ test("what moves in a page by itself is where it is at the film's time, whenever
     [1, [100, 320, 32, 100, 160]],
     [1.5, [150, 320, 192, 150, 240]],
     [3, [300, 320, 320, 300, 0]],
-    [0.1, [10, 160, 288, 10, 0]],
+    [0.1, [10, 160, 0, 10, 0]],
   ];
   for (const [t, expected] of widths) {
     const frame = await renderer.frame(OWNER, id, t);

@@ -105,6 +105,29 @@ test("a live page that stands is seen as it is at that time, and its animations 
   await page.close();
 });
 
+test("what a time begins in a live page is seen as it is at each time, also back again", async () => {
+  const page = await play(`<style>@keyframes come { from { opacity: 0 } }
+    .on #coming { animation: come 200s linear }
+    #turning { opacity: 0; transition: opacity 200s linear } .on #turning { opacity: 1 }</style>
+    <p id="coming"></p><p id="turning"></p><script>
+    window.frameAt = (t) => { document.body.className = t < 10 ? "" : "on" };
+    window.__ready = true</script>`);
+  const opacities = await page.run(`(async () => {
+    const found = [];
+    const stage = frames[0];
+    for (const t of [0, 100, 50, 300, 0]) {
+      stage.postMessage({ type: "tavren-code-stage:seek", t }, "*");
+      while (stage.__TAVREN_LIVE__.t !== t) await new Promise((resolve) => setTimeout(resolve, 5));
+      for (let i = 0; i < 9; i++) await new Promise(stage.requestAnimationFrame);
+      const shown = [stage.coming, stage.turning].map((one) => stage.getComputedStyle(one).opacity);
+      found.push(shown.map((opacity) => Number(opacity).toFixed(2)).join(" "));
+    }
+    return found;
+  })()`);
+  assert.deepEqual(opacities, ["1.00 0.00", "0.50 0.50", "0.25 0.25", "1.00 1.00", "1.00 0.00"]);
+  await page.close();
+});
+
 /** Opens a page as the editor plays it. */
 async function play(html: string) {
   const stage = await injectLiveHostBridge(await injectLiveHostBridge(html));
