@@ -119,7 +119,10 @@ test("a document shows a page of another site, which hears what happens there", 
     await until(async () => (await inGuest("text.selectionStart")) === 2 + at);
   }
   await host.call("Input.insertText", { text: "你好" });
-  await until(async () => (await inGuest("text.value")) === "aB你好");
+  const shift = { key: "Shift", code: "ShiftLeft", windowsVirtualKeyCode: 16, modifiers: 8 };
+  await host.call("Input.dispatchKeyEvent", { type: "rawKeyDown", ...shift });
+  await host.call("Input.dispatchKeyEvent", { type: "char", key: "？", text: "？" });
+  await until(async () => (await inGuest("text.value")) === "aB你好？");
 });
 
 test("input methods rest while a password is typed, and write again in the next text", async () => {

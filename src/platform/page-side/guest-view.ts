@@ -220,7 +220,8 @@ export class GuestView {
         event.preventDefault();
         this.tell({ does: "go", where });
       } else if (!writes(event)) {
-        event.preventDefault();
+        // Behind a Shift that is kept from the field, the sign of an input method would be, too.
+        if (event.key !== "Shift") event.preventDefault();
         const text = event.key === "Enter" ? { text: "\r" } : {};
         const type = event.key === "Enter" ? "keyDown" : "rawKeyDown";
         this.tell({ does: "key", event: { type, ...keyOf(event), ...text } });
@@ -229,9 +230,16 @@ export class GuestView {
     field.addEventListener("keypress", (event) => {
       event.stopPropagation();
       event.preventDefault();
-      const pressed = this.#pressed ?? event;
-      const key = { ...keyOf(pressed), key: event.key };
-      this.tell({ does: "key", event: { type: "keyDown", ...key, text: event.key } });
+      const { key: text } = event;
+      const pressed = this.#pressed;
+      this.#pressed = undefined;
+      if (pressed && writes(pressed)) {
+        const key = { ...keyOf(pressed), key: text };
+        this.tell({ does: "key", event: { type: "keyDown", ...key, text } });
+      } else {
+        // Who types fast gets signs such as "？" from an input method before their key.
+        this.tell({ does: "insert", text });
+      }
     });
     field.addEventListener("keyup", (event) => {
       event.stopPropagation();
