@@ -1,4 +1,5 @@
-import { access, readFile, stat } from "node:fs/promises";
+import { existsSync } from "node:fs";
+import { readFile, stat } from "node:fs/promises";
 import { extname, isAbsolute, join, relative, sep } from "node:path";
 import { isSitePath, UI_DIR_OVERRIDE } from "../core/origins.ts";
 import { bundle } from "../platform/bundle.ts";
@@ -95,11 +96,7 @@ export async function fromDisk(
 export async function fromSource({ root, name }: UiFile): Promise<Response | null> {
   if (extname(name) !== ".js") return null;
   const source = join(root, name.replace(/js$/, "ts"));
-  const isThere = await access(source).then(
-    () => true,
-    () => false,
-  );
-  if (!isThere) return null;
+  if (!existsSync(source)) return null;
   const headers = { "content-type": "text/javascript; charset=utf-8", "cache-control": "no-cache" };
   return new Response(await bundle(source), { headers });
 }

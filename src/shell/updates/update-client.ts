@@ -1,8 +1,8 @@
 import { spawn } from "node:child_process";
 import type { KeyObject } from "node:crypto";
 import { EventEmitter } from "node:events";
-import { lstatSync, realpathSync, renameSync, rmSync, symlinkSync } from "node:fs";
-import { access, mkdir, rename, rm } from "node:fs/promises";
+import { existsSync, lstatSync, realpathSync, renameSync, rmSync, symlinkSync } from "node:fs";
+import { mkdir, rename, rm } from "node:fs/promises";
 import { dirname, join, relative } from "node:path";
 import { z } from "zod";
 import { faultMessage } from "../../core/log.ts";
@@ -144,11 +144,7 @@ export class UpdateClient extends EventEmitter<UpdateEvents> {
     // The same for all versions, so that the next one clears what an interrupted one has left.
     const part = join(versions, ".update.tar.gz");
     const unpacked = join(versions, ".update");
-    const isThere = await access(target).then(
-      () => true,
-      () => false,
-    );
-    if (!isThere) {
+    if (!existsSync(target)) {
       try {
         await this.#clear(part, unpacked);
         await this.#download(`${feedUrl}/${archive}`, part, release);

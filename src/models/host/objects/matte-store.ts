@@ -1,4 +1,5 @@
-import { access, readFile, utimes } from "node:fs/promises";
+import { existsSync } from "node:fs";
+import { readFile, utimes } from "node:fs/promises";
 import { join } from "node:path";
 import type { MaskReading, ObjectTracks } from "../../../core/answers/scans.ts";
 import { messageOf } from "../../../platform/because.ts";
@@ -67,13 +68,7 @@ export class MatteStore {
     const count = this.#packs.get(key)?.count;
     if (count) return { count, done: count, finished: true };
     const file = this.#fileOf(key);
-    const isStored =
-      file !== null &&
-      (await access(file).then(
-        () => true,
-        () => false,
-      ));
-    return isStored ? { count: 0, done: 0, finished: true } : null;
+    return file !== null && existsSync(file) ? { count: 0, done: 0, finished: true } : null;
   }
 
   /** What any of the things covers at a time of the film. */
