@@ -13,7 +13,8 @@ import {
 } from "node:fs";
 import { dirname, join } from "node:path";
 import { test } from "node:test";
-import { hands, makeProject } from "../tests/hands.ts";
+import { installAgent } from "../tests/agent/installed.ts";
+import { hands, makeProject, toolHands } from "../tests/hands.ts";
 import { home } from "../tests/own-home.ts";
 import { until } from "../tests/processes.ts";
 import { Studio } from "../tests/studio.ts";
@@ -175,4 +176,32 @@ test("the panel tells of the open project while media are still being added to a
   await press("Reef");
   await shows('li[title="media/notes.txt"]', "notes.txt");
   assert.doesNotMatch(String(await studio.run("told.join()")), /Adding/);
+});
+
+test("pictures that are still coming in stay when the creator and an agent work meanwhile", async () => {
+  await using studio = new Studio(home, installAgent({}));
+  const { type, click } = hands(studio, "main");
+  await makeProject(studio, "Wedding");
+  await studio.until("document.querySelector('.agents [value=workbuddy]')");
+  await type("agent", "workbuddy");
+  const call = toolHands(studio);
+  await call("get_state");
+  const shots = join(home, "shots");
+  mkdirSync(shots);
+  const names = Array.from({ length: 120 }, (_, i) => `${i}.png`).sort();
+  for (const name of names) writeFileSync(join(shots, name), `shot ${name}`);
+  studio.choose(shots);
+  await click("[name=add-folder]");
+  const folder = join(home, "Videos/Tavren/Wedding/media/shots");
+  await until(() => existsSync(folder) && readdirSync(folder).length === names.length);
+  let isOver = false;
+  const writing = (async () => {
+    for (let i = 0; !isOver; i++) await type("notes", `Note ${i}`);
+  })();
+  for (let listed = 0; listed < names.length; ) {
+    listed = (await call("get_state")).data.assets.length;
+    assert.deepEqual(readdirSync(folder).sort(), names);
+  }
+  isOver = true;
+  await writing;
 });

@@ -66,6 +66,8 @@ const UNDO_STEPS = 20;
 /** In all steps together: those of a long talk's many cuts would be more than a project may hold. */
 const MAX_EARLIER_CLIPS = 20_000;
 
+/** The last thing done with each project's timeline. */
+const turns = new Map<string, Promise<unknown>>();
 let last: Promise<unknown> = Promise.resolve();
 let waiting = 0;
 
@@ -75,20 +77,37 @@ export const changesStored = () => last;
 /** Whether a change is still on its way: a page that goes now would take it along. */
 export const isStoring = () => waiting > 0;
 
-export async function readTimeline(id: string): Promise<Timeline | null> {
+/**
+ * Reads wait for changes, too: the studio lists new files as a project is read, and a change that was begun
+ * before would take them out again.
+ */
+export const readTimeline = (id: string) => inTurn(id, () => read(id));
+
+function inTurn<T>(id: string, job: () => Promise<T>): Promise<T> {
+  const done = (turns.get(id) ?? Promise.resolve()).then(job);
+  turns.set(
+    id,
+    done.catch(() => {}),
+  );
+  return done;
+}
+
+async function read(id: string): Promise<Timeline | null> {
   return JSON.parse((await projects.read(id, "project")) ?? "null");
 }
 
 /** Changes a timeline. One change waits for the other, so that none is lost. */
 export function changeTimeline(id: string, change: (timeline: Timeline) => Timeline) {
   waiting++;
-  const saved = last
-    .then(async () => {
-      const timeline = change((await readTimeline(id)) ?? { title: "", comp: {} });
-      await projects.write(id, "project", JSON.stringify({ ...timeline, updatedAt: Date.now() }));
-    })
-    .finally(() => waiting--);
-  last = saved.catch(() => {});
+  const saved = inTurn(id, async () => {
+    const timeline = change((await read(id)) ?? { title: "", comp: {} });
+    await projects.write(id, "project", JSON.stringify({ ...timeline, updatedAt: Date.now() }));
+  }).finally(() => waiting--);
+  const earlier = last;
+  last = saved.then(
+    () => earlier,
+    () => earlier,
+  );
   return saved;
 }
 
