@@ -128,16 +128,23 @@ test("a document shows a page of another site, which hears what happens there", 
 test("input methods rest while a password is typed, and write again in the next text", async () => {
   const { debugger: host } = await window.page.ready;
   /** What comes of a composed word and a key behind it. */
-  const written = async () => {
-    await inGuest('text.value = ""');
+  const written = async (field: string) => {
+    await inGuest(`${field}.value = ""`);
     await host.call("Input.insertText", { text: "안녕" });
     await host.call("Input.dispatchKeyEvent", { type: "keyDown", key: "a", text: "a" });
-    return until(async () => /^.*a$/.exec(String(await inGuest("text.value")))?.[0]);
+    return until(async () => /^.*a$/.exec(String(await inGuest(`${field}.value`)))?.[0]);
   };
   await inGuest('text.type = "password"; text.blur(); text.focus()');
-  await until(async () => (await written()) === "a");
-  await inGuest('text.type = "text"; text.blur(); text.focus()');
-  await until(async () => (await written()) === "안녕a");
+  await until(async () => (await written("text")) === "a");
+  // What a page writes into a frame hears nothing of this layer's.
+  await inGuest(`{
+    const frame = document.body.appendChild(document.createElement("iframe"));
+    frame.contentDocument.write("<input>");
+    next = frame.contentDocument.querySelector("input");
+    next.focus();
+  }`);
+  await until(async () => (await written("next")) === "안녕a");
+  await inGuest('document.querySelector("iframe").remove(); text.type = "text"');
 });
 
 test("input methods show their words where somebody writes in a long text", async () => {

@@ -52,17 +52,15 @@ function hideBrowsersLinks() {
   document.adoptedStyleSheets.push(sheet);
 }
 
-/** Browsers turn input methods off for passwords, and where keys are short cuts. */
+/** Browsers turn input methods off for passwords and dates. */
 function tellWriting() {
   const look = (event: FocusEvent) => {
     const [at] = event.composedPath();
-    if (!(at instanceof Element)) return;
-    const isInput = at instanceof HTMLInputElement;
-    const isText = !isInput || /^(text|search|url|tel|email|number)$/.test(at.type);
-    // Nobody can look into some elements of a site's own.
-    tell({ composes: isText && (at.matches(":read-write") || at.localName.includes("-")) });
+    const rests = at instanceof HTMLInputElement && /password|date|time|month|week/.test(at.type);
+    tell({ composes: !rests || event.type === "focusout" });
   };
   window.addEventListener("focusin", look, true);
+  window.addEventListener("focusout", look, true);
   if (window !== window.top) return;
   tell({ composes: true });
   window.addEventListener("input", tellComposed, true);
