@@ -78,7 +78,9 @@ function tasksDone() {
 async function renderFrame(t: number, rafCount: number): Promise<string[]> {
   page.__tavrenCodeStageErrors?.splice(0);
   motion.goTo(t);
-  await promised(composition.frameAt?.(t));
+  const drawn = composition.frameAt?.(t);
+  motion.lead(); // all else may take longer than what has just begun
+  await promised(drawn);
   await tasksDone();
   await picturesLoaded();
   await fontsLoaded();

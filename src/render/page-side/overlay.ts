@@ -33,7 +33,9 @@ async function install(): Promise<boolean> {
   const motion = new OwnMotion();
   motion.watch();
   const seek = async (t: number) => {
-    await promised(preview.seekTimelines?.(t));
+    const posed = preview.seekTimelines?.(t);
+    motion.lead(); // all else may take longer than what has just begun
+    await promised(posed);
     if (typeof page.__hfFlushFrames === "function") await promised(page.__hfFlushFrames());
   };
   let lastSignature: string | null = null;

@@ -130,21 +130,23 @@ test("what moves in a page by itself is where it is at the film's time, whenever
   const id = await open(`<style>* { margin: 0 } @keyframes grow { from { transform: scaleX(0) } }
     p, svg { display: block; width: 320px; height: 20px; background: red; transform-origin: 0 0 }
     .slow { animation: grow 3.2s linear } .quick { animation: grow 0.2s linear }
-    .later { transform: scaleX(0); transition: transform 1s linear }</style>
+    .later { transform: scaleX(0); transition: transform 0.4s linear }</style>
     <p class="slow"></p><p class="quick"></p><p class="later"></p>
     <svg style="background: none"><rect width="0" height="20"><animate attributeName="width" to="320" dur="3.2s"/></rect></svg>
     <p id="scripted"></p><script>
     scripted.animate([{ transform: "scaleX(0)" }, {}], 2000).finished.then(() => scripted.remove());
-    window.frameAt = (t) => {
+    window.frameAt = async (t) => {
       document.querySelector(".later").style.transform = t < 1 ? "" : "none";
+      if (t === 1) await new Promise((resolve) => setTimeout(resolve, 600)); // as a picture loads
     };
     setTimeout(() => { window.__ready = true }, 500);</script>`);
   const widths: [t: number, expected: number[]][] = [
     [0, [0, 0, 0, 0, 0]],
     [0.1, [10, 160, 0, 10, 16]],
     [0.9, [90, 320, 0, 90, 144]],
-    [1, [100, 320, 32, 100, 160]],
-    [1.5, [150, 320, 192, 150, 240]],
+    [1, [100, 320, 80, 100, 160]],
+    [1.2, [120, 320, 240, 120, 192]],
+    [1.5, [150, 320, 320, 150, 240]],
     [3, [300, 320, 320, 300, 0]],
     [0.1, [10, 160, 0, 10, 0]],
   ];
