@@ -21,6 +21,8 @@ const SWITCHES = [
   // Else what a page sets to a time as it begins may be seen where it was, and shapes that change by
   // themselves hold up their page's picture for good.
   "--disable-threaded-animation",
+  // Films move for everybody, also those of a creator whose own computer has its animations turned off.
+  "--force-prefers-no-reduced-motion",
   "--mute-audio",
   "--enable-unsafe-swiftshader",
   "--disable-features=Translate",
