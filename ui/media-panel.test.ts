@@ -8,6 +8,7 @@ import {
   readFileSync,
   readlinkSync,
   renameSync,
+  rmSync,
   utimesSync,
   writeFileSync,
 } from "node:fs";
@@ -152,6 +153,32 @@ test("a film that came into the folder while its project was closed is heard on 
     const { comp } = JSON.parse(await tavrenDesktop.projects.read(id, "project"));
     return comp.clips.some(({ label, audio }) => label === "talk.mp4" && audio);
   })()`);
+});
+
+test("who plays a recording whose disk goes reads that it is away, not that it can't be played", async () => {
+  await using studio = new Studio(home);
+  await makeProject(studio, "Lagoon");
+  const folder = join(home, "Videos/Tavren/Lagoon/media");
+  mkdirSync(folder, { recursive: true });
+  const talk = join(folder, "talk.wav"); // longer than what the browser reads ahead
+  execFileSync("ffmpeg", [
+    "-v",
+    "error",
+    "-f",
+    "lavfi",
+    "-i",
+    "sine=d=300:r=48000",
+    "-ac",
+    "2",
+    talk,
+  ]);
+  utimesSync(talk, 0, 0); // copied a while ago
+  await hands(studio, ".media-panel").click('li[title="media/talk.wav"] button');
+  const player = "document.querySelector('.film video')";
+  await studio.until(`${player}.readyState > 0`);
+  rmSync(talk);
+  await studio.run(`${player}.currentTime = 250`);
+  await hands(studio, ".film").shows("output", "The film is away");
 });
 
 test("the panel tells of the open project while media are still being added to another one", async () => {

@@ -92,8 +92,12 @@ function letGo() {
   drawn = undefined;
 }
 
-video.addEventListener("error", () => {
-  said.textContent = "This can't be played here.";
+video.addEventListener("error", async () => {
+  const { contentSig: sig = "" } = film ?? {};
+  const isAway = sig && !(await studio.resolveLocalMediaBySig([sig]))[sig];
+  said.textContent = isAway
+    ? "The film is away or has changed: put it back, or pick it again."
+    : "This can't be played here.";
 });
 
 if (localStorage.film) showFilm(localStorage.film);
