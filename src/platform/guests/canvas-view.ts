@@ -23,6 +23,8 @@ type MouseEvent = Protocol.Input.DispatchMouseEventRequest;
 const CTRL = 2;
 /** How many points of its view a page's own point takes: the steps of browsers. */
 const ZOOMS = [0.5, 0.67, 0.75, 0.8, 0.9, 1, 1.1, 1.25, 1.5, 1.75, 2, 2.5, 3];
+/** So far below a place input methods show their choice of words. */
+const LINE_PX = 13;
 /** Two fingers move a wheel in small steps. */
 const WHEEL_STEP = 20;
 
@@ -73,7 +75,7 @@ export class CanvasView implements Disposable {
       this.#host.runBeside(`guestViews.write(${this.#number}, ${composes})`).catch(noteGone);
     };
     this.#guest.onComposed = ({ x, y }) => {
-      const at = `${x * this.#zoom}, ${y * this.#zoom}`;
+      const at = `${x * this.#zoom}, ${y * this.#zoom - LINE_PX}`;
       this.#host.runBeside(`guestViews.place(${this.#number}, ${at})`).catch(noteGone);
     };
     this.#guest.onFileRequest = async ({ isMulti, give }) => {

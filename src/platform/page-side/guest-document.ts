@@ -66,15 +66,12 @@ function tellWriting() {
   window.addEventListener("input", tellComposed, true);
 }
 
-/** So far below a place input methods show their choice of words. */
-const LINE_PX = 13;
-
 function tellComposed(event: Event) {
   const selection = getSelection();
   if (!(event as InputEvent).isComposing || !selection?.rangeCount) return;
   const caret = selection.getRangeAt(0).getBoundingClientRect();
   // Of a plain field nobody can say where in it one writes.
-  if (caret.height) tell({ composed: { x: caret.left, y: caret.bottom - LINE_PX } });
+  if (caret.height) tell({ composed: { x: caret.left, y: caret.bottom } });
 }
 
 /** Keys that a browser hears after the page, but only from its own window. */

@@ -7,7 +7,7 @@ const STYLE = `
   div { position: relative; width: 100%; height: 100%; overflow: hidden; }
   canvas { display: block; width: 100%; height: 100%; outline: none; }
   textarea { position: absolute; width: 1px; height: 1em; padding: 0; border: 0; outline: none;
-    resize: none; opacity: 0; pointer-events: none; }
+    resize: none; white-space: pre; overflow: hidden; opacity: 0; pointer-events: none; }
   button { display: none; position: absolute; inset: 0; width: 100%; border: 0; background: #fffc;
     color: #444; font: 64px system-ui; cursor: pointer; }
   :host([guest-ended="yes"]) button { display: block; }`;
