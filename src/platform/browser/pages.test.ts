@@ -16,6 +16,13 @@ function openWindow() {
   return new Window({ width: 800, height: 600 });
 }
 
+/** Until its connection has ended too, no other one starts. */
+async function closeBrowser() {
+  const { browser } = await defaultSession.start();
+  await browser.close();
+  await browser.root.ended;
+}
+
 let window: Window;
 const onlyPages = { filter: [{ type: "page" }] };
 /** What a page of another site consists of. */
@@ -136,7 +143,7 @@ test("a window whose empty document fails at first shows its page all the same",
 });
 
 test("the first window of a browser opens also when its empty document was lost", async (t) => {
-  await (await defaultSession.start()).browser.close();
+  await closeBrowser();
   const logIn = defaultSession.logIn.bind(defaultSession);
   t.mock.method(defaultSession, "logIn").mock.mockImplementationOnce(async (target) => {
     // Now and then a browser really loses it as it starts.
@@ -165,8 +172,7 @@ test("a window that is closed before it is ready has been there", async () => {
 });
 
 test("a window that is closed as it opens takes no other along", async (t) => {
-  const { browser } = await defaultSession.start();
-  await browser.close();
+  await closeBrowser();
   await defaultSession.start(); // another one, which knows nothing yet
   const logIn = defaultSession.logIn.bind(defaultSession);
   const both = Promise.withResolvers<void>();
