@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { readdir, readFile, rm, utimes, writeFile } from "node:fs/promises";
+import { readdir, readFile, rm, stat, utimes, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { text } from "node:stream/consumers";
 import { test } from "node:test";
@@ -68,6 +68,25 @@ test("the studio and its agents have one copy, whoever fetches it first", async 
   assert.equal((await command("--no-such-option")).code, 2);
   await studios.ensure();
   assert.deepEqual(offered.asked, []); // it was compared with the latest a moment ago
+});
+
+test("who has fetched it later leaves the copy that others run already", async () => {
+  const shared = { tools: join(tools, "shared"), releases };
+  const held = Promise.withResolvers<void>();
+  const slow = ytDlpProgram({
+    ...shared,
+    async fetch(...asked) {
+      await held.promise;
+      return fetch(...asked);
+    },
+  });
+  const fetching = slow.fetch();
+  await ytDlpProgram({ ...shared, fetch }).fetch();
+  const { ino } = await stat(slow.path);
+  held.resolve();
+  await fetching;
+  assert.equal((await stat(slow.path)).ino, ino);
+  await rm(shared.tools, { recursive: true });
 });
 
 test("a newer release is taken a week later, and only as its maker listed it", async () => {

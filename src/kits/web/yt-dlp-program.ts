@@ -103,7 +103,11 @@ export function ytDlpProgram(needs: {
     }
   }
 
-  async function install(file: string, sum: string, signal: AbortSignal) {
+  async function install(
+    file: string,
+    sum: string,
+    { signal, isUpdate }: { signal: AbortSignal; isUpdate: boolean },
+  ) {
     const own = `${process.pid}.${randomBytes(4).toString("hex")}`;
     const staging = `${folder}.new.${own}`;
     await removeLeft(tools);
@@ -121,7 +125,9 @@ export function ytDlpProgram(needs: {
         await ended(spawn("xattr", ["-dr", "com.apple.quarantine", staging])).catch(() => {});
       }
       await writeFile(join(staging, "installed"), `${sum}\n`);
-      await swapIn(staging, `${folder}.old.${own}`);
+      // Somebody may have been quicker, whose program others run already: it stays where it is.
+      const isPlaced = !isUpdate && (await rename(staging, folder).then(() => true, isThere));
+      if (!isPlaced) await swapIn(staging, `${folder}.old.${own}`);
     } finally {
       await rm(staging, { recursive: true, force: true }).catch(() => {});
     }
@@ -153,7 +159,8 @@ export function ytDlpProgram(needs: {
       const signal = AbortSignal.timeout(limitMs);
       await mkdir(tools, { recursive: true });
       try {
-        await install(file, await expectedChecksum(file, signal), signal);
+        const sum = await expectedChecksum(file, signal);
+        await install(file, sum, { signal, isUpdate: false });
       } catch (error) {
         // Another process may have been quicker. What it has put there was checked as well.
         if (!(await isThere())) throw error;
@@ -175,7 +182,7 @@ export function ytDlpProgram(needs: {
         const installed = await readFile(join(folder, "installed"), "utf8").catch(() => "");
         if (installed.trim() === sum) return;
         updating();
-        await install(file, sum, AbortSignal.timeout(fetchMs));
+        await install(file, sum, { signal: AbortSignal.timeout(fetchMs), isUpdate: true });
       } finally {
         await touch().catch(() => {});
       }
