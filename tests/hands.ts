@@ -1,5 +1,8 @@
 import type { Studio } from "./studio.ts";
 
+/** What an agent waits for an answer to. It need not come last: which tool asks may be told after it. */
+export const OPEN_CARD = ".card:has(button)";
+
 /** Does in a part of the page what a creator does there, and waits for what it shows. */
 export function hands(studio: Studio, part: string) {
   const inPart = (selector: string) =>

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import test from "node:test";
 import { agentsRunning, installAgent } from "../tests/agent/installed.ts";
 import { DreaminaStandIn } from "../tests/dreamina/stand-in.ts";
-import { hands, makeProject } from "../tests/hands.ts";
+import { hands, makeProject, OPEN_CARD } from "../tests/hands.ts";
 import { home } from "../tests/own-home.ts";
 import { programsFor, until } from "../tests/processes.ts";
 import { type Site, startSite } from "../tests/site/site.ts";
@@ -81,7 +81,7 @@ test("agents use the account with their tools and in their shell, each on its pr
   assert.equal(service.credits, 96);
 
   await write('call generate_image {"prompt":"a cat","size":"9:16"}');
-  await shows(".card:last-of-type", "(4 credits)");
+  await shows(OPEN_CARD, "(4 credits)");
   await press("Allow");
   await studio.until(`${said}.includes("jobId")`);
   const { jobId } = JSON.parse(String(await studio.run(said)));

@@ -5,7 +5,7 @@ import { join } from "node:path";
 import test from "node:test";
 import { studioHome } from "../tests/agent-programs/studio-home.ts";
 import { installDesktopPrograms } from "../tests/desktop/install.ts";
-import { hands, makeProject } from "../tests/hands.ts";
+import { hands, makeProject, OPEN_CARD } from "../tests/hands.ts";
 import "../tests/own-home.ts";
 import { programsFor, until } from "../tests/processes.ts";
 import { Studio } from "../tests/studio.ts";
@@ -38,14 +38,11 @@ test("the real Claude Code works in another application and films that, as far a
     await click("[value=send]");
     await shows(".card", "control this computer: computer_observe — Notebook");
     await press("Allow in this chat");
-    await shows(".card:last-of-type", "Built-in, filming it");
+    await shows(OPEN_CARD, "Built-in, filming it");
     await press("Allow this step");
-    await shows(".card:last-of-type", "Notebook (Shopping), with your mouse and keyboard");
+    await shows(OPEN_CARD, "Notebook (Shopping), with your mouse and keyboard");
     await press("Allow this step");
-    await shows(
-      ".card:last-of-type",
-      '"Publish now" in Notebook (Shopping), with consequences, take care',
-    );
+    await shows(OPEN_CARD, '"Publish now" in Notebook (Shopping), with consequences, take care');
     await press("Do not allow");
     await studio.until("document.querySelector('.agents [value=send]').checkVisibility()");
     assert.equal(desktop.element("@s1:e1")?.clicks, 3);

@@ -5,7 +5,7 @@ import { join } from "node:path";
 import test from "node:test";
 import { setTimeout as wait } from "node:timers/promises";
 import { installAgent } from "../tests/agent/installed.ts";
-import { hands, makeProject, toolHands } from "../tests/hands.ts";
+import { hands, makeProject, OPEN_CARD, toolHands } from "../tests/hands.ts";
 import { countingFilm, mediaFolder } from "../tests/made-media.ts";
 import { home } from "../tests/own-home.ts";
 import { until } from "../tests/processes.ts";
@@ -106,7 +106,7 @@ test("an agent has the seconds changed that a clip plays, and a killed studio le
       await click("[value=send]");
     };
     await ask();
-    await shows(".card:last-child", "(30 credits)");
+    await shows(OPEN_CARD, "(30 credits)");
     assert.equal(site.files.size, 0);
     await press("Allow");
     await shows(".agent:last-child", "job_1");
@@ -117,7 +117,7 @@ test("an agent has the seconds changed that a clip plays, and a killed studio le
     await until(async () => (await cuts()) === null);
 
     await ask();
-    await shows(".card:last-child", "(30 credits)");
+    await shows(OPEN_CARD, "(30 credits)");
     assert.equal((await cuts())?.length, 1);
     studio.process.kill("SIGKILL");
     await studio.ended;
