@@ -10,9 +10,10 @@ test("a film is read once for all who ask about it, and again when it has change
   const [film, program, runs] = ["film.mp4", "ffprobe", "runs"].map((name) =>
     join(temp.path, name),
   );
+  // It fails only when all have asked.
   await writeFile(
     String(program),
-    `#!/bin/sh\necho run >>'${runs}'\ngrep -q broken '${film}' && exit 1\necho '{"format":{"format_name":"mov"}}'`,
+    `#!/bin/sh\necho run >>'${runs}'\ngrep -q broken '${film}' && sleep 0.2 && exit 1\necho '{"format":{"format_name":"mov"}}'`,
     { mode: 0o755 },
   );
   const probe = probeWith(() => String(program));
