@@ -541,13 +541,13 @@ test("a page goes with its document; what it is known by stays, until the partit
   const first = guest();
   await window.page.reload();
   await until(() => guest() !== first && inGuest("cookies").catch(() => ""));
-  assert.ok(first.page.isDestroyed);
+  await until(() => first.page.isDestroyed);
   assert.match(String(await inGuest("cookies")), /known=yes/);
 
   await window.page.loadURL("about:blank");
   await kept.close();
-  await window.page.loadURL("https://host.example/");
   const second = guest();
+  await window.page.loadURL("https://host.example/");
   await until(() => guest() !== second && inGuest("cookies").catch(() => ""));
   assert.match(String(await inGuest("cookies")), /known=yes/);
   assert.ok(signedIn);
