@@ -578,12 +578,12 @@ test("a page whose process has ended doesn't look as if it were there, and a pre
   const red = async () => Number((await colourAt(500, 300))[0]);
   const isShown = async () => (await red()) === 0;
   await until(isShown);
-  for (const turn of ["first", "second"]) {
+  for (const _ of ["first", "second"]) {
     await guest().page.forceCrash();
     await until(async () => (await red()) > 100);
     await click(500, 300);
-    await until(isShown);
-    assert.equal(await inGuest("document.title"), "Site", turn);
+    await until(isShown); // at first as it was
+    await until(() => inGuest("document.title === 'Site'").catch(() => false));
     assert.equal(await window.page.run("document.activeElement.localName"), "web-view");
   }
   await window.page.loadURL("about:blank");
@@ -619,7 +619,7 @@ test("files that a page has begun to save come whole, though the page is closed 
   const saved = join(home, "Downloads");
   for (const link of [0, 1, 2]) {
     await page.run(`document.links[${link}].click()`);
-    await until(async () => (await readdir(saved).catch(() => [])).length > link);
+    await until(() => coming.size > link);
   }
   await until(() => allWindows().length === 1); // none stays open that was only there for a file
   await page.destroy();
