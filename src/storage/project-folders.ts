@@ -7,6 +7,7 @@ import type { GroupsView, ListedAsset } from "../core/answers/panel.ts";
 import { isRecord } from "../core/payloads/fields.ts";
 import { ProjectPartRef } from "../core/payloads/projects.ts";
 import { folderSegment } from "../platform/files/file-names.ts";
+import { cloneInto } from "../platform/files/new-files.ts";
 import { namesIn, nullIfGone } from "../platform/files/read-files.ts";
 import { writeFileWhole } from "../platform/files/write-file.ts";
 import { queueByKey } from "../platform/queue.ts";
@@ -50,6 +51,7 @@ import {
   withSound,
   withTranscript,
 } from "./project-media/asset-notes.ts";
+import { LargeCopies } from "./project-media/large-copies.ts";
 import { takeLinked, usesMediaOf } from "./project-media/leaving-media.ts";
 import type { MediaDeps, MediaSources } from "./project-media/media-deps.ts";
 import { findDrops } from "./project-media/media-drops.ts";
@@ -101,6 +103,8 @@ type Events = {
 
 type Work = {
   mayPutOff?: boolean;
+  /** Waits for copies however large they are: their sources are about to go. */
+  atOnce?: boolean;
   /** Hears what went wrong with single media. */
   failed?: (error: Error) => void;
 };
@@ -118,6 +122,7 @@ export class ProjectFolders extends EventEmitter<Events> {
   #index: ProjectIndex;
   #notes: NoteKeeper;
   #serial = queueByKey();
+  #copies = new LargeCopies();
   #looks = new Map<string, MediaLooks>();
   /** The signatures of the media that each project wants and that aren't on this computer yet. */
   #awaited = new Map<string, Set<string>>();
@@ -453,15 +458,17 @@ export class ProjectFolders extends EventEmitter<Events> {
 
   /**
    * Runs a job in the project's queue. New files that it meets are looked at outside of it: for a moment
-   * the job is put off for them, and then does with what is known.
+   * the job is put off for them, and then does with what is known. For large copies it is put off until
+   * all are made.
    */
   async #inTurns<T>(id: string, job: (mayPutOff: boolean) => Promise<T>): Promise<T> {
-    try {
-      return await this.#serial(id, () => job(true));
-    } catch (error) {
-      if (!(error instanceof PutOff)) throw error;
-      await error.until;
-      return this.#serial(id, () => job(false));
+    for (let isFirst = true; ; isFirst = false) {
+      try {
+        return await this.#serial(id, () => job(isFirst));
+      } catch (error) {
+        if (!(error instanceof PutOff)) throw error;
+        await error.until;
+      }
     }
   }
 
@@ -494,7 +501,7 @@ export class ProjectFolders extends EventEmitter<Events> {
         if (!timeline) return;
         const uses = { book: project.manifest, wanted: wantedOf(timeline) };
         if (!(await usesMediaOf({ folder, book: leaving.manifest }, uses, register))) return;
-        await this.#tidy(project, timeline, { opening: false, failed });
+        await this.#tidy(project, timeline, { opening: false, atOnce: true, failed });
         await this.#work(project, (deps) => takeLinked((file) => isWithin(folder, file), deps));
       });
     }
@@ -575,7 +582,7 @@ export class ProjectFolders extends EventEmitter<Events> {
   async #work<T>(
     project: Project,
     job: (deps: MediaDeps) => Promise<T>,
-    { mayPutOff = false, failed }: Work = {},
+    { mayPutOff = false, atOnce = false, failed }: Work = {},
   ): Promise<T | null> {
     const folder = await this.#index.visit(project);
     if (folder === null) return null;
@@ -598,6 +605,8 @@ export class ProjectFolders extends EventEmitter<Events> {
       mayPutOff,
       isBroken: (sig) => this.#notes.isBroken(project.id, sig),
       linkable,
+      copy: atOnce ? cloneInto : (...files) => this.#copies.put(...files, join(folder, MEDIA_DIR)),
+      landed: (sig) => this.stored(sig),
       isMoving: async (gone) => {
         const isMoving = await this.#index.isMoving(project, gone);
         if (isMoving) setTimeout(() => this.emit("known", project.id), MOVING_MS).unref();

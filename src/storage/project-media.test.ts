@@ -11,6 +11,7 @@ import {
   rmSync,
   statSync,
   symlinkSync,
+  truncateSync,
   writeFileSync,
 } from "node:fs";
 import fs, { rename } from "node:fs/promises";
@@ -698,6 +699,51 @@ test("where there are no links, originals are shared or copied", async (t) => {
     await at.noted("media/red.mp4");
     code = "ENOTSUP"; // as external disks say
   }
+});
+
+test("a project is saved while a large film is copied to a disk without links", async (t) => {
+  await using disk = await smallDisk(200 * 1024);
+  if (!disk) return t.skip("no small disk can be mounted here");
+  const { copyFile } = fs;
+  const [begun, goOn] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+  t.mock.method(fs, "symlink", async () => {
+    throw Object.assign(new Error("no links"), { code: "EPERM" });
+  });
+  const copying = t.mock.method(fs, "copyFile", async (...args: Parameters<typeof copyFile>) => {
+    begun.resolve();
+    await goOn.promise;
+    return copyFile(...args);
+  });
+  syncBuiltinESMExports();
+  t.after(() => {
+    t.mock.restoreAll();
+    syncBuiltinESMExports();
+  });
+  const at = studio({ videos: disk.path });
+  await at.save([]);
+  const path = join(at.own, "concert.mp4");
+  makeFilm(path, "red");
+  truncateSync(path, 65 * 2 ** 20);
+  const { contentSig = "" } = (await at.registry.register(path)) ?? {};
+  const film = { assetId: "concert", contentSig, label: "concert.mp4" };
+
+  const placing = at.projects.placeMedia("trip", [{ ...film, sig: contentSig, group: "Day 1" }]);
+  await begun.promise;
+  await at.save([film], { round: 1 });
+  const { comp } = JSON.parse(String(await at.projects.read("trip", "project")));
+  assert.deepEqual([comp, at.files("media/Day 1").length], [{ round: 1 }, 0]);
+
+  goOn.resolve();
+  assert.deepEqual((await placing).assets, { concert: "Day 1" });
+  assert.deepEqual(await at.open(), [film]);
+  assert.deepEqual([at.files(), at.files("media/Day 1")], [["Day 1"], ["concert.mp4"]]);
+  await at.noted("media/Day 1/concert.mp4");
+
+  truncateSync(path, 2 ** 30); // more than the disk has
+  const opera = (await at.registry.register(path))?.contentSig ?? "";
+  const item = { assetId: "opera", sig: opera, label: "opera.mp4", group: "" };
+  await assert.rejects(at.projects.placeMedia("trip", [item]), { code: "ENOSPC" });
+  assert.equal(copying.mock.callCount(), 1);
 });
 
 test("what the editor no longer lists leaves the folder, but for the creator's own files", async () => {

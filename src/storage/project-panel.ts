@@ -1,4 +1,6 @@
+import { stat } from "node:fs/promises";
 import type { PanelNews, PanelView } from "../core/answers/panel.ts";
+import { cloneInto } from "../platform/files/new-files.ts";
 import { panelView } from "./panel/media-panel.ts";
 import { linkFiles, relinkFile } from "./panel/outside-files.ts";
 import { moveFiles, removeFiles, renameFile, trashFiles } from "./panel/panel-changes.ts";
@@ -7,6 +9,7 @@ import { MEDIA_DIR } from "./project/project-layout.ts";
 import { manifestAt, type Project } from "./project/project-manifest.ts";
 import { storedTimeline } from "./project/project-parts.ts";
 import { noSuchProject, type ProjectFolders } from "./project-folders.ts";
+import { copyLarge, LARGE_BYTES } from "./project-media/large-copies.ts";
 import { namesFromFinder } from "./project-media/media-book.ts";
 import type { MediaDeps } from "./project-media/media-deps.ts";
 import { follow } from "./project-media/media-follow.ts";
@@ -82,8 +85,16 @@ export function createPanel(projects: ProjectFolders) {
     },
 
     async addFiles(id: string, paths: string[], into: string) {
-      const { result, view } = await change(id, (deps) => linkFiles(paths, into, deps));
-      return { view, added: result };
+      const large: [source: string, target: string][] = [];
+      const copy = async (source: string, target: string) => {
+        if ((await stat(source)).size < LARGE_BYTES) await cloneInto(source, target);
+        else large.push([source, target]);
+      };
+      const link = (deps: MediaDeps) => linkFiles(paths, into, { ...deps, copy });
+      const { result: added, view } = await change(id, link);
+      if (large.length === 0) return { view, added };
+      for (const [source, target] of large) await copyLarge(source, target); // the project is saved meanwhile
+      return { view: (await change(id, async () => {})).view, added };
     },
 
     relinkFile(id: string, path: string, chosen: string) {

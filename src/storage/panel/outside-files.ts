@@ -25,7 +25,7 @@ const WINDOWS_OWN = /^(\$RECYCLE\.BIN|System Volume Information)$/i;
 export async function linkFiles(
   given: string[],
   into: string,
-  { folder, linkable }: MediaDeps,
+  { folder, linkable, copy }: MediaDeps,
 ): Promise<string[]> {
   const top = await groupAt(folder, into);
   if (top === null) throw new Error("files are added only into the media folder");
@@ -40,7 +40,7 @@ export async function linkFiles(
   async function linkFile(file: string, group: string) {
     const place = await makeFolder(folder, mediaPath(group, ""));
     await makeUnderFreeName(place, basename(file).normalize("NFC"), async (path) => {
-      await linkFileOrFallback(file, path);
+      await linkFileOrFallback(file, path, { copy });
       linked.push(mediaPath(group, basename(path)));
     });
   }

@@ -45,6 +45,10 @@ export type MediaDeps = MediaSources &
     isBroken: (sig: string) => boolean | undefined;
     /** Whether a link may lead there: not to what the system keeps for itself. */
     linkable: (path: string) => boolean;
+    /** Copies a file into the project. That of a large one ends with `StillCopied`, until it is made. */
+    copy: (source: string, target: string) => Promise<void>;
+    /** Hears that a medium can come in now. */
+    landed: (sig: string) => void;
     /** Whether files that have gone from the folder are only on their way, with the whole folder. */
     isMoving: (gone: MediaEntry[]) => Promise<boolean>;
     /** The entries whose files were made since the book was stored: without it they go again. */

@@ -27,11 +27,13 @@ import type { WantedMedia } from "./wanted-media.ts";
  */
 const NO_LINKS = ["EPERM", "EACCES", "ENOTSUP", "ENOSYS", "EISDIR"];
 
+type Copy = (source: string, target: string) => Promise<void>;
+
 /** Where there are no symbolic links, a hard link or a copy takes their place. */
 export async function linkFileOrFallback(
   source: string,
   target: string,
-  text = source,
+  { text = source, copy = cloneInto }: { text?: string; copy?: Copy } = {},
 ): Promise<"symlink" | "copy"> {
   try {
     await symlink(text, target);
@@ -39,13 +41,13 @@ export async function linkFileOrFallback(
   } catch (error) {
     if (!NO_LINKS.includes((error as NodeJS.ErrnoException).code ?? "")) throw error;
   }
-  await giveBytes(source, target);
+  await giveBytes(source, target, copy);
   return "copy";
 }
 
 /** The same bytes under another name: for nothing where the disk can, else as a copy. */
-async function giveBytes(source: string, target: string) {
-  await link(source, target).catch(() => cloneInto(source, target));
+async function giveBytes(source: string, target: string, copy: Copy = cloneInto) {
+  await link(source, target).catch(() => copy(source, target));
 }
 
 /** Brings an original into a media group. */
@@ -53,11 +55,12 @@ export async function makeLink(
   asset: WantedMedia,
   group: string,
   original: Original,
-  { folder, now }: MediaDeps,
+  { folder, now, copy }: MediaDeps,
 ): Promise<MediaEntry> {
   const place = await makeFolder(folder, mediaPath(group, ""));
   return makeUnderFreeName(place, linkName(asset.label, original.path), async (path) => {
-    const made = await linkFileOrFallback(original.path, path, linkText(folder, path, original));
+    const text = linkText(folder, path, original);
+    const made = await linkFileOrFallback(original.path, path, { text, copy });
     const facts = await factsOfMade(path, made, original);
     return newEntry(asset, mediaPath(group, basename(path)), facts, now());
   });
@@ -135,7 +138,7 @@ export async function aim(folder: string, entry: MediaEntry, place: string, orig
   let made: Made = "symlink";
   const text = linkText(folder, place, original);
   const build = async (part: string) => {
-    made = await linkFileOrFallback(original.path, part, text);
+    made = await linkFileOrFallback(original.path, part, { text });
   };
   await buildFile(place, build);
   Object.assign(entry, await factsOfMade(place, made, original));

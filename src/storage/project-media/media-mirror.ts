@@ -1,6 +1,7 @@
 import { isDiskFull } from "../../platform/files/disk-faults.ts";
 import { groupOf, inMedia, isWithin, UNCONFIRMED_MS } from "../project/project-layout.ts";
 import type { MediaBook, MediaEntry } from "../project/project-manifest.ts";
+import { StillCopied } from "./large-copies.ts";
 import { keepsFile } from "./media-book.ts";
 import type { MediaDeps } from "./media-deps.ts";
 import { linkName } from "./media-entry.ts";
@@ -87,7 +88,14 @@ export async function mirror(wanted: WantedMedia[], deps: MediaDeps): Promise<vo
   for (const asset of wanted) {
     const { assetId, sig, inIndex } = asset;
     if (!sig || removed.has(assetId) || (!inIndex && removed.has(`sig:${sig}`))) continue;
-    await provide(asset).catch((error) => deps.failures.push(error));
+    await provide(asset).catch((error) => {
+      if (error instanceof StillCopied) {
+        const land = () => deps.landed(sig);
+        error.until.then(land, () => {}); // the next save tries again
+      } else if (error.code !== "EFBIG") {
+        deps.failures.push(error); // what is too large for the disk plays from where it lies
+      }
+    });
     if (deps.failures.some(isDiskFull)) break; // more copies would only fill it again
   }
 }

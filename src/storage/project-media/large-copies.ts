@@ -1,0 +1,74 @@
+import { rm, stat, statfs } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
+import { keepName } from "../../platform/files/being-written.ts";
+import { cloneInto, moveToNew } from "../../platform/files/new-files.ts";
+import { placeBeside } from "../../platform/files/unfinished.ts";
+import { queueByKey } from "../../platform/queue.ts";
+import { PutOff } from "./media-looks.ts";
+
+export const LARGE_BYTES = 64 * 2 ** 20;
+/** A copy that nobody has taken by then isn't wanted any more. */
+const LEFT_MS = 60_000;
+
+type Copy = { part: string; made: Promise<void>; isOver: boolean };
+
+/** Says that a film is still being copied. */
+export class StillCopied extends PutOff {}
+
+/**
+ * Copies for projects whose disk takes no links. That of a large film takes minutes, in which its project
+ * has to be saved: it is made beside the project's queue, and put in its place by who asks again.
+ */
+export class LargeCopies {
+  #copies = new Map<string, Copy>();
+  #inTurn = queueByKey();
+
+  /** All parts of a project may ask for the same film: its copy lies in `folder` until one of them has it. */
+  async put(source: string, target: string, folder: string) {
+    const { size, mtimeMs } = await stat(source);
+    if (size < LARGE_BYTES) return cloneInto(source, target);
+    const key = [source, size, mtimeMs, folder].join();
+    let copy = this.#copies.get(key);
+    if (!copy) {
+      await checkRoom(size, folder);
+      copy = this.#begin(key, source, placeBeside(join(folder, basename(target))));
+    }
+    if (!copy.isOver) throw new StillCopied(copy.made);
+    await copy.made;
+    this.#copies.delete(key);
+    await moveToNew(copy.part, target);
+  }
+
+  #begin(key: string, source: string, part: string): Copy {
+    const copy = { part, made: this.#inTurn("", () => copyLarge(source, part)), isOver: false };
+    this.#copies.set(key, copy);
+    const leave = () => {
+      if (this.#copies.get(key) !== copy) return;
+      this.#copies.delete(key);
+      void rm(part, { force: true }).catch(() => {});
+    };
+    const end = (error?: NodeJS.ErrnoException) => {
+      copy.isOver = true;
+      if (!error) setTimeout(leave, LEFT_MS).unref();
+      // A disk that takes no file of this size never will, as with FAT32: it isn't tried again.
+      else if (error.code !== "EFBIG") leave();
+    };
+    copy.made.then(() => end(), end);
+    return copy;
+  }
+}
+
+export async function copyLarge(source: string, target: string) {
+  const folder = dirname(target);
+  using _ = keepName(folder);
+  await checkRoom((await stat(source)).size, folder);
+  await cloneInto(source, target);
+}
+
+/** What doesn't fit would fill the disk for minutes, and then fail. */
+async function checkRoom(size: number, folder: string) {
+  const { blocks, bavail, bsize } = await statfs(folder);
+  if (blocks === 0 || size <= bavail * bsize) return; // some network disks don't tell
+  const full = new Error("ENOSPC: no space left on device");
+  throw Object.assign(full, { code: "ENOSPC", syscall: "copyfile", dest: folder });
+}
