@@ -1,8 +1,9 @@
 import assert from "node:assert/strict";
-import { mkdir, writeFile } from "node:fs/promises";
+import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { after, before, test } from "node:test";
 import { setTimeout as wait } from "node:timers/promises";
+import { mediaFolder } from "../../../tests/made-media.ts";
 import { pixelAt } from "../../../tests/overlay-page.ts";
 import { home } from "../../../tests/own-home.ts";
 import { programsFor, until } from "../../../tests/processes.ts";
@@ -156,6 +157,24 @@ test("what moves in a page by itself is where it is at the film's time, whenever
       [...Array(320).keys(), 320].findIndex((x) => x === 320 || pixelAt(frame, 320, x, y)[3] === 0);
     assert.deepEqual([10, 30, 50, 70, 90].map(widthAt), expected, `at ${t} s`);
   }
+  await renderer.close(OWNER, id);
+});
+
+test("a film that plays by itself in a page goes on with the film around it", async () => {
+  await using media = await mediaFolder();
+  const grey = "color=s=320x180:r=10:d=2,format=gray,geq=lum='if(lt(N,10),40,200)'";
+  const film = await media.make("film.webm", "-f", "lavfi", "-i", grey, "-pix_fmt", "yuv420p");
+  const src = `data:video/webm;base64,${await readFile(film, "base64")}`;
+  const id =
+    await open(`<style>* { margin: 0 }</style><video src="${src}" autoplay muted loop></video>
+    <script>
+    window.frameAt = () => {};
+    document.querySelector("video").oncanplaythrough = () => { window.__ready = true };</script>`);
+  const isLight = async (t: number) =>
+    (pixelAt(await renderer.frame(OWNER, id, t), 320, 99, 99)[0] ?? 0) > 127;
+  const found: boolean[] = [];
+  for (const t of [1.2, 0.8, 1.8, 2.5, 3.5]) found.push(await isLight(t));
+  assert.deepEqual(found, [true, false, true, false, true]);
   await renderer.close(OWNER, id);
 });
 

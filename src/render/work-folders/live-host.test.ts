@@ -1,6 +1,8 @@
 import "../../../tests/own-home.ts";
 import assert from "node:assert/strict";
+import { readFile } from "node:fs/promises";
 import { after, test } from "node:test";
+import { mediaFolder } from "../../../tests/made-media.ts";
 import { registerSchemes } from "../../platform/addresses.ts";
 import { closeNamedSessions, namedSession } from "../../platform/browser/named-session.ts";
 import { PaintedPage } from "../../platform/painting/painted-page.ts";
@@ -125,6 +127,29 @@ test("what a time begins in a live page is seen as it is at each time, also back
     return found;
   })()`);
   assert.deepEqual(opacities, ["1.00 0.00", "0.50 0.50", "0.25 0.25", "1.00 1.00", "1.00 0.00"]);
+  await page.close();
+});
+
+test("a film that plays by itself in a live page plays and stands with the editor", async () => {
+  await using media = await mediaFolder();
+  const grey = ["-f", "lavfi", "-i", "color=s=64x36:r=10:d=5", "-pix_fmt", "yuv420p"];
+  const src = `data:video/webm;base64,${await readFile(await media.make("film.webm", ...grey), "base64")}`;
+  const page = await play(`<video src="${src}" autoplay muted loop></video><script>
+    window.frameAt = () => {};
+    document.querySelector("video").oncanplaythrough = () => { window.__ready = true };</script>`);
+  const seen = await page.run(`(async () => {
+    const film = frames[0].document.querySelector("video");
+    const seen = [];
+    for (const [t, playing, at] of [[3, false, 3], [1, true, 1], [7, false, 2]]) {
+      frames[0].postMessage({ type: "tavren-code-stage:seek", t, playing }, "*");
+      const isThere = () =>
+        film.paused !== playing && (playing ? film.currentTime > at && film.currentTime < 3 : film.currentTime === at);
+      while (!isThere()) await new Promise((resolve) => setTimeout(resolve, 5));
+      seen.push(t);
+    }
+    return seen;
+  })()`);
+  assert.deepEqual(seen, [3, 1, 7]);
   await page.close();
 });
 
