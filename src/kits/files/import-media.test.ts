@@ -271,6 +271,22 @@ test("a sound in which one sentence was said anew comes in beside the former one
   assert.notEqual(await contentSigForFile(beside), sig); // the project finds it there, too
 });
 
+test("each speaker of a round comes in who is silent while others talk", async () => {
+  await using at = await project();
+  await using media = await mediaFolder();
+  const tracks = await Promise.all(
+    [3, 7, 13].map(async (second) => {
+      const track = `aevalsrc='between(t,${second},${second}+1)*sin(900*t)':s=48000:d=20`;
+      const path = at.place("own", `speaker ${second}.wav`);
+      await rename(await media.make(`${second}.wav`, "-f", "lavfi", "-i", track), path);
+      return path;
+    }),
+  );
+  assert.equal(new Set(await Promise.all(tracks.map(contentSigForFile))).size, 1);
+  const { media: rows } = await at.bring(...tracks);
+  assert.equal(new Set(rows.map(({ assetId }: { assetId: string }) => assetId)).size, 3);
+});
+
 test("a stopped call brings no further file in", async () => {
   await using at = await project();
   await using media = await mediaFolder();

@@ -69,8 +69,12 @@ export async function filesIntoProject(
   const misses: GivenMiss[] = [];
   async function placeOf(path: string): Promise<Placed> {
     const own = home && (await equalIn(home, listed, path));
-    if (!own) return placeFile(needs, ctx, home, path);
-    if (!isWav(path) || (await hasSameBytes(path, own))) return { placed: "kept", path: own };
+    if (own && (!isWav(path) || (await hasSameBytes(path, own)))) {
+      return { placed: "kept", path: own };
+    }
+    if (!home || !(own || (await isTakenForOne(placed, path)))) {
+      return placeFile(needs, ctx, home, path);
+    }
     const mark = (copy: string) => copyMarked(needs.ffmpeg(), path, copy, signal);
     if (kindAt(pathInside(home, path) ?? "") === "generated") {
       await buildFile(path, mark);
@@ -181,6 +185,20 @@ async function isBeingWritten(path: string): Promise<boolean> {
 }
 
 const isWav = (path: string) => /\.wav$/i.test(path);
+
+/**
+ * Whether a sound has the signature of another one: each speaker of a round may have a track, as long as the
+ * others and silent while they talk.
+ */
+async function isTakenForOne(others: { path: string }[], path: string): Promise<boolean> {
+  const sounds = others.filter((one) => one.path !== path && isWav(one.path));
+  const sig = isWav(path) && sounds.length > 0 && (await contentSigForFile(path));
+  for (const one of sounds) {
+    const isLike = (await contentSigForFile(one.path)) === sig;
+    if (isLike && !(await hasSameBytes(path, one.path))) return true;
+  }
+  return false;
+}
 
 /**
  * Copies a sound so that its signature is its own. That is made of few of its bytes, and would be the same for
