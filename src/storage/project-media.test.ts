@@ -613,6 +613,24 @@ test("what was copied into the project is listed once, although its original is 
   assert.equal((await open()).length, 1);
 });
 
+test("a film that an agent renders over and lists anew each time is one file, and its clips show the latest", async () => {
+  const at = studio();
+  await at.save([]);
+  const film = join(at.folder, "generated", "mix.mp4");
+  mkdirSync(join(at.folder, "generated"), { recursive: true });
+  const listed: Asset[] = [];
+  for (const color of ["red", "green", "blue"]) {
+    makeFilm(film, color);
+    const { contentSig = "" } = await at.registry.register(film);
+    listed.unshift({ assetId: color, contentSig, label: "mix.mp4" });
+    await at.save(listed, { clips: [{ assetId: "red" }] });
+  }
+  assert.deepEqual([at.files("generated"), at.files()], [["mix.mp4"], []]);
+  const { replaced } = (await createPanel(at.projects).panel("trip")) ?? {};
+  assert.deepEqual(replaced, [{ from: "red", to: "blue" }]);
+  assert.deepEqual(names(await at.open()), ["blue: mix.mp4"]);
+});
+
 test("an asset that is listed twice has one file", async () => {
   const at = studio();
   const red = await at.film("red");

@@ -1,8 +1,10 @@
 import { isDiskFull } from "../../platform/files/disk-faults.ts";
+import { isContentSig } from "../media/content-signature.ts";
 import { groupOf, inMedia, isWithin, UNCONFIRMED_MS } from "../project/project-layout.ts";
-import type { MediaBook, MediaEntry } from "../project/project-manifest.ts";
+import type { MediaBook, MediaEntry, ProjectManifest } from "../project/project-manifest.ts";
+import { noteSwaps } from "./asset-swaps.ts";
 import { StillCopied } from "./large-copies.ts";
-import { keepsFile } from "./media-book.ts";
+import { forget, keepsFile } from "./media-book.ts";
 import type { MediaDeps } from "./media-deps.ts";
 import { linkName } from "./media-entry.ts";
 import { isInPlace, letGo, makeCopy, makeLink, moveEntry, noteInside } from "./media-links.ts";
@@ -24,7 +26,9 @@ export async function arrive(
   const own = await deps.original(wanted.sig, deps.folder);
   if (own) {
     const noted = await noteInside(wanted, own.path, deps);
-    const isTaken = deps.book.media.some(({ path, hidden }) => path === noted?.path && !hidden);
+    const isTaken = deps.book.media.some(
+      (one) => one.path === noted?.path && !one.hidden && !isFormer(one, wanted),
+    );
     if (!wanted.inIndex || (noted && !isTaken)) return noted;
   }
   const original = await deps.original(wanted.sig);
@@ -114,10 +118,23 @@ export function giveTo(
   });
 }
 
-/** A file has one asset: with two, a rename or removal of one would take the other along. */
-export function enter(book: MediaBook, entry: MediaEntry): boolean {
+/** Whether a file's asset is of what it held before it was written anew. */
+const isFormer = ({ sig }: MediaEntry, now: Pick<WantedMedia, "sig" | "inIndex">) =>
+  now.inIndex && isContentSig(sig) && sig !== now.sig;
+
+/**
+ * A file has one asset: with two, a rename or removal of one would take the other along. Agents render over
+ * their own files, and list each version at once: its clips go on with the latest.
+ */
+export function enter(book: ProjectManifest, entry: MediaEntry): boolean {
   const there = book.media.find(({ path }) => path === entry.path);
-  if (there && !there.hidden) return false;
+  if (there && !there.hidden) {
+    if (!isFormer(there, entry)) return false;
+    forget(book, [there.assetId]);
+    book.media.push(entry);
+    noteSwaps(book, [there]);
+    return true;
+  }
   book.media = [...book.media.filter((one) => one !== there), entry];
   return true;
 }
