@@ -86,14 +86,16 @@ function install() {
         await Promise.race([seen(), new Promise((go) => setTimeout(go, MOST_UNSEEN_MS))]);
       isDrawn = true;
       try {
-        await promised(composition.frameAt(t));
+        const drawn = composition.frameAt(t);
+        motion.lead(); // the editor may already ask for the next time
+        await promised(drawn);
       } catch (error) {
         post({ type: "tavren-code-stage:error", message: errorText(error, "frameAt failed") });
       }
     }
     isDrawing = false;
     requestAnimationFrame(() => {
-      motion.lead();
+      motion.lead(); // some pages draw only in tasks that they set themselves
       clearTimeout(resting);
       resting = setTimeout(() => motion.rest(), REST_AFTER_MS);
     });

@@ -112,14 +112,18 @@ test("what a time begins in a live page is seen as it is at each time, also back
     .on #coming { animation: come 200s linear }
     #turning { opacity: 0; transition: opacity 200s linear } .on #turning { opacity: 1 }</style>
     <p id="coming"></p><p id="turning"></p><script>
-    window.frameAt = (t) => { document.body.className = t < 10 ? "" : "on" };
+    window.frameAt = async (t) => {
+      document.body.className = t < 10 ? "" : "on";
+      await new Promise(requestAnimationFrame);
+    };
     window.__ready = true</script>`);
   const opacities = await page.run(`(async () => {
     const found = [];
     const stage = frames[0];
     for (const t of [0, 100, 50, 300, 0]) {
-      stage.postMessage({ type: "tavren-code-stage:seek", t }, "*");
-      while (stage.__TAVREN_LIVE__.t !== t) await new Promise((resolve) => setTimeout(resolve, 5));
+      const next = t + 0.001; // comes while the first one is drawn
+      for (const at of [t, next]) stage.postMessage({ type: "tavren-code-stage:seek", t: at }, "*");
+      while (stage.__TAVREN_LIVE__.t !== next) await new Promise((resolve) => setTimeout(resolve, 5));
       for (let i = 0; i < 9; i++) await new Promise(stage.requestAnimationFrame);
       const shown = [stage.coming, stage.turning].map((one) => stage.getComputedStyle(one).opacity);
       found.push(shown.map((opacity) => Number(opacity).toFixed(2)).join(" "));
