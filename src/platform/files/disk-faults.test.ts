@@ -29,3 +29,12 @@ test("what the disk refuses is said in words, and what else fails stays as it is
   const full = await writeFile(join(disk.path, "a"), Buffer.alloc(2 ** 20)).catch((error) => error);
   assert.match((explainDiskFault(full) as Error).message, /the disk is full: free some space/);
 });
+
+test("a network disk whose server is away is told from a site that can't be reached", () => {
+  const fault = (more: object) =>
+    Object.assign(new Error("EHOSTDOWN: host is down"), { code: "EHOSTDOWN", ...more });
+  const disk = explainDiskFault(fault({ syscall: "open", path: "/nas/film.mp4" })) as Error;
+  assert.match(disk.message, /check the connection, then try again \("\/nas\/film.mp4"\)$/);
+  const site = fault({ syscall: "connect", address: "10.0.0.7" });
+  assert.equal(explainDiskFault(site), site);
+});

@@ -2,6 +2,8 @@ const DISK_FULL = ["ENOSPC", "EDQUOT"];
 const NOT_ALLOWED = ["EACCES", "EPERM"];
 /** The last one is what macOS says of a file that a cloud has only online and can't fetch now. */
 const FAILING = ["EIO", "ENXIO", "ENODEV", "ESTALE", "Unknown system error -11"];
+/** What is said of a network disk's files while its server is away. Of sites it is said, too, without a path. */
+const SERVER_AWAY = ["EHOSTDOWN", "EHOSTUNREACH", "ENETUNREACH", "ENOTCONN", "ETIMEDOUT"];
 
 export function isDiskFull(error: unknown): boolean {
   return DISK_FULL.includes((error as NodeJS.ErrnoException | null)?.code ?? "");
@@ -27,7 +29,8 @@ export function diskRefusal(error: unknown) {
 function failure(error: unknown) {
   if (!(error instanceof Error) || !("syscall" in error)) return;
   const { code = "", path: place = "" } = error as NodeJS.ErrnoException;
-  if (FAILING.includes(code)) return { kind: "failing", place } as const;
+  if (FAILING.includes(code) || (place && SERVER_AWAY.includes(code)))
+    return { kind: "failing", place } as const;
 }
 
 /**
