@@ -518,6 +518,7 @@ export class ProjectFolders extends EventEmitter<Events> {
     const { title } = timeline;
     const isRetitled = await hasNewTitle(project, title);
     const split = splitTimeline(timeline);
+    const former = replacedIn(project);
     let titled = project;
     try {
       if (isRetitled) titled = await this.#index.retitle(project, String(title));
@@ -532,14 +533,14 @@ export class ProjectFolders extends EventEmitter<Events> {
       project.id,
       listed.filter((assetId) => removed.has(assetId)),
     );
-    await this.#takeUp(titled, timeline);
+    await this.#takeUp(titled, timeline, former);
   }
 
-  async #takeUp(project: Project, timeline: Timeline) {
+  /** `former` are the assets that pages have been told to replace already. */
+  async #takeUp(project: Project, timeline: Timeline, former: ReadonlySet<string>) {
     const { manifest, id } = project;
-    const former = new Set(manifest.replaced?.map(({ from }) => from));
     if (takeUp(manifest, timeline)) await this.#index.save(project);
-    // An undo brought old assets back, or there were too many to hear of at once.
+    // An undo brought old assets back, there were too many to hear of at once, or new versions have just come.
     if (manifest.replaced?.some(({ from }) => !former.has(from))) this.emit("known", id);
   }
 
@@ -552,7 +553,8 @@ export class ProjectFolders extends EventEmitter<Events> {
         failed(error);
         return timeline;
       });
-    const stored = (timeline: Timeline) => this.#takeUp(project, timeline);
+    const former = replacedIn(project);
+    const stored = (timeline: Timeline) => this.#takeUp(project, timeline, former);
     const goBack = async (earlier: Timeline) => {
       leaveUnlisted(project.manifest, earlier);
       await this.#index.save(project);
@@ -644,6 +646,8 @@ export class ProjectFolders extends EventEmitter<Events> {
     return isId(id) ? this.#serial(id, () => this.#index.locate(id)) : null;
   }
 }
+
+const replacedIn = ({ manifest }: Project) => new Set(manifest.replaced?.map(({ from }) => from));
 
 export function noSuchProject(): never {
   throw new Error("no such project on this computer");

@@ -619,6 +619,8 @@ test("a film that an agent renders over and lists anew each time is one file, an
   const film = join(at.folder, "generated", "mix.mp4");
   mkdirSync(join(at.folder, "generated"), { recursive: true });
   const listed: Asset[] = [];
+  const told: string[] = [];
+  at.projects.on("known", (id) => told.push(id));
   for (const color of ["red", "green", "blue"]) {
     makeFilm(film, color);
     const { contentSig = "" } = await at.registry.register(film);
@@ -626,6 +628,7 @@ test("a film that an agent renders over and lists anew each time is one file, an
     await at.save(listed, { clips: [{ assetId: "red" }] });
   }
   assert.deepEqual([at.files("generated"), at.files()], [["mix.mp4"], []]);
+  assert.ok(told.includes("trip")); // the page asks what took its clips' place
   const { replaced } = (await createPanel(at.projects).panel("trip")) ?? {};
   assert.deepEqual(replaced, [{ from: "red", to: "blue" }]);
   assert.deepEqual(names(await at.open()), ["blue: mix.mp4"]);
