@@ -5,8 +5,8 @@ import { join } from "node:path";
 import { test } from "node:test";
 import { ProjectFolders } from "../src/storage/project-folders.ts";
 
-test("an hour's talk of three microphones and a thousand cuts can be changed and undone again and again", async () => {
-  await using home = await mkdtempDisposable(join(tmpdir(), "timeline-"));
+async function studio() {
+  const home = await mkdtempDisposable(join(tmpdir(), "timeline-"));
   const projects = new ProjectFolders({
     root: join(home.path, "Videos"),
     dataRoot: join(home.path, "projects"),
@@ -14,8 +14,28 @@ test("an hour's talk of three microphones and a thousand cuts can be changed and
     log: assert.fail,
   });
   Object.assign(globalThis, { window: { tavrenDesktop: { projects } } });
-  const page = new URL("./timeline.ts", import.meta.url).href; // it has a page's types
-  const { changeClips, readTimeline, undoClips } = await import(page);
+  const address = new URL("./timeline.ts", import.meta.url).href; // it has a page's types
+  return {
+    /** What each window has of its own. */
+    page: (name: string) => import(`${address}?${name}`),
+    [Symbol.asyncDispose]: () => home[Symbol.asyncDispose](),
+  };
+}
+
+test("what an agent's hidden window and the editor change at the same time is all kept", async () => {
+  await using at = await studio();
+  const editor = await at.page("editor");
+  const hidden = await at.page("hidden");
+  const changes = Array.from({ length: 20 }, (_, i) =>
+    (i % 2 ? editor : hidden).changeClips("film", (clips: object[]) => [...clips, { id: i }]),
+  );
+  await Promise.all(changes);
+  assert.equal((await editor.readTimeline("film")).comp.clips.length, 20);
+});
+
+test("an hour's talk of three microphones and a thousand cuts can be changed and undone again and again", async () => {
+  await using at = await studio();
+  const { changeClips, readTimeline, undoClips } = await at.page("editor");
   const clips = Array.from({ length: 3000 }, (_, i) => ({
     id: `clip_${i}`,
     assetId: "file_54b836d96d55",

@@ -66,8 +66,6 @@ const UNDO_STEPS = 20;
 /** In all steps together: those of a long talk's many cuts would be more than a project may hold. */
 const MAX_EARLIER_CLIPS = 20_000;
 
-/** The last thing done with each project's timeline. */
-const turns = new Map<string, Promise<unknown>>();
 let last: Promise<unknown> = Promise.resolve();
 let waiting = 0;
 
@@ -83,14 +81,9 @@ export const isStoring = () => waiting > 0;
  */
 export const readTimeline = (id: string) => inTurn(id, () => read(id));
 
-function inTurn<T>(id: string, job: () => Promise<T>): Promise<T> {
-  const done = (turns.get(id) ?? Promise.resolve()).then(job);
-  turns.set(
-    id,
-    done.catch(() => {}),
-  );
-  return done;
-}
+/** Also with what agents' hidden windows do to it. */
+const inTurn = <T>(id: string, job: () => Promise<T>): Promise<T> =>
+  navigator.locks.request(`timeline ${id}`, job);
 
 async function read(id: string): Promise<Timeline | null> {
   return JSON.parse((await projects.read(id, "project")) ?? "null");
