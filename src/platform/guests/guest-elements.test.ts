@@ -176,6 +176,18 @@ test("input methods show their words where somebody writes in a long text", asyn
   await inGuest("document.activeElement.remove()");
 });
 
+test("a page stays in its place while an input method writes at its foot", async () => {
+  const { debugger: host } = await window.page.ready;
+  await inGuest('text.value = ""; text.style.top = "375px"');
+  await click(60, 395);
+  const caret = { selectionStart: 2, selectionEnd: 2 };
+  await host.call("Input.imeSetComposition", { text: "ni", ...caret });
+  await until(() => inGuest('text.value === "ni"'));
+  assert.equal((await colourAt(500, 398))[1], 200);
+  await host.call("Input.insertText", { text: "你" });
+  await inGuest('text.style.top = "20px"');
+});
+
 test("a page shows where it was sent while it was still opened", async () => {
   const title = await window.page.run(`new Promise((resolve) => {
     const view = document.createElement("web-view");

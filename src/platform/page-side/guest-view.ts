@@ -4,7 +4,7 @@ import { tell, type ViewAct } from "./words.ts";
 const STYLE = `
   :host { display: block; overflow: hidden; background: #fff; }
   :host([hidden]) { display: none; }
-  div { position: relative; width: 100%; height: 100%; overflow: hidden; }
+  div { position: relative; width: 100%; height: 100%; overflow: clip; }
   canvas { display: block; width: 100%; height: 100%; outline: none; }
   textarea { position: absolute; width: 1px; height: 1em; padding: 0; border: 0; outline: none;
     resize: none; white-space: pre; overflow: hidden; opacity: 0; pointer-events: none; }
