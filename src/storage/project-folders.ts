@@ -589,6 +589,7 @@ export class ProjectFolders extends EventEmitter<Events> {
     const folder = await this.#index.visit(project);
     if (folder === null) return null;
     const closed = await Promise.all(this.#closed.map((path) => realpath(path).catch(() => path)));
+    const place = { id: project.id, folder: join(folder, MEDIA_DIR) };
     const linkable = (path: string) => ![folder, ...closed].some((one) => isWithin(one, path));
     let stored = JSON.stringify(project.manifest);
     const save = async () => {
@@ -607,7 +608,7 @@ export class ProjectFolders extends EventEmitter<Events> {
       mayPutOff,
       isBroken: (sig) => this.#notes.isBroken(project.id, sig),
       linkable,
-      copy: atOnce ? cloneInto : (...files) => this.#copies.put(...files, join(folder, MEDIA_DIR)),
+      copy: atOnce ? cloneInto : (...files) => this.#copies.put(...files, place),
       landed: (sig) => this.stored(sig),
       isMoving: async (gone) => {
         const isMoving = await this.#index.isMoving(project, gone);

@@ -722,7 +722,7 @@ test("where there are no links, originals are shared or copied", async (t) => {
   }
 });
 
-test("a project is saved while a large film is copied to a disk without links", async (t) => {
+test("a project is saved and gets a new title while a large film is copied to a disk without links", async (t) => {
   await using disk = await smallDisk(200 * 1024);
   if (!disk) return t.skip("no small disk can be mounted here");
   const { copyFile } = fs;
@@ -733,6 +733,7 @@ test("a project is saved while a large film is copied to a disk without links", 
   const copying = t.mock.method(fs, "copyFile", async (...args: Parameters<typeof copyFile>) => {
     begun.resolve();
     await goOn.promise;
+    if (String(args[0]).includes("damaged")) throw Object.assign(new Error(), { code: "EIO" });
     return copyFile(...args);
   });
   syncBuiltinESMExports();
@@ -742,29 +743,42 @@ test("a project is saved while a large film is copied to a disk without links", 
   });
   const at = studio({ videos: disk.path });
   await at.save([]);
-  const path = join(at.own, "concert.mp4");
-  makeFilm(path, "red");
-  truncateSync(path, 65 * 2 ** 20);
-  const { contentSig = "" } = (await at.registry.register(path)) ?? {};
-  const film = { assetId: "concert", contentSig, label: "concert.mp4" };
+  const film = async (assetId: string, color: string, mib = 65) => {
+    const label = `${assetId}.mp4`;
+    const path = join(at.own, label);
+    makeFilm(path, color);
+    truncateSync(path, mib * 2 ** 20);
+    const { contentSig = "" } = (await at.registry.register(path)) ?? {};
+    return { assetId, contentSig, label };
+  };
+  const place = (films: Asset[], group: string) =>
+    at.projects.placeMedia(
+      "trip",
+      films.map(({ contentSig: sig, ...one }) => ({ ...one, sig, group })),
+    );
+  const concert = await film("concert", "red");
 
-  const placing = at.projects.placeMedia("trip", [{ ...film, sig: contentSig, group: "Day 1" }]);
+  const placing = place([concert], "Day 1");
   await begun.promise;
-  await at.save([film], { round: 1 });
+  const tour = { title: "Tour", comp: { round: 1 }, context: { localAssets: [concert] } };
+  await at.projects.write("trip", "project", JSON.stringify(tour));
   const { comp } = JSON.parse(String(await at.projects.read("trip", "project")));
   assert.deepEqual([comp, at.files("media/Day 1").length], [{ round: 1 }, 0]);
 
   goOn.resolve();
   assert.deepEqual((await placing).assets, { concert: "Day 1" });
-  assert.deepEqual(await at.open(), [film]);
+  assert.ok(existsSync(join(at.folder, "../Tour/media/Day 1/concert.mp4")));
+  await at.save([concert]);
+  assert.deepEqual(await at.open(), [concert]);
   assert.deepEqual([at.files(), at.files("media/Day 1")], [["Day 1"], ["concert.mp4"]]);
   await at.noted("media/Day 1/concert.mp4");
-
-  truncateSync(path, 2 ** 30); // more than the disk has
-  const opera = (await at.registry.register(path))?.contentSig ?? "";
-  const item = { assetId: "opera", sig: opera, label: "opera.mp4", group: "" };
-  await assert.rejects(at.projects.placeMedia("trip", [item]), { code: "ENOSPC" });
   assert.equal(copying.mock.callCount(), 1);
+
+  const opera = await film("opera", "green", 1024); // more than the disk has
+  const others = [opera, await film("damaged", "yellow"), await film("ballet", "blue")];
+  await assert.rejects(place(others, "Day 2"), { code: "ENOSPC" });
+  assert.deepEqual(at.files("media/Day 2"), ["ballet.mp4"]);
+  assert.equal(copying.mock.callCount(), 3);
 });
 
 test("what the editor no longer lists leaves the folder, but for the creator's own files", async () => {

@@ -7,7 +7,7 @@ import { queueByKey } from "../../platform/queue.ts";
 import { PutOff } from "./media-looks.ts";
 
 export const LARGE_BYTES = 64 * 2 ** 20;
-/** A copy that nobody has taken by then isn't wanted any more. */
+/** A copy that nobody has taken by then isn't wanted any more. One that failed is tried again after that. */
 const LEFT_MS = 60_000;
 
 type Copy = { part: string; made: Promise<void>; isOver: boolean };
@@ -23,20 +23,24 @@ export class LargeCopies {
   #copies = new Map<string, Copy>();
   #inTurn = queueByKey();
 
-  /** All parts of a project may ask for the same film: its copy lies in `folder` until one of them has it. */
-  async put(source: string, target: string, folder: string) {
+  /**
+   * All parts of a project may ask for the same film: its copy lies in `folder` until one of them has it, and
+   * goes along when the project gets a new title.
+   */
+  async put(source: string, target: string, { id, folder }: { id: string; folder: string }) {
     const { size, mtimeMs } = await stat(source);
     if (size < LARGE_BYTES) return cloneInto(source, target);
-    const key = [source, size, mtimeMs, folder].join();
+    const key = [source, size, mtimeMs, id].join();
     let copy = this.#copies.get(key);
     if (!copy) {
       await checkRoom(size, folder);
       copy = this.#begin(key, source, placeBeside(join(folder, basename(target))));
     }
-    if (!copy.isOver) throw new StillCopied(copy.made);
+    // What went wrong is for who asks again, and keeps no other film away.
+    if (!copy.isOver) throw new StillCopied(copy.made.catch(() => {}));
     await copy.made;
     this.#copies.delete(key);
-    await moveToNew(copy.part, target);
+    await moveToNew(join(folder, basename(copy.part)), target);
   }
 
   #begin(key: string, source: string, part: string): Copy {
@@ -49,9 +53,8 @@ export class LargeCopies {
     };
     const end = (error?: NodeJS.ErrnoException) => {
       copy.isOver = true;
-      if (!error) setTimeout(leave, LEFT_MS).unref();
       // A disk that takes no file of this size never will, as with FAT32: it isn't tried again.
-      else if (error.code !== "EFBIG") leave();
+      if (error?.code !== "EFBIG") setTimeout(leave, LEFT_MS).unref();
     };
     copy.made.then(() => end(), end);
     return copy;

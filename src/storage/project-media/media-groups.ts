@@ -13,6 +13,7 @@ import {
   under,
 } from "../project/project-layout.ts";
 import { noteGone } from "./asset-swaps.ts";
+import { StillCopied } from "./large-copies.ts";
 import { tombstone } from "./media-book.ts";
 import type { MediaDeps, ProjectMedia } from "./media-deps.ts";
 import { isInPlace, moveEntry } from "./media-links.ts";
@@ -37,8 +38,11 @@ export async function place(items: Placement[], deps: MediaDeps): Promise<void> 
     if (group === null) continue;
     for (const { assetId, sig, label } of assets) {
       if (removed.has(assetId)) continue;
-      const placed = placeOne({ assetId, sig, label }, group, deps);
-      await placed.catch((error) => deps.failures.push(error));
+      await placeOne({ assetId, sig, label }, group, deps).catch((error) => {
+        if (error instanceof StillCopied)
+          deps.failures.unshift(error); // what fails is told after that
+        else deps.failures.push(error);
+      });
     }
   }
 }
