@@ -196,7 +196,7 @@ function onDisplay(): string {
   return display ? `: can the display "${display}" be reached from here?` : "";
 }
 
-function findBrowser(): string {
+export function findBrowser(): string {
   for (const program of PROGRAMS) {
     const path = isAbsolute(program) ? existsSync(program) && program : findProgram(program);
     if (path) return path;

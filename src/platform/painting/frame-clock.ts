@@ -16,6 +16,7 @@ const IDLE_SHARE = 0.15;
 /** How a picture is written: as a PNG, or as a JPEG of this quality, which takes half the time. */
 export type PictureFile = "png" | { jpeg: number };
 
+type Program = Pick<PaintProgram, "isTold" | "workedSeconds" | "close">;
 type Screenshot = Protocol.HeadlessExperimental.ScreenshotParams;
 
 /** The browser would never have drawn the page any further, and was ended. */
@@ -30,14 +31,16 @@ export class PageStuck extends Error {
 /** A page's time stands still but for the frames that it is given here, never two at once. */
 export class FrameClock {
   #page: DebuggerConnection;
-  #program: Pick<PaintProgram, "workedSeconds" | "close">;
+  #program: Program;
   /** Whether its browser was ended because it had stopped for good. */
   isStuck = false;
+  /** What a browser that draws by itself gives a picture of: else the whole page. */
+  part?: Protocol.Page.Viewport;
   #last: Promise<unknown> = Promise.resolve();
   #waiting = 0;
   #isRunning = false;
 
-  constructor(page: DebuggerConnection, program: Pick<PaintProgram, "workedSeconds" | "close">) {
+  constructor(page: DebuggerConnection, program: Program) {
     this.#page = page;
     this.#program = program;
   }
@@ -45,7 +48,7 @@ export class FrameClock {
   /** Lets the page live until the work is done. */
   async during<T>(work: Promise<T>): Promise<T> {
     this.#waiting++;
-    if (!this.#isRunning) this.#run();
+    if (!this.#isRunning && this.#program.isTold) this.#run();
     try {
       return await work;
     } catch (error) {
@@ -73,7 +76,13 @@ export class FrameClock {
       const answered = new AbortController();
       const tooLong = setTimeout(() => this.#look(answered.signal).catch(noteGone), LOOK_MS);
       try {
-        return await this.#page.call("HeadlessExperimental.beginFrame", how);
+        if (this.#program.isTold)
+          return await this.#page.call("HeadlessExperimental.beginFrame", how);
+        const { data } = await this.#page.call("Page.captureScreenshot", {
+          ...how.screenshot,
+          ...(this.part && { clip: this.part }),
+        });
+        return { screenshotData: data };
       } catch (error) {
         throw this.isStuck ? new PageStuck() : error;
       } finally {

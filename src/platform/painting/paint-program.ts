@@ -2,18 +2,31 @@ import { spawn } from "node:child_process";
 import { mkdir, mkdtemp, rm } from "node:fs/promises";
 import { join } from "node:path";
 import type { Duplex } from "node:stream";
-import { AS_ROOT, inUsersLanguage } from "../browser/browser.ts";
+import { AS_ROOT, findBrowser, inUsersLanguage } from "../browser/browser.ts";
+import { removeSocketFolder, socketFolderOf } from "../browser/browser-profile.ts";
 import { type DebuggerConnection, DebuggerPipe } from "../browser/debugger-pipe.ts";
 import { folder } from "../identity.ts";
 import { endingWithUs, findProgram } from "../programs.ts";
 
 const PROGRAM = "chromium-headless-shell";
 
-const SWITCHES = [
-  "--remote-debugging-pipe",
+const TOLD_WHEN = [
   "--enable-begin-frame-control",
   "--run-all-compositor-stages-before-draw",
   "--disable-new-content-rendering-timeout",
+];
+/** No browser can be told so on a Mac. There the usual one draws as if for a screen. */
+const AS_ON_SCREEN = [
+  "--headless=new",
+  "--no-first-run",
+  "--use-mock-keychain",
+  "--force-color-profile=srgb", // and not as the computer's own screen has them
+  "--disable-renderer-backgrounding",
+  "--disable-backgrounding-occluded-windows",
+];
+
+const SWITCHES = [
+  "--remote-debugging-pipe",
   "--disable-background-networking",
   "--disable-quic",
   "--force-webrtc-ip-handling-policy=disable_non_proxied_udp",
@@ -30,6 +43,8 @@ const SWITCHES = [
 ];
 
 export type PaintProgram = {
+  /** Whether it only draws when it is told to. */
+  isTold: boolean;
   root: DebuggerConnection;
   connection(id: string): DebuggerConnection;
   /** How long its processors have worked for it so far. */
@@ -48,9 +63,10 @@ async function emptyFolder(): Promise<string> {
   return painters;
 }
 
-/** Starts a browser without windows that draws only when it is told to. */
+/** Starts a browser without windows that draws only when it is told to, where there is one. */
 export async function startPaintProgram(switches: string[]): Promise<PaintProgram> {
-  const program = findProgram(PROGRAM);
+  const isTold = process.platform !== "darwin";
+  const program = isTold ? findProgram(PROGRAM) : findBrowser();
   if (!program) {
     throw new Error(`pages can't be drawn without the program ${PROGRAM}: install it first`);
   }
@@ -64,6 +80,7 @@ export async function startPaintProgram(switches: string[]): Promise<PaintProgra
   const args = [
     `--user-data-dir=${profile}`,
     ...SWITCHES,
+    ...(isTold ? TOLD_WHEN : AS_ON_SCREEN),
     ...AS_ROOT,
     ...speech.switches,
     ...switches,
@@ -71,7 +88,8 @@ export async function startPaintProgram(switches: string[]): Promise<PaintProgra
   const child = spawn(...endingWithUs(program, args), {
     // Its helpers are in its group, and go with it.
     detached: process.platform !== "win32",
-    env: { ...process.env, ...speech.env, TMPDIR: profile },
+    // Macs refuse sockets with paths as long as that.
+    env: { ...process.env, ...speech.env, ...(isTold && { TMPDIR: profile }) },
     stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
   });
   const ended = new Promise<void>((resolve) => {
@@ -89,9 +107,12 @@ export async function startPaintProgram(switches: string[]): Promise<PaintProgra
   }
   const gone = ended.then(async () => {
     kill();
+    const sockets = await socketFolderOf(profile);
+    if (sockets) await removeSocketFolder(sockets);
     await rm(profile, { recursive: true, force: true, maxRetries: 10 }).catch(() => {});
   });
   return {
+    isTold,
     root: pipe.root,
     connection: (id) => pipe.connection(id),
     async workedSeconds() {

@@ -99,7 +99,7 @@ export class PaintedPage extends EventEmitter<Events> {
       url: "about:blank",
       width,
       height,
-      enableBeginFrameControl: true,
+      ...(program.isTold ? { enableBeginFrameControl: true } : { newWindow: true }),
     });
     const attached = await root.call("Target.attachToTarget", { targetId, flatten: true });
     const page = program.connection(attached.sessionId);
@@ -152,6 +152,10 @@ export class PaintedPage extends EventEmitter<Events> {
     const fixed = { deviceScaleFactor: 1, mobile: false };
     const resize = (metrics: Protocol.Emulation.SetDeviceMetricsOverrideRequest) =>
       this.#clock.during(this.#page.call("Emulation.setDeviceMetricsOverride", metrics));
+    if (!this.#program.isTold) {
+      this.#clock.part = { ...part, scale };
+      return resize({ ...layout, ...fixed });
+    }
     await resize({ ...picture, ...fixed });
     await this.#clock.picture(); // only what has been drawn once has the size
     await resize({ ...layout, ...fixed, viewport: { ...part, scale } });
@@ -198,7 +202,7 @@ export class PaintedPage extends EventEmitter<Events> {
     if (!this.#clock.isStuck) this.emit("gone");
   }
 
-  async #prepare(first: string, { background, script = "" }: Options) {
+  async #prepare(first: string, { width, height, background, script = "" }: Options) {
     const page = this.#page;
     await page.call("Page.navigate", { url: first });
     await logIn(page, first, this.#proxy);
@@ -212,6 +216,7 @@ export class PaintedPage extends EventEmitter<Events> {
     this.#watchOthers();
     await this.#refuseAll();
     const source = `${BEFORE_ITS_SCRIPTS} if (window === top) {\n${script}\n}`;
+    const metrics = { width, height, deviceScaleFactor: 1, mobile: false };
     const color = background ?? { r: 0, g: 0, b: 0, a: 0 };
     await Promise.all([
       this.#guard(page),
@@ -221,6 +226,8 @@ export class PaintedPage extends EventEmitter<Events> {
       page.call("Inspector.enable"),
       page.call("Page.addScriptToEvaluateOnNewDocument", { source }),
       page.call("Emulation.setDefaultBackgroundColorOverride", { color }),
+      // A window of the usual browser has bars above its page.
+      this.#program.isTold || page.call("Emulation.setDeviceMetricsOverride", metrics),
     ]);
   }
 
