@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { mkdir, mkdtempDisposable, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
-import { delimiter, join } from "node:path";
+import { basename, delimiter, join } from "node:path";
 import test from "node:test";
 import { setTimeout as sleep } from "node:timers/promises";
 import { messageBox, openDialog, saveDialog } from "./dialogs.ts";
@@ -118,4 +118,47 @@ test("a new name gets its extension, and takes no other file's place unasked", a
   assert.equal(await save(), `${mine}.mp4`);
   await writeFile(`${mine}.mp4`, "");
   assert.equal(await save(), undefined); // it was asked about, and refused
+});
+
+/** Has the Mac's panels answer, whose script runs here as it would there. */
+const MAC_PANELS = `#!${process.execPath}
+const [, , , , , script, asked] = process.argv;
+const panel = { runModal: 1 };
+const path = (name) => ({ path: panel.directoryURL + "/" + name });
+Object.defineProperties(panel, {
+  URL: { get: () => path(panel.nameFieldStringValue) },
+  URLs: {
+    get: () => ({
+      count: panel.canChooseFiles && panel.canChooseDirectories && panel.allowsMultipleSelection ? 2 : 1,
+      objectAtIndex: (i) => path(["eins\\n.mp4", panel.allowedFileTypes.join()][i]),
+    }),
+  },
+});
+const $ = Object.assign((value) => value, {
+  NSApplication: { sharedApplication: { setActivationPolicy() {}, activateIgnoringOtherApps() {} } },
+  NSURL: { fileURLWithPath: (path) => path },
+  NSOpenPanel: { openPanel: panel },
+  NSSavePanel: { savePanel: panel },
+});
+const ObjC = { import() {}, unwrap: (value) => value };
+console.log(new Function("$", "ObjC", script + "; return run")($, ObjC)([asked]));
+`;
+
+test("on a Mac the system's own panels choose files, folders and where to save", async () => {
+  await using temp = await mkdtempDisposable(join(tmpdir(), "tavren-dialogs-"));
+  await writeFile(join(temp.path, "osascript"), MAC_PANELS, { mode: 0o755 });
+  process.env.PATH = `${temp.path}${delimiter}${process.env.PATH}`;
+  process.env.HOME = temp.path;
+  const { platform } = process;
+  Object.defineProperty(process, "platform", { value: "darwin" });
+  try {
+    const filter = { name: "Media", extensions: ["mp4", "wav"] };
+    const save = { defaultPath: "/films/Mein Film.mp4", filter };
+    assert.equal(await saveDialog(save), "/films/Mein Film.mp4");
+    const open = { files: true, folders: true, multi: true, filters: [filter] };
+    const names = (await openDialog(open))?.map((path) => basename(path));
+    assert.deepEqual(names, ["eins\n.mp4", "mp4,wav"]);
+  } finally {
+    Object.defineProperty(process, "platform", { value: platform });
+  }
 });

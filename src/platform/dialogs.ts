@@ -1,10 +1,11 @@
 import { spawn } from "node:child_process";
 import { existsSync } from "node:fs";
-import { dirname, join } from "node:path";
+import { basename, dirname, join } from "node:path";
 import { text } from "node:stream/consumers";
 import { isVirtual } from "./display.ts";
 import { application, folder, userLanguage } from "./identity.ts";
 import { logger } from "./log.ts";
+import { chooseOnMac } from "./mac-panels.ts";
 import { endingWithUs, findProgram } from "./programs.ts";
 import { utf8Env } from "./utf8-env.ts";
 
@@ -56,26 +57,34 @@ const system = {
   },
 
   async openDialog({ parent, files, folders, multi, filters = [] }: OpenRequest) {
-    const paths = await choosePaths(parent, [
-      // Else it begins with what was used lately, where no folder can be chosen.
-      `--filename=${join(lastFolder ?? folder("videos"), "/")}`,
-      ...(folders && !files ? ["--directory"] : []),
-      ...(multi ? ["--multiple"] : []),
-      ...filters.map(filterOption),
-    ]);
+    const first = lastFolder ?? folder("videos");
+    const extensions = filters.flatMap((filter) => filter.extensions);
+    const kinds = { files: files || !folders, folders: folders ?? false, multi: multi ?? false };
+    const paths = await (process.platform === "darwin"
+      ? chooseOnMac({ isSaving: false, folder: first, extensions, ...kinds })
+      : choosePaths(parent, [
+          // Else it begins with what was used lately, where no folder can be chosen.
+          `--filename=${join(first, "/")}`,
+          ...(folders && !files ? ["--directory"] : []),
+          ...(multi ? ["--multiple"] : []),
+          ...filters.map(filterOption),
+        ]));
     if (paths?.[0]) lastFolder = dirname(paths[0]);
     return paths;
   },
 
   async saveDialog({ parent, defaultPath, filter }: SaveRequest): Promise<string | undefined> {
-    const paths = await choosePaths(parent, [
-      "--save",
-      "--confirm-overwrite",
-      `--filename=${defaultPath}`,
-      ...(filter ? [filterOption(filter)] : []),
-    ]);
-    const path = paths?.[0];
     const { extensions = [] } = filter ?? {};
+    const [place, name] = [dirname(defaultPath), basename(defaultPath)];
+    const paths = await (process.platform === "darwin"
+      ? chooseOnMac({ isSaving: true, folder: place, name, extensions })
+      : choosePaths(parent, [
+          "--save",
+          "--confirm-overwrite",
+          `--filename=${defaultPath}`,
+          ...(filter ? [filterOption(filter)] : []),
+        ]));
+    const path = paths?.[0];
     const isKnown = extensions.some((one) => path?.toLowerCase().endsWith(`.${one}`));
     if (!path || extensions.length === 0 || isKnown) return path;
     // Who writes another name may leave the extension out, by which programs know the file.

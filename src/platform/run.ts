@@ -2,7 +2,7 @@ import { spawn } from "node:child_process";
 import { buffer, text } from "node:stream/consumers";
 
 /** Runs a program to its end and returns what it printed. */
-export async function run(program: string, args: string[], signal: AbortSignal): Promise<Buffer> {
+export async function run(program: string, args: string[], signal?: AbortSignal): Promise<Buffer> {
   const child = spawn(program, args, { signal, stdio: ["ignore", "pipe", "pipe"] });
   const closed = new Promise<number | null>((resolve, reject) => {
     let fault: Error | undefined;

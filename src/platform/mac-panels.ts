@@ -1,0 +1,45 @@
+import { run } from "./run.ts";
+
+type Asked = {
+  isSaving: boolean;
+  folder: string;
+  /** What is saved is called so at first. */
+  name?: string;
+  files?: boolean;
+  folders?: boolean;
+  multi?: boolean;
+  extensions: string[];
+};
+
+/** It runs with the system's own way to its panels, and not in Node.js. */
+const SCRIPT = `
+ObjC.import("AppKit");
+function run([text]) {
+  const asked = JSON.parse(text);
+  const application = $.NSApplication.sharedApplication;
+  application.setActivationPolicy(1); // it needs no place in the Dock
+  const panel = asked.isSaving ? $.NSSavePanel.savePanel : $.NSOpenPanel.openPanel;
+  panel.directoryURL = $.NSURL.fileURLWithPath(asked.folder);
+  if (asked.extensions.length) panel.allowedFileTypes = $(asked.extensions);
+  if (asked.isSaving) panel.nameFieldStringValue = asked.name;
+  else {
+    panel.canChooseFiles = asked.files;
+    panel.canChooseDirectories = asked.folders;
+    panel.allowsMultipleSelection = asked.multi;
+  }
+  application.activateIgnoringOtherApps(true);
+  if (panel.runModal != 1) return "[]";
+  if (asked.isSaving) return JSON.stringify([ObjC.unwrap(panel.URL.path)]);
+  const paths = [];
+  for (let i = 0; i < panel.URLs.count; i++) {
+    paths.push(ObjC.unwrap(panel.URLs.objectAtIndex(i).path));
+  }
+  return JSON.stringify(paths);
+}`;
+
+/** Lets the user of a Mac choose files, folders or a name to save by; gives nothing when they cancel. */
+export async function chooseOnMac(asked: Asked): Promise<string[] | undefined> {
+  const args = ["-l", "JavaScript", "-e", SCRIPT, JSON.stringify(asked)];
+  const paths: string[] = JSON.parse(String(await run("osascript", args)));
+  return paths.length ? paths : undefined;
+}
