@@ -105,9 +105,8 @@ export async function openDesktop(needs: Needs) {
   });
 
   await logVersions();
-  app.on("all-windows-closed", () => {
-    if (process.platform !== "darwin") app.quit();
-  });
+  // On a Mac, too: nobody would tell a studio without windows that it is wanted again.
+  app.on("all-windows-closed", () => void app.quit());
   updater.start();
   startAppRule(site.rule, {
     painted,
