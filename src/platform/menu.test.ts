@@ -21,6 +21,28 @@ const choose = (label: string, more: Partial<MenuItem> = {}): MenuItem => ({
   ...more,
 });
 
+const MENU: MenuItem[] = [
+  {
+    label: "File",
+    submenu: [
+      choose("Open", { accelerator: "CmdOrCtrl+O" }),
+      choose("Locked", { accelerator: "CmdOrCtrl+L", enabled: false }),
+      { type: "separator" },
+      { label: "More", submenu: [choose("Deep"), choose("Deeper", { checked: true })] },
+    ],
+  },
+  {
+    label: "Edit",
+    submenu: [
+      { label: "Undo", role: "undo" },
+      { label: "Select All", role: "selectAll" },
+      { label: "Cut", role: "cut" },
+      { label: "Paste", role: "paste" },
+      { label: "Zoom In", role: "zoomIn" },
+    ],
+  },
+];
+
 async function press(...keys: string[]) {
   const toPage = ["search", "--onlyvisible", "--name", "^Text$", "windowfocus"];
   await run("xdotool", [...toPage, "key", ...keys], AbortSignal.timeout(10_000));
@@ -34,27 +56,7 @@ before(async () => {
     const headers = { "content-type": "text/html", "content-security-policy": policy };
     return new Response(PAGE, { headers });
   });
-  setMenu([
-    {
-      label: "File",
-      submenu: [
-        choose("Open", { accelerator: "CmdOrCtrl+O" }),
-        choose("Locked", { accelerator: "CmdOrCtrl+L", enabled: false }),
-        { type: "separator" },
-        { label: "More", submenu: [choose("Deep"), choose("Deeper", { checked: true })] },
-      ],
-    },
-    {
-      label: "Edit",
-      submenu: [
-        { label: "Undo", role: "undo" },
-        { label: "Select All", role: "selectAll" },
-        { label: "Cut", role: "cut" },
-        { label: "Paste", role: "paste" },
-        { label: "Zoom In", role: "zoomIn" },
-      ],
-    },
-  ]);
+  setMenu(MENU);
   window = new Window({ width: 900, height: 600 });
   await window.page.loadURL("app://text/");
   await window.page.run(`document.querySelector("dialog").showModal();
@@ -77,6 +79,31 @@ test("an entry's keys choose it, unless the page takes them or it is off", async
   assert.deepEqual(chosen, ["Open"]);
   assert.equal(userPresence.focusedPage, window.page);
   assert.ok(userPresence.idleSeconds < 10);
+});
+
+test("on a Mac entries have Cmd, which also hides the application, and Ctrl is for texts", async () => {
+  chosen = [];
+  const { debugger: connection } = await window.page.ready;
+  const { userAgent } = (await defaultSession.start()).browser;
+  await connection.call("Emulation.setUserAgentOverride", { userAgent, platform: "MacIntel" });
+  const { platform } = process;
+  Object.defineProperty(process, "platform", { value: "darwin" });
+  setMenu(MENU);
+  Object.defineProperty(process, "platform", { value: platform });
+  const press = (key: string, held: object) => {
+    const how = { key, code: `Key${key.toUpperCase()}`, ...held, bubbles: true, cancelable: true };
+    const event = `new KeyboardEvent("keydown", ${JSON.stringify(how)})`;
+    return window.page.run(`document.body.dispatchEvent(${event})`);
+  };
+  await until(async () => {
+    await press("O", { metaKey: true });
+    return chosen.includes("Open");
+  });
+  const goesOn = [press("h", { metaKey: true }), press("n", { ctrlKey: true })];
+  assert.deepEqual(await Promise.all(goesOn), [true, true]);
+  assert.equal(await press("n", { metaKey: true }), false);
+  await connection.call("Emulation.setUserAgentOverride", { userAgent: "" });
+  setMenu(MENU);
 });
 
 test("keys of an input method that composes a word choose no entry", async () => {

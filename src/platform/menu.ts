@@ -45,7 +45,8 @@ function entriesOf(items: MenuItem[], above = ""): MenuEntry[] {
     const { type, label = "", role, accelerator, enabled = true, checked, submenu } = item;
     const path = `${above}${number}`;
     if (type === "separator") return { path };
-    const keys = accelerator?.replace("CmdOrCtrl", "Ctrl") ?? (role && ROLE_KEYS[role]);
+    const named = accelerator?.replace("CmdOrCtrl", "Ctrl") ?? (role && ROLE_KEYS[role]);
+    const keys = process.platform === "darwin" ? named?.replace("Ctrl", "Cmd") : named;
     return {
       path,
       label,

@@ -125,6 +125,32 @@ test("a document shows a page of another site, which hears what happens there", 
   await until(async () => (await inGuest("text.value")) === "aB你好？");
 });
 
+test("on a Mac, keys edit texts of a site as everywhere there", async () => {
+  const { debugger: host } = await window.page.ready;
+  const { userAgent } = (await defaultSession.start()).browser;
+  await host.call("Emulation.setUserAgentOverride", { userAgent, platform: "MacIntel" });
+  const [ALT, CMD, SHIFT] = [1, 4, 8];
+  const press = (modifiers: number, key: string) =>
+    host.call("Input.dispatchKeyEvent", { type: "rawKeyDown", key, modifiers });
+  await inGuest('text.value = "one two three"; text.focus(); text.setSelectionRange(13, 13)');
+  const state = '[text.value, text.selectionStart, text.selectionEnd].join("|")';
+  for (const [modifiers, key, becomes] of [
+    [ALT, "ArrowLeft", "one two three|8|8"],
+    [ALT, "Backspace", "one three|4|4"],
+    [CMD, "z", "one two three|8|8"],
+    [CMD + SHIFT, "ArrowLeft", "one two three|0|8"],
+    [CMD, "x", "three|0|0"],
+    [CMD, "ArrowRight", "three|5|5"],
+    [CMD, "v", "threeone two |13|13"],
+    [CMD, "a", "threeone two |0|13"],
+  ] as const) {
+    await press(modifiers, key);
+    await until(async () => (await inGuest(state)) === becomes);
+  }
+  await host.call("Emulation.setUserAgentOverride", { userAgent: "" });
+  await inGuest('text.value = ""');
+});
+
 test("input methods rest while a password is typed, and write again in the next text", async () => {
   const { debugger: host } = await window.page.ready;
   /** What comes of a composed word and a key behind it. */

@@ -1,5 +1,6 @@
 import { afterPage } from "./after-page.ts";
 import { askBeforeLeaving, hearLinks } from "./leaving.ts";
+import { isMac } from "./mac-keys.ts";
 import { listenForMenu } from "./menu-bar.ts";
 import { shortCutKey } from "./short-cut-key.ts";
 import { tellOfUse } from "./user-presence.ts";
@@ -58,7 +59,9 @@ tellOfUse();
 afterPage("keydown", (event) => {
   const { shiftKey, ctrlKey, metaKey, altKey } = event;
   const name = `${shiftKey ? "shift " : ""}${shortCutKey(event)}`;
-  const isBrowsers = (ctrlKey || metaKey) && !altKey && BROWSERS_KEYS.test(name);
+  // A Mac hides the application at Cmd+H, and has Ctrl for moving in texts.
+  const isHeld = isMac() ? metaKey && name !== "h" : ctrlKey || metaKey;
+  const isBrowsers = isHeld && !altKey && BROWSERS_KEYS.test(name);
   // Japanese writers press F7 for katakana. The browser would ask whether a caret shall move in the whole page.
   if (isBrowsers || /^(f1|f7|shift escape)$/.test(name)) event.preventDefault();
 });

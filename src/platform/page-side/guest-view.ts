@@ -1,3 +1,4 @@
+import { isMac, macEditsOf, macPlaceOf } from "./mac-keys.ts";
 import { shortCutKey } from "./short-cut-key.ts";
 import { tell, type ViewAct } from "./words.ts";
 
@@ -224,7 +225,8 @@ export class GuestView {
         if (event.key !== "Shift") event.preventDefault();
         const text = event.key === "Enter" ? { text: "\r" } : {};
         const type = event.key === "Enter" ? "keyDown" : "rawKeyDown";
-        this.tell({ does: "key", event: { type, ...keyOf(event), ...text } });
+        const commands = isMac() ? macEditsOf(event) : [];
+        this.tell({ does: "key", event: { type, ...keyOf(event), ...text, commands } });
       }
     });
     field.addEventListener("keypress", (event) => {
@@ -304,6 +306,7 @@ function keyOf(event: KeyboardEvent) {
 
 /** What browsers do at these keys, and pages don't. */
 function placeOf(event: KeyboardEvent) {
+  if (isMac()) return macPlaceOf(event);
   const { key, altKey, ctrlKey, shiftKey } = event;
   if (altKey && !ctrlKey && key === "ArrowLeft") return "back";
   if (altKey && !ctrlKey && key === "ArrowRight") return "forward";

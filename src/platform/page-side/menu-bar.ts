@@ -42,7 +42,9 @@ export function listenForMenu(afterPage: Listen) {
   };
   /** Opens what the menu has for texts at a place of the document. */
   const openEdits = (at: Place) => {
-    const all = menu.find(({ entries }) => entries?.some(({ keys }) => keys === "Ctrl+V"));
+    const all = menu.find(({ entries }) =>
+      entries?.some(({ keys = "" }) => /^(Ctrl|Cmd)\+V$/.test(keys)),
+    );
     const entries = all?.entries?.filter(({ hasOwnKeys }) => !hasOwnKeys) ?? [];
     const first = entries.findIndex(({ label }) => label);
     bar?.close();
