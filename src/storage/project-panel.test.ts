@@ -371,6 +371,18 @@ test("a word is found where it is said", async () => {
   assert.deepEqual(await at.panel.searchFiles("trip", " "), []);
 });
 
+test("a misheard name is found as the creator has corrected it", async () => {
+  const at = desk();
+  const red = await at.film("red");
+  const say = (text: string) => [{ start: 2, end: 5, text }];
+  const transcripts = { red: say("Take metoprolol with water") };
+  await at.save([red], { semantics: { transcripts } });
+  await at.projects.noteTranscript(red.contentSig, say("Take metro pole all with water"));
+  assert.deepEqual(await at.panel.searchFiles("trip", "metoprolol"), [
+    { path: "media/red.mp4", at: 2, to: 5, text: "Take metoprolol with water" },
+  ]);
+});
+
 test("what is said is found in every language, however it is typed", async () => {
   const at = desk();
   const red = await at.film("red");

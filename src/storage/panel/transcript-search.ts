@@ -1,7 +1,8 @@
 import type { TranscriptHit } from "../../core/answers/panel.ts";
 import { STAT_BATCH } from "../project/project-layout.ts";
 import type { MediaBook, MediaEntry } from "../project/project-manifest.ts";
-import { transcriptAt } from "../project-media/asset-notes.ts";
+import { correctedTranscript } from "../project/project-parts.ts";
+import { transcriptAt, transcriptOf } from "../project-media/asset-notes.ts";
 import CHINESE from "./chinese-letters.json" with { type: "json" };
 
 /** After this many no further files are looked at. */
@@ -31,16 +32,22 @@ export async function searchTranscripts(
   const hits: TranscriptHit[] = [];
   if (!needle) return hits;
   const shown = book.media.filter(({ hidden }) => !hidden);
-  const read = async ({ path }: MediaEntry) => ({
+  // Names are misheard, and creators look for them as they have corrected them.
+  const read = async ({ path, assetId }: MediaEntry) => ({
     path,
-    segments: await transcriptAt(stateFolder, path),
+    corrected: transcriptOf(
+      (await correctedTranscript(stateFolder, assetId).catch(() => null)) ?? [],
+    ),
+    heard: await transcriptAt(stateFolder, path),
   });
   for (let next = 0; next < shown.length; next += STAT_BATCH) {
     const batch = await Promise.all(shown.slice(next, next + STAT_BATCH).map(read));
-    for (const { path, segments } of batch) {
+    for (const { path, corrected, heard } of batch) {
       if (hits.length >= MAX_HITS) return hits;
-      const found = saidIn(segments, needle, fold).slice(0, MAX_HITS_PER_FILE);
-      for (const { start, end, text } of found) hits.push({ path, at: start, to: end, text });
+      const asCorrected = saidIn(corrected, needle, fold);
+      const found = asCorrected.length > 0 ? asCorrected : saidIn(heard, needle, fold);
+      for (const { start, end, text } of found.slice(0, MAX_HITS_PER_FILE))
+        hits.push({ path, at: start, to: end, text });
     }
   }
   return hits;

@@ -144,10 +144,20 @@ export async function writeTranscripts({ stateFolder }: Project, transcripts: Js
   }
 }
 
+/** A transcript with the creator's corrections; null when the editor keeps none that can be read. */
+export async function correctedTranscript(
+  stateFolder: string,
+  assetId: string,
+): Promise<unknown[] | null> {
+  const file = join(stateFolder, TRANSCRIPTS_DIR, transcriptFile(assetId));
+  const segments = parse(await readText(file));
+  return Array.isArray(segments) ? segments : null;
+}
+
 async function readTranscript(project: Project, assetId: string, log: Log): Promise<unknown[]> {
+  const segments = await correctedTranscript(project.stateFolder, assetId);
+  if (segments) return segments;
   const name = transcriptFile(assetId);
-  const segments = parse(await readText(join(project.stateFolder, TRANSCRIPTS_DIR, name)));
-  if (Array.isArray(segments)) return segments;
   const label = basename(project.folder);
   log(`transcripts/${name} of ${label} is missing or unreadable; it is read as empty`);
   return [];
