@@ -73,7 +73,7 @@ function handOver(target: string): Promise<void> {
 }
 
 /** Starts a program that outlives this process, and fails if it ends badly soon after. */
-function launch(program: string, args: string[]): Promise<void> {
+export function launch(program: string, args: string[]): Promise<void> {
   const { promise, resolve, reject } = Promise.withResolvers<void>();
   const child = spawn(program, args, { detached: true, stdio: "ignore" });
   const timer = setTimeout(resolve, STARTING_MS);

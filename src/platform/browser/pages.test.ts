@@ -1,11 +1,12 @@
 import assert from "node:assert/strict";
 import { once } from "node:events";
-import { existsSync, readdirSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { after, before, beforeEach, test } from "node:test";
 import { home } from "../../../tests/own-home.ts";
 import { until } from "../../../tests/processes.ts";
 import { registerSchemes, toBrowserText } from "../addresses.ts";
+import { findProgram } from "../programs.ts";
 import { pages } from "./pages.ts";
 import { defaultSession, type Target } from "./session.ts";
 import { allWindows, Window } from "./windows.ts";
@@ -262,6 +263,35 @@ test("a page gets no window, and its script goes on", async () => {
     const { targetInfos } = await browser.root.call("Target.getTargets", onlyPages);
     return targetInfos.length === 1;
   });
+});
+
+test("on a Mac, links from mails that the system brings here open in the user's own browser", async () => {
+  const folder = join(home, "mac");
+  const told = join(folder, "told");
+  mkdirSync(folder);
+  const open = `#!/bin/sh\nprintf '%s ' "$@" >> '${told}'\necho >> '${told}'\n`;
+  writeFileSync(join(folder, "open"), open, { mode: 0o755 });
+  const { PATH } = process.env;
+  const { platform } = process;
+  process.env.PATH = `${folder}:${PATH}`;
+  Object.defineProperty(process, "platform", { value: "darwin" });
+  try {
+    const { root } = (await defaultSession.start()).browser;
+    for (const url of [`${ORIGIN}/start`, "chrome://newtab/", "http://mailed.example/?a=1"]) {
+      const { targetId } = await root.call("Target.createTarget", { url: toBrowserText(url) });
+      await until(async () => {
+        const { targetInfos } = await root.call("Target.getTargets", onlyPages);
+        return targetInfos.every((info) => info.targetId !== targetId);
+      });
+    }
+    const lines = () => (existsSync(told) ? readFileSync(told, "utf8").split(" \n") : []);
+    await until(() => lines().length > 2);
+    const browser = `-n -a ${findProgram("chromium")}`;
+    assert.deepEqual(lines().sort(), ["", browser, `${browser} --args http://mailed.example/?a=1`]);
+  } finally {
+    Object.defineProperty(process, "platform", { value: platform });
+    process.env.PATH = PATH;
+  }
 });
 
 test("the browser's own keys do nothing, unless the page wants them", async () => {

@@ -1,5 +1,7 @@
 import { setTimeout as wait } from "node:timers/promises";
 import { fromBrowserText } from "../addresses.ts";
+import { launch } from "../system.ts";
+import { findBrowser } from "./browser.ts";
 import { noteGone } from "./debugger-pipe.ts";
 import { resume, type Session, type Target } from "./session.ts";
 
@@ -10,7 +12,7 @@ const NO_REQUEST_MS = 1000;
 export type TakeWindow = (target: Target) => Promise<unknown>;
 
 /** Hears which page, by the browser's name, wanted a window and for what, and may take it. */
-type Wanted = (opener: string, url: string) => TakeWindow | undefined;
+type Wanted = (opener: string | undefined, url: string) => TakeWindow | undefined;
 
 /** Takes a window that one of the application's own pages may open. Says whether it did. */
 type Taken = (target: Target) => boolean;
@@ -22,8 +24,29 @@ export function refuseWindows(session: Session, wanted: Wanted, taken: Taken = (
     await session.hideCarrier();
   };
   session.on("page", (target) => {
-    if (!taken(target)) refuseWindow({ closeTarget }, target, wanted).catch(noteGone);
+    if (taken(target)) return;
+    const { info } = target;
+    const isGiven = !info.openerId && giveToUsersBrowser(fromBrowserText(info.url));
+    const judge: Wanted = (opener, url) => {
+      if (!opener && !isGiven) giveToUsersBrowser(url);
+      return wanted(opener, url);
+    };
+    refuseWindow({ closeTarget }, target, judge).catch(noteGone);
   });
+}
+
+/**
+ * A Mac takes any running browser of a kind for the user's own: links from mails and a press on it in the
+ * Dock come to the one here. Theirs runs, or starts, beside it.
+ */
+function giveToUsersBrowser(address: string): boolean {
+  const isEmpty = /^chrome:..new-?tab/.test(address);
+  if (process.platform !== "darwin" || !(isEmpty || /^https?:/.test(address))) return false;
+  const program = findBrowser();
+  const [application = program] = /^.*?\.app(?=\/)/.exec(program) ?? [];
+  const page = isEmpty ? [] : ["--args", address];
+  launch("open", ["-n", "-a", application, ...page]).catch(noteGone);
+  return true;
 }
 
 export async function refuseWindow(
@@ -36,13 +59,13 @@ export async function refuseWindow(
   if (info.url.startsWith("chrome://")) return session.closeTarget(info.targetId);
   const asked = Promise.withResolvers<TakeWindow | undefined>();
   const stopListening = own.on("Fetch.requestPaused", ({ requestId, request }) => {
-    const take = info.openerId && wanted(info.openerId, fromBrowserText(request.url));
+    const take = wanted(info.openerId, fromBrowserText(request.url));
     // Closed while it waits, the window would leave the script stuck that opened it.
     const decided = take
       ? own.call("Fetch.continueRequest", { requestId })
       : own.call("Fetch.failRequest", { requestId, errorReason: "Aborted" });
     decided.catch(() => {});
-    asked.resolve(take || undefined);
+    asked.resolve(take);
   });
   await own.call("Fetch.enable", { patterns: [{ urlPattern: "*" }] });
   resume(target);
