@@ -26,7 +26,8 @@ test("what an editor saved is on disk after a quit, though a new film was still 
 
   const timeline = JSON.stringify({ title: "Cliffs", comp: { notes: "Foam" } });
   const write = `tavrenDesktop.projects.write("${id}", "project", ${JSON.stringify(timeline)})`;
-  await studio.run(`{ ${write}; 1 }`);
+  // Its answer waits for the film. That to the next call tells that it has come.
+  await studio.run(`${write}; tavrenDesktop.cache.keys().then(() => 1)`);
   studio.process.kill("SIGTERM");
   await studio.ended;
   const stored = join(home, "Tavren", "projects", String(id), "timeline.json");

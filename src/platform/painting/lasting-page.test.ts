@@ -11,10 +11,13 @@ import { LastingPage } from "./lasting-page.ts";
 import { PaintedPage } from "./painted-page.ts";
 
 /** From then on the browser owes its frames for good. */
-function stopPainting() {
+async function stopPainting() {
   const [launcher] = processesFor(home).keys(); // its group has the browser's helpers
   const found = execFileSync("pgrep", ["-g", String(launcher), "-f", "type=gpu-process"]);
   process.kill(Number(found), "SIGSTOP");
+  // On a busy computer some of its threads go on for a moment.
+  const threads = ["-L", "-o", "stat=", "-p", String(found).trim()];
+  await until(() => !/^[^T]/m.test(execFileSync("ps", threads, { encoding: "utf8" })));
 }
 
 test("a page whose browser gets stuck is opened anew, once for each frame", async () => {
@@ -42,7 +45,7 @@ test("a page whose browser gets stuck is opened anew, once for each frame", asyn
 
     let before = opened;
     await page.ask(async (painted) => {
-      if (opened === before) stopPainting();
+      if (opened === before) await stopPainting();
       await painted.picture("png");
     });
     assert.equal(opened, before + 1);
@@ -50,7 +53,7 @@ test("a page whose browser gets stuck is opened anew, once for each frame", asyn
     before = opened;
     const stuck = page.ask(async (painted) => {
       await painted.picture("png"); // before its first, a page may be stuck itself, and not only its browser
-      stopPainting();
+      await stopPainting();
       await painted.picture("png");
     });
     await assert.rejects(stuck, PageStuck);
