@@ -122,7 +122,7 @@ test("a new name gets its extension, and takes no other file's place unasked", a
 
 /** Has the Mac's panels answer, whose script runs here as it would there. */
 const MAC_PANELS = `#!${process.execPath}
-const [, , , , , script, asked] = process.argv;
+const [, , , , , text, asked] = process.argv;
 const panel = { runModal: 1 };
 const path = (name) => ({ path: panel.directoryURL + "/" + name });
 Object.defineProperties(panel, {
@@ -141,7 +141,12 @@ const $ = Object.assign((value) => value, {
   NSSavePanel: { savePanel: panel },
 });
 const ObjC = { import() {}, unwrap: (value) => value };
-console.log(new Function("$", "ObjC", script + "; return run")($, ObjC)([asked]));
+const displayAlert = (title, { message, buttons, defaultButton }) => {
+  return { buttonReturned: title + message === "Leave?Now" ? buttons[defaultButton - 1] : "" };
+};
+const Application = { currentApplication: () => ({ displayAlert }) };
+const script = new Function("$", "ObjC", "Application", text + "; return run");
+console.log(script($, ObjC, Application)([asked]));
 `;
 
 test("on a Mac the system's own panels choose files, folders and where to save", async () => {
@@ -158,6 +163,9 @@ test("on a Mac the system's own panels choose files, folders and where to save",
     const open = { files: true, folders: true, multi: true, filters: [filter] };
     const names = (await openDialog(open))?.map((path) => basename(path));
     assert.deepEqual(names, ["eins\n.mp4", "mp4,wav"]);
+    process.env.PATH = temp.path; // here no window of our own can open, either
+    const question = { message: "Leave?", detail: "Now", buttons: ["Stay", "Leave"], cancelId: 0 };
+    assert.equal(await messageBox({ type: "error", ...question, defaultId: 1 }), 1);
   } finally {
     Object.defineProperty(process, "platform", { value: platform });
   }

@@ -5,7 +5,7 @@ import { text } from "node:stream/consumers";
 import { isVirtual } from "./display.ts";
 import { application, folder, userLanguage } from "./identity.ts";
 import { logger } from "./log.ts";
-import { chooseOnMac } from "./mac-panels.ts";
+import { askOnMac, chooseOnMac } from "./mac-panels.ts";
 import { endingWithUs, findProgram } from "./programs.ts";
 import { utf8Env } from "./utf8-env.ts";
 
@@ -53,7 +53,11 @@ const system = {
       log.warn(`nobody can answer: ${message}\n${detail}`.trim());
       return cancelId;
     }
-    return findProgram("zenity") ? askWithZenity(question) : fallbackBox(question);
+    if (findProgram("zenity")) return askWithZenity(question);
+    return fallbackBox(question).catch((error) => {
+      if (process.platform !== "darwin") throw error;
+      return askOnMac(question);
+    });
   },
 
   async openDialog({ parent, files, folders, multi, filters = [] }: OpenRequest) {

@@ -1,3 +1,4 @@
+import type { Question } from "./dialogs.ts";
 import { run } from "./run.ts";
 
 type Asked = {
@@ -42,4 +43,22 @@ export async function chooseOnMac(asked: Asked): Promise<string[] | undefined> {
   const args = ["-l", "JavaScript", "-e", SCRIPT, JSON.stringify(asked)];
   const paths: string[] = JSON.parse(String(await run("osascript", args)));
   return paths.length ? paths : undefined;
+}
+
+const ALERT = `
+function run([text]) {
+  const { title, ...more } = JSON.parse(text);
+  const application = Application.currentApplication();
+  application.includeStandardAdditions = true;
+  return application.displayAlert(title, more).buttonReturned;
+}`;
+
+/** Asks where no window of our own can open. Without an answer it is taken as cancelled. */
+export async function askOnMac(question: Question): Promise<number> {
+  const { message, detail = "", buttons, defaultId, cancelId, signal } = question;
+  const asked = { message: detail, as: "critical", buttons, defaultButton: defaultId + 1 };
+  const args = ["-l", "JavaScript", "-e", ALERT, JSON.stringify({ title: message, ...asked })];
+  const pressed = await run("osascript", args, signal).then(String, () => "");
+  const answer = buttons.indexOf(pressed.trim());
+  return answer < 0 ? cancelId : answer;
 }

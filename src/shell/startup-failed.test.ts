@@ -20,5 +20,5 @@ test("without a browser the studio says that it can't open, and ends when that w
   await writeFile(join(programs, "zenity"), zenity, { mode: 0o755 });
   await using studio = new Studio(home, { PATH: programs, DISPLAY: ":0" });
   assert.deepEqual(await studio.ended, [1, null]);
-  assert.match(await readFile(read, "utf8"), /Opening Tavren failed/);
+  assert.match(await readFile(read, "utf8"), /Opening Tavren failed.*no Chromium or Chrome/s);
 });

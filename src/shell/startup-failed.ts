@@ -6,6 +6,7 @@ import type { ShellMessageKey } from "../core/shell-messages/en.ts";
 import { shellText } from "../core/shell-messages.ts";
 import { runShutdown, SHUTDOWN_DEADLINE_MS } from "../core/shutdown.ts";
 import { app } from "../platform/app.ts";
+import { NoBrowser } from "../platform/browser/browser.ts";
 import { messageBox } from "../platform/dialogs.ts";
 import { diskRefusal } from "../platform/files/disk-faults.ts";
 import { folder, systemLocale } from "../platform/identity.ts";
@@ -23,7 +24,8 @@ export async function startupFailed(error: unknown): Promise<void> {
   const text = (key: ShellMessageKey) => shellText(language(), key);
   // What the system refuses, the creator can mend.
   const refused = diskRefusal(error);
-  const fromSystem = error instanceof Error && "syscall" in error ? faultMessage(error) : "";
+  const isTold = error instanceof NoBrowser || (error instanceof Error && "syscall" in error);
+  const fromSystem = isTold ? faultMessage(error) : "";
   const reason = refused ? `${text(`startup.${refused.kind}`)}\n${refused.place}` : fromSystem;
   const answer = await messageBox({
     type: "error",

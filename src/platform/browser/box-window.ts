@@ -22,7 +22,8 @@ export async function askInWindow(question: Question): Promise<number> {
     const answered = window.page.run(`ask(${JSON.stringify(texts)})`) as Promise<number>;
     return await Promise.race([answered, closed]);
   } catch (error) {
-    if (window.isDestroyed) return cancelId;
+    const wasOpen = window.page.isReady || signal?.aborted;
+    if (window.isDestroyed && wasOpen) return cancelId;
     throw error;
   } finally {
     signal?.removeEventListener("abort", close);

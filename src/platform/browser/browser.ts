@@ -2,6 +2,7 @@ import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { existsSync } from "node:fs";
 import { lstat, readlink, rm } from "node:fs/promises";
+import { homedir } from "node:os";
 import { dirname, isAbsolute, join } from "node:path";
 import type { Duplex } from "node:stream";
 import { setTimeout as wait } from "node:timers/promises";
@@ -17,7 +18,10 @@ const PROGRAMS = [
   "google-chrome-stable",
   "google-chrome",
   "/Applications/Google Chrome.app/Contents/MacOS/Google Chrome",
+  join(homedir(), "Applications/Google Chrome.app/Contents/MacOS/Google Chrome"),
   "/Applications/Chromium.app/Contents/MacOS/Chromium",
+  "/Applications/Microsoft Edge.app/Contents/MacOS/Microsoft Edge",
+  "/Applications/Brave Browser.app/Contents/MacOS/Brave Browser",
   "C:\\Program Files\\Google\\Chrome\\Application\\chrome.exe",
   "C:\\Program Files (x86)\\Microsoft\\Edge\\Application\\msedge.exe",
 ];
@@ -196,10 +200,12 @@ function onDisplay(): string {
   return display ? `: can the display "${display}" be reached from here?` : "";
 }
 
+export class NoBrowser extends Error {}
+
 export function findBrowser(): string {
   for (const program of PROGRAMS) {
     const path = isAbsolute(program) ? existsSync(program) && program : findProgram(program);
     if (path) return path;
   }
-  throw new Error("no Chromium or Chrome was found: install one of them and start again");
+  throw new NoBrowser("no Chromium or Chrome was found: install one of them and start again");
 }
