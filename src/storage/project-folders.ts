@@ -467,7 +467,7 @@ export class ProjectFolders extends EventEmitter<Events> {
         return await this.#serial(id, () => job(isFirst));
       } catch (error) {
         if (!(error instanceof PutOff)) throw error;
-        await error.until;
+        await error.until.catch(() => {}); // what went wrong keeps nothing else away, and is told then
       }
     }
   }

@@ -7,10 +7,10 @@ import { queueByKey } from "../../platform/queue.ts";
 import { PutOff } from "./media-looks.ts";
 
 export const LARGE_BYTES = 64 * 2 ** 20;
-/** A copy that nobody has taken by then isn't wanted any more. One that failed is tried again after that. */
+/** A copy that nobody has taken by then isn't wanted any more. */
 const LEFT_MS = 60_000;
 
-type Copy = { part: string; made: Promise<void>; isOver: boolean };
+type Copy = { part: string; made: Promise<void>; isOver?: boolean; isTooLarge?: boolean };
 
 /** Says that a film is still being copied. */
 export class StillCopied extends PutOff {}
@@ -36,15 +36,14 @@ export class LargeCopies {
       await checkRoom(size, folder);
       copy = this.#begin(key, source, placeBeside(join(folder, basename(target))));
     }
-    // What went wrong is for who asks again, and keeps no other film away.
-    if (!copy.isOver) throw new StillCopied(copy.made.catch(() => {}));
+    if (!copy.isOver) throw new StillCopied(copy.made);
+    if (!copy.isTooLarge) this.#copies.delete(key); // one that failed is begun anew by who asks after that
     await copy.made;
-    this.#copies.delete(key);
     await moveToNew(join(folder, basename(copy.part)), target);
   }
 
   #begin(key: string, source: string, part: string): Copy {
-    const copy = { part, made: this.#inTurn("", () => copyLarge(source, part)), isOver: false };
+    const copy: Copy = { part, made: this.#inTurn("", () => copyLarge(source, part)) };
     this.#copies.set(key, copy);
     const leave = () => {
       if (this.#copies.get(key) !== copy) return;
@@ -54,7 +53,8 @@ export class LargeCopies {
     const end = (error?: NodeJS.ErrnoException) => {
       copy.isOver = true;
       // A disk that takes no file of this size never will, as with FAT32: it isn't tried again.
-      if (error?.code !== "EFBIG") setTimeout(leave, LEFT_MS).unref();
+      copy.isTooLarge = error?.code === "EFBIG";
+      if (!copy.isTooLarge) setTimeout(leave, LEFT_MS).unref();
     };
     copy.made.then(() => end(), end);
     return copy;

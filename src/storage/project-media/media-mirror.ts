@@ -94,7 +94,8 @@ export async function mirror(wanted: WantedMedia[], deps: MediaDeps): Promise<vo
     if (!sig || removed.has(assetId) || (!inIndex && removed.has(`sig:${sig}`))) continue;
     await provide(asset).catch((error) => {
       if (error instanceof StillCopied) {
-        error.until.then(() => deps.landed(sig));
+        const land = () => deps.landed(sig);
+        error.until.then(land, () => {}); // the next save tells why
       } else if (error.code !== "EFBIG") {
         deps.failures.push(error); // what is too large for the disk plays from where it lies
       }
