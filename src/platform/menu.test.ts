@@ -3,6 +3,7 @@ import assert from "node:assert/strict";
 import { after, before, test } from "node:test";
 import { until } from "../../tests/processes.ts";
 import { registerSchemes } from "./addresses.ts";
+import { app } from "./app.ts";
 import { defaultSession } from "./browser/session.ts";
 import { userPresence } from "./browser/user-presence.ts";
 import { Window } from "./browser/windows.ts";
@@ -29,6 +30,7 @@ const MENU: MenuItem[] = [
       choose("Locked", { accelerator: "CmdOrCtrl+L", enabled: false }),
       { type: "separator" },
       { label: "More", submenu: [choose("Deep"), choose("Deeper", { checked: true })] },
+      { label: "Quit", role: "quit" },
     ],
   },
   {
@@ -81,7 +83,7 @@ test("an entry's keys choose it, unless the page takes them or it is off", async
   assert.ok(userPresence.idleSeconds < 10);
 });
 
-test("on a Mac entries have Cmd, which also hides the application, and Ctrl is for texts", async () => {
+test("on a Mac entries have Cmd, which also hides the application, and Ctrl is for texts", async (t) => {
   chosen = [];
   const { debugger: connection } = await window.page.ready;
   const { userAgent } = (await defaultSession.start()).browser;
@@ -99,6 +101,9 @@ test("on a Mac entries have Cmd, which also hides the application, and Ctrl is f
     await press("O", { metaKey: true });
     return chosen.includes("Open");
   });
+  const quit = t.mock.method(app, "quit", async () => {});
+  assert.equal(await press("q", { metaKey: true }), false);
+  await until(() => quit.mock.callCount() === 1);
   const goesOn = [press("h", { metaKey: true }), press("n", { ctrlKey: true })];
   assert.deepEqual(await Promise.all(goesOn), [true, true]);
   assert.equal(await press("n", { metaKey: true }), false);

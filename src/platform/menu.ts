@@ -42,7 +42,10 @@ function show(page: Page) {
 
 function entriesOf(items: MenuItem[], above = ""): MenuEntry[] {
   return items.map((item, number) => {
-    const { type, label = "", role, accelerator, enabled = true, checked, submenu } = item;
+    const { type, label = "", role, enabled = true, checked, submenu } = item;
+    // By itself a Mac's browser would first ask the pages that nobody sees, and stay.
+    const quits = role === "quit" && process.platform === "darwin";
+    const accelerator = quits ? "CmdOrCtrl+Q" : item.accelerator;
     const path = `${above}${number}`;
     if (type === "separator") return { path };
     const named = accelerator?.replace("CmdOrCtrl", "Ctrl") ?? (role && ROLE_KEYS[role]);

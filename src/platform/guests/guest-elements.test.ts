@@ -147,6 +147,10 @@ test("on a Mac, keys edit texts of a site as everywhere there", async () => {
     await press(modifiers, key);
     await until(async () => (await inGuest(state)) === becomes);
   }
+  await inGuest('pressed = ""; onkeydown = ({ key }) => { pressed += key }; 1');
+  for (const key of ["h", "m", "q", "b"]) await press(CMD, key);
+  await until(async () => (await inGuest("pressed")) === "b");
+  await inGuest("onkeydown = null");
   await host.call("Emulation.setUserAgentOverride", { userAgent: "" });
   await inGuest('text.value = ""');
 });

@@ -1,4 +1,4 @@
-import { isMac, macEditsOf, macPlaceOf } from "./mac-keys.ts";
+import { isForMacItself, isMac, macEditsOf, macPlaceOf } from "./mac-keys.ts";
 import { shortCutKey } from "./short-cut-key.ts";
 import { tell, type ViewAct } from "./words.ts";
 
@@ -213,6 +213,7 @@ export class GuestView {
   #hearKeys() {
     const field = this.#field;
     field.addEventListener("keydown", (event) => {
+      if (isForMacItself(event)) return;
       event.stopPropagation();
       this.#pressed = event;
       if (event.isComposing || event.key === "Process" || event.key === "Dead") return;

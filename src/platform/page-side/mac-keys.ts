@@ -25,6 +25,10 @@ const MOVES: Record<string, string> = {
   "Alt+arrowright": "moveWordRight",
 };
 
+/** What ends, hides and minimises an application there, wherever the keyboard is in it. */
+export const isForMacItself = ({ metaKey, key }: KeyboardEvent) =>
+  isMac() && metaKey && /^[qhm]$/.test(key);
+
 /** Where Macs' browsers go at keys. With Alt, arrows go by words there. */
 export function macPlaceOf(event: KeyboardEvent) {
   const places = { "[": "back", "]": "forward", r: "reload" } as const;
