@@ -12,6 +12,7 @@ import {
   stat,
   symlink,
   truncate,
+  utimes,
   writeFile,
 } from "node:fs/promises";
 import { tmpdir } from "node:os";
@@ -24,6 +25,7 @@ import { registerPaths } from "../../render/public-media.ts";
 import { contentSigForFile } from "../../storage/media/content-signature.ts";
 import { LocalMediaRegistry } from "../../storage/media/media-registry.ts";
 import { ProjectFolders } from "../../storage/project-folders.ts";
+import { discover } from "../../storage/project-media/media-walk.ts";
 import type { KitNeeds } from "../kit.ts";
 import { fileTools } from "./file-tools.ts";
 
@@ -229,6 +231,22 @@ test("what the project finds by itself while it is brought in is listed once", a
   const manifest = { format: "tavren-project", version: 1, id: "p1", media: [entry] };
   find = () => writeFileSync(join(at.folder, "project.json"), JSON.stringify(manifest));
   assert.equal((await at.bring(path)).media[0].assetId, "a1");
+});
+
+test("the project doesn't find by itself what it is just being told of, however long that took", async () => {
+  await using at = await project();
+  await using media = await mediaFolder();
+  const made = at.place("scratch", "made.mp4");
+  await copyFile(await media.make("made.mp4", ...film), made);
+  await at.bring(made);
+  const copy = join(at.folder, "generated", "made.mp4");
+  const minuteAgo = Date.now() / 1000 - 60;
+  await utimes(copy, minuteAgo, minuteAgo); // as if many more had been copied since
+  const finds = async () =>
+    (await discover(at.folder, { media: [], removed: [] }, Date.now())).length;
+  assert.equal(await finds(), 1);
+  assert.equal((await at.bring(made)).media[0].placed, "copied");
+  assert.equal(await finds(), 0);
 });
 
 test("a sound in which one sentence was said anew comes in beside the former one", async () => {

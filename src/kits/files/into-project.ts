@@ -1,6 +1,6 @@
 import { createHash, hash } from "node:crypto";
 import { createReadStream } from "node:fs";
-import { realpath, stat } from "node:fs/promises";
+import { realpath, stat, utimes } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { pipeline } from "node:stream/promises";
 import { setTimeout as wait } from "node:timers/promises";
@@ -98,6 +98,11 @@ export async function filesIntoProject(
       placed.push({ ...file, facts, ...(await placeOf(file.path)) });
     } else misses.push(unreadable(file.given));
   }
+
+  // What has lain there for some seconds the project finds by itself, and would list a second time.
+  const now = new Date();
+  const copied = placed.filter((file) => file.placed === "copied");
+  await Promise.all(copied.map(({ path }) => utimes(path, now, now).catch(() => {})));
 
   const registered: ((typeof placed)[number] & { sig: string })[] = [];
   for (const file of placed) {
