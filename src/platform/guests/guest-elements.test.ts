@@ -123,6 +123,11 @@ test("a document shows a page of another site, which hears what happens there", 
   await host.call("Input.dispatchKeyEvent", { type: "rawKeyDown", ...shift });
   await host.call("Input.dispatchKeyEvent", { type: "char", key: "？", text: "？" });
   await until(async () => (await inGuest("text.value")) === "aB你好？");
+
+  await inGuest(`heard = "";
+    addEventListener("keydown", ({ altKey, key }) => { heard = altKey && key })`);
+  await host.call("Input.dispatchKeyEvent", { type: "rawKeyDown", key: "x", modifiers: 1 });
+  await until(() => inGuest('heard === "x"'));
 });
 
 test("on a Mac, keys edit texts of a site as everywhere there", async () => {

@@ -287,8 +287,11 @@ const modifiersOf = ({ altKey, ctrlKey, metaKey, shiftKey }: Modified) =>
 
 /** Whether a text follows the key. AltGr counts as Ctrl and Alt. */
 function writes(event: KeyboardEvent): boolean {
-  const isShortCut = (event.ctrlKey || event.metaKey) && !event.getModifierState("AltGraph");
-  return [...event.key].length === 1 && !isShortCut;
+  const { key, code, altKey, ctrlKey, metaKey } = event;
+  // Macs have signs behind Alt. On Windows figures with it make one, which comes as it is let go.
+  const isAlts = altKey && !isMac() && !code.startsWith("Numpad");
+  const isShortCut = (ctrlKey || metaKey || isAlts) && !event.getModifierState("AltGraph");
+  return [...key].length === 1 && !isShortCut;
 }
 
 function keyOf(event: KeyboardEvent) {
