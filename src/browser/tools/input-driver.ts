@@ -1,5 +1,6 @@
 import { setTimeout as wait } from "node:timers/promises";
 import type { Protocol } from "devtools-protocol";
+import { macEdits } from "../../platform/mac-edits.ts";
 import type { CdpSession } from "../cdp/cdp-session.ts";
 import {
   type ActionableNode,
@@ -191,18 +192,24 @@ export function createTrustedInputDriver(
   async function press(chord: string, { modifiers = 0, signal }: PressOptions = {}) {
     const { def, modifiers: own } = parseKeyChord(chord);
     const { key, code, windowsVirtualKeyCode: number, text } = def;
+    const held = modifiers | own;
     const event = {
       key,
       ...(code && { code }),
       ...(number && { windowsVirtualKeyCode: number, nativeVirtualKeyCode: number }),
-      modifiers: modifiers | own,
+      modifiers: held,
     };
+    const commands = process.platform === "darwin" ? macEdits(key.toLowerCase(), held) : [];
     const typed = text === undefined ? {} : { text, unmodifiedText: text };
     const type = text === undefined ? "rawKeyDown" : "keyDown";
     const release = () =>
       cdp.send("Input.dispatchKeyEvent", { type: "keyUp", ...event }, { timeoutMs: EVENT_MS });
     await cdp
-      .send("Input.dispatchKeyEvent", { type, ...event, ...typed }, { timeoutMs: EVENT_MS, signal })
+      .send(
+        "Input.dispatchKeyEvent",
+        { type, ...event, ...typed, commands },
+        { timeoutMs: EVENT_MS, signal },
+      )
       .finally(release); // also when somebody stops in between
   }
 

@@ -287,6 +287,23 @@ test("lines that end as on Windows are typed once", async () => {
   assert.equal(typed, "one\ntwo");
 });
 
+test("on a Mac an agent's short cuts edit a text as the creator's do", async () => {
+  await show("<input value='one two' autofocus>");
+  await target.input.click(css("input"));
+  const { platform } = process;
+  Object.defineProperty(process, "platform", { value: "darwin" });
+  try {
+    await target.input.press("Meta+a");
+    await target.input.press("Meta+x");
+    await target.input.press("Meta+v");
+    await target.input.press("Alt+Backspace");
+  } finally {
+    Object.defineProperty(process, "platform", { value: platform });
+  }
+  const typed = "document.querySelector('input').value";
+  assert.equal(await target.cdp.evaluateInIsolatedWorld(typed), "one ");
+});
+
 test("what is typed after a text of several lines stands behind it", async () => {
   // As editors of rich text do, this one draws its lines anew and loses count of them.
   await show(`<div contenteditable>old</div><script>

@@ -1,4 +1,4 @@
-import { isForMacItself, isMac, macEditsOf, macPlaceOf } from "./mac-keys.ts";
+import { isForMacItself, isMac, macEditsOf, macPlaceOf, modifiersOf } from "./mac-keys.ts";
 import { shortCutKey } from "./short-cut-key.ts";
 import { tell, type ViewAct } from "./words.ts";
 
@@ -280,10 +280,6 @@ export class GuestView {
     });
   }
 }
-
-type Modified = Pick<MouseEvent, "altKey" | "ctrlKey" | "metaKey" | "shiftKey">;
-const modifiersOf = ({ altKey, ctrlKey, metaKey, shiftKey }: Modified) =>
-  (altKey ? 1 : 0) | (ctrlKey ? 2 : 0) | (metaKey ? 4 : 0) | (shiftKey ? 8 : 0);
 
 /** Whether a text follows the key. AltGr counts as Ctrl and Alt. */
 function writes(event: KeyboardEvent): boolean {

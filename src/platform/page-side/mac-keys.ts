@@ -1,29 +1,7 @@
+import { macEdits } from "../mac-edits.ts";
 import { shortCutKey } from "./short-cut-key.ts";
 
 export const isMac = () => navigator.platform.startsWith("Mac");
-
-const EDITS: Record<string, string> = {
-  "Cmd+a": "selectAll",
-  "Cmd+c": "copy",
-  "Cmd+v": "paste",
-  "Cmd+x": "cut",
-  "Cmd+z": "undo",
-  "Cmd+Shift+z": "redo",
-  "Cmd+Shift+v": "pasteAndMatchStyle",
-  "Cmd+Alt+Shift+v": "pasteAndMatchStyle",
-  "Cmd+backspace": "deleteToBeginningOfLine",
-  "Alt+backspace": "deleteWordBackward",
-  "Alt+delete": "deleteWordForward",
-};
-/** With Shift, what lies on the way is selected. */
-const MOVES: Record<string, string> = {
-  "Cmd+arrowleft": "moveToLeftEndOfLine",
-  "Cmd+arrowright": "moveToRightEndOfLine",
-  "Cmd+arrowup": "moveToBeginningOfDocument",
-  "Cmd+arrowdown": "moveToEndOfDocument",
-  "Alt+arrowleft": "moveWordLeft",
-  "Alt+arrowright": "moveWordRight",
-};
 
 /** What ends, hides and minimises an application there, wherever the keyboard is in it. */
 export const isForMacItself = ({ metaKey, key }: KeyboardEvent) =>
@@ -36,14 +14,10 @@ export function macPlaceOf(event: KeyboardEvent) {
   return places[key as keyof typeof places];
 }
 
-/** What keys do in a text on a Mac: there the system says so, and only to a window that has the keyboard. */
 export function macEditsOf(event: KeyboardEvent): string[] {
-  const { metaKey, ctrlKey, altKey, shiftKey } = event;
-  if (ctrlKey) return [];
-  const key = shortCutKey(event);
-  const held = `${metaKey ? "Cmd+" : ""}${altKey ? "Alt+" : ""}`;
-  const move = MOVES[held + key];
-  if (move) return [shiftKey ? `${move}AndModifySelection` : move];
-  const edit = EDITS[`${held}${shiftKey ? "Shift+" : ""}${key}`];
-  return edit ? [edit] : [];
+  return macEdits(shortCutKey(event), modifiersOf(event));
 }
+
+type Modified = Pick<MouseEvent, "altKey" | "ctrlKey" | "metaKey" | "shiftKey">;
+export const modifiersOf = ({ altKey, ctrlKey, metaKey, shiftKey }: Modified) =>
+  (altKey ? 1 : 0) | (ctrlKey ? 2 : 0) | (metaKey ? 4 : 0) | (shiftKey ? 8 : 0);
