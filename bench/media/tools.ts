@@ -73,6 +73,7 @@ export function mediaTools(folder: string, lane: Lane) {
     separations: separationsBy(lane, store),
     people: new People({
       ...always,
+      pathForSig: async () => null,
       scan: (path, still, progress, signal) => lane.scanFaces(path, still, progress, signal),
       facesDir: own("faces"),
       peopleFile: async () => own("people.json"),

@@ -39,6 +39,7 @@ async function footage() {
   const scans: string[] = [];
   const people = new People({
     available: () => true,
+    pathForSig: async () => null,
     async scan(path, _still, _progress, signal) {
       const name = path.slice(folder.length + 1);
       scans.push(name);

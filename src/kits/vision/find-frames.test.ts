@@ -23,8 +23,11 @@ async function footage() {
   await media.make("shots/more/photo.png", "-f", "lavfi", "-i", "color=red:s=90x30:d=0.04");
   await copyFile(film, media.path("shots/notes.txt"));
   const lane = startLane(await writeFrameSearchGraphs(media.path("b16")));
+  /** Where films lie that went elsewhere. */
+  const moved = new Map<string, string>();
   const { needs } = kitNeeds({
     lanes: { models: lane } as never,
+    pathForSig: async (sig) => moved.get(sig) ?? null,
     registerMedia: (paths) =>
       Promise.all(
         paths.map(async (path) => ({ path, contentSig: await contentSigForFile(path) }) as never),
@@ -34,7 +37,9 @@ async function footage() {
   const tools = [findFrames(needs)];
   return {
     film,
+    lane,
     media,
+    moved,
     find: (query: string, more: object = {}) =>
       callTool(tools, "find_frames", { query, path: "shots/", ...more }, { ctx }),
     async [Symbol.asyncDispose]() {
@@ -88,6 +93,22 @@ test("a damaged index is made anew, and what can't be indexed is told", async ()
   assert.deepEqual([receipt.searched, receipt.indexing.status], [0, "running"]);
   const { receipt: stopped } = await at.find("red", { cancel: true });
   assert.deepEqual(stopped, { ok: true, jobId: receipt.indexing.jobId, status: "cancelled" });
+});
+
+test("films are searched whose folder gets another name before their turn", async () => {
+  await using at = await footage();
+  await rm(indexes, { recursive: true, force: true });
+  const photo = at.media.path("shots/more/photo.png");
+  const sig = await contentSigForFile(photo);
+  const read = at.lane.indexFrames.bind(at.lane);
+  at.lane.indexFrames = async (...asked) => {
+    const index = await read(...asked);
+    await rename(at.media.path("shots/more"), at.media.path("shots/villa"));
+    at.moved.set(sig, at.media.path("shots/villa/photo.png"));
+    return index;
+  };
+  const { receipt } = await at.find("red", { sheet: false });
+  assert.deepEqual([receipt.searched, receipt.failed], [2, undefined]);
 });
 
 test("the indexes of an earlier model go", async () => {

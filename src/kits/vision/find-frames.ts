@@ -75,8 +75,10 @@ export function findFrames(needs: KitNeeds): LocalTool {
 
   async function indexOf(source: Signed, stop: AbortSignal) {
     if (await hasIndex(fileOf(source))) return;
-    const { path, kind } = source;
-    const index = await readUnchanged([source], () =>
+    const { sig, kind } = source;
+    // Its folder may have got another name while the others were read.
+    const path = (await needs.pathForSig(sig)) ?? source.path;
+    const index = await readUnchanged([{ sig, path }], () =>
       kind === "image"
         ? lane.indexStill(path, stop)
         : lane.indexFrames(path, INDEX_STEP_SEC, INDEX_MAX_FRAMES, stop),

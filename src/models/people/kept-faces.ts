@@ -51,6 +51,7 @@ export type Track = Faces["tracks"][number];
 
 export type FaceNeeds = {
   available: () => boolean;
+  pathForSig(sig: string): Promise<string | null>;
   scan(
     path: string,
     still: boolean,
@@ -115,13 +116,15 @@ export class KeptFaces {
     return this.#inTurn(sig, () => rm(this.#fileOf(sig), { force: true }));
   }
 
-  async #scan({ sig, path, still }: Source, signal: AbortSignal): Promise<Faces | null> {
+  async #scan({ sig, still, ...source }: Source, signal: AbortSignal): Promise<Faces | null> {
     const { available, scan, facesDir, jpeg, log } = this.#needs;
     if (!available()) throw new Error("face identity is not available on this computer");
     const startedAt = Date.now();
     const tell = (fraction: number) => {
       for (const progress of this.#watching.get(sig) ?? []) progress(fraction);
     };
+    // Its folder may have got another name while others were looked through.
+    const path = (await this.#needs.pathForSig(sig)) ?? source.path;
     const found = await readUnchanged([{ sig, path }], () => scan(path, still, tell, signal));
     if (!found) return null;
     const { durationSec, stepSec, frames } = found;

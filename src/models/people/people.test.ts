@@ -49,8 +49,11 @@ async function peopleWith(films: Record<string, number[]> | Scan) {
   const temp = await mkdtempDisposable(join(tmpdir(), "tavren-people-"));
   const scanned: string[] = [];
   const lines: string[] = [];
+  /** Where films lie that went elsewhere. */
+  const moved = new Map<string, string>();
   const needs: ConstructorParameters<typeof People>[0] = {
     available: () => true,
+    pathForSig: async (sig) => moved.get(sig) ?? null,
     async scan(path, _still, progress, signal) {
       scanned.push(path);
       progress(0.5);
@@ -66,6 +69,7 @@ async function peopleWith(films: Record<string, number[]> | Scan) {
   };
   return {
     scanned,
+    moved,
     lines,
     people: new People(needs),
     again: () => new People(needs),
@@ -118,6 +122,15 @@ test("people are found once in each film, keep their names, and are there after 
   assert.equal(await later.identify(PROJECT, "never", [moment]), null);
   await later.forget(PROJECT, ["a"]);
   assert.deepEqual([await later.list(PROJECT, sources), await later.scanned("a")], [[], false]);
+});
+
+test("films are looked through whose folder gets another name before their turn", async () => {
+  await using at = await peopleWith(async () => {
+    at.moved.set("b", "/villa/b");
+    return scanOf(0);
+  });
+  await at.people.scan(PROJECT, [source("a"), source("b")], signal);
+  assert.deepEqual(at.scanned, ["/a", "/villa/b"]);
 });
 
 test("who has a name is known again in a film that is looked through alone", async () => {

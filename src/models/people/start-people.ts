@@ -26,6 +26,7 @@ export function startPeople({ lane, dataDirOf, pathForSig }: Needs): People {
   const own = (name: string) => join(folder("userData"), name);
   const people = new People({
     available: () => lane.faceIdAvailable,
+    pathForSig,
     scan: (path, still, progress, signal) => lane.scanFaces(path, still, progress, signal),
     facesDir: own("faces"),
     peopleFile: ({ id }) => placePeople(id, dataDirOf, own("people")),
