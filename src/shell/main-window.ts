@@ -90,15 +90,16 @@ export function createMainWindow(deps: WindowDeps, initialUrl = startUrl()): Win
     if (mainWindow === window) mainWindow = undefined;
     if (page.isLost) return openAgain(page, address, deps);
     if (defaultSession.isClosing) return;
-    page.ready.then(
-      () => void app.quit(),
-      (error) => {
-        if (!defaultSession.isClosing) deps.failed(error); // and it isn't missed by who quits
-      },
-    );
+    page.ready.then(quitWithoutWindow, (error) => {
+      if (!defaultSession.isClosing) deps.failed(error); // and it isn't missed by who quits
+    });
   });
   loadPage(page, initialUrl);
   return window;
+}
+
+function quitWithoutWindow() {
+  if (process.platform !== "darwin") app.quit();
 }
 
 /** The browser has ended by itself. What works without a page goes on, and the window comes back. */

@@ -105,8 +105,9 @@ export async function openDesktop(needs: Needs) {
   });
 
   await logVersions();
-  // On a Mac, too: nobody would tell a studio without windows that it is wanted again.
-  app.on("all-windows-closed", () => void app.quit());
+  app.on("all-windows-closed", () => {
+    if (process.platform !== "darwin") app.quit();
+  });
   updater.start();
   startAppRule(site.rule, {
     painted,
