@@ -27,7 +27,12 @@ function startWorkers(name = "test") {
   workers.onExit((how) => exits.push(how));
   const ask = async (kind: string, fields = {}, options = {}) =>
     (await workers.request({ kind, ...fields }, options)) as WhoIAm & Uint8Array;
-  return { ask, lines, exits, workers, [Symbol.asyncDispose]: () => workers.shutdown() };
+  async function end() {
+    await workers.shutdown();
+    // Those of a worker that has ended before go in the background.
+    await until(() => scratchFolders(name).length === 0);
+  }
+  return { ask, lines, exits, workers, [Symbol.asyncDispose]: end };
 }
 
 const scratchFolders = (name: string) =>
