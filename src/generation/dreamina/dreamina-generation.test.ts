@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { execFileSync } from "node:child_process";
-import { appendFileSync } from "node:fs";
+import { appendFileSync, existsSync, renameSync } from "node:fs";
 import { copyFile, mkdir, readdir, rm, writeFile } from "node:fs/promises";
 import { basename, join } from "node:path";
 import test from "node:test";
@@ -185,24 +185,32 @@ test("a picture is made once the creator allows its credits", async () => {
   await until(() => studio.flights.size === 0);
 });
 
-test("a film that changes while the account gets it is neither paid for nor held against the account", async () => {
-  const studio = await studioWithAccount();
-  await using _ = studio;
-  studio.spending.now = "allow";
-  const ref = join(studio.project, "ref.png");
-  await writeFile(ref, "one");
-  const { log } = studio;
-  log.push = (line) => {
-    if (line.startsWith("resource upload")) appendFileSync(ref, "and more");
-    return Array.prototype.push.call(log, line);
-  };
-  const args = { prompt: "a cat", referenceImages: ["ref.png"] };
-  const { answer } = await studio.ask("generate_image", args);
-  assert.equal(answer.error, "reference_changed");
-  assert.match(answer.fix ?? "", /^ref\.png changed .*: try again\. Nothing was charged\.$/);
-  assert.equal(studio.global.credits, 100);
-  assert.equal(studio.failures.size, 0);
-});
+const changes: [what: string, change: (file: string) => void, told: RegExp][] = [
+  ["changes", (file) => appendFileSync(file, "and more"), /^ref\.png changed .*: try again\. /],
+  ["gets another name", (file) => renameSync(file, `${file}.old`), /^ref\.png went away .*\. /],
+];
+for (const [what, change, told] of changes) {
+  test(`a film that ${what} while the account gets it is neither paid for nor held against the account`, async () => {
+    const studio = await studioWithAccount();
+    await using _ = studio;
+    studio.spending.now = "allow";
+    const ref = join(studio.project, "ref.png");
+    await writeFile(ref, "one");
+    await writeFile(join(studio.project, "first.png"), "another");
+    const { log } = studio;
+    log.push = (line) => {
+      if (line.startsWith("resource upload") && existsSync(ref)) change(ref);
+      return Array.prototype.push.call(log, line);
+    };
+    const args = { prompt: "a cat", referenceImages: ["first.png", "ref.png"] };
+    const { answer } = await studio.ask("generate_image", args);
+    assert.equal(answer.error, "reference_changed");
+    assert.match(answer.fix ?? "", told);
+    assert.match(answer.fix ?? "", /Nothing was charged\.$/);
+    assert.equal(studio.global.credits, 100);
+    assert.equal(studio.failures.size, 0);
+  });
+}
 
 test("what comes in another shape, or not at all, has the product offered instead", async () => {
   const studio = await studioWithAccount();

@@ -192,14 +192,16 @@ function makerFor(
     openWorkspace: dreamina.canvas,
     async submit(canvas, { plan, prompt, refs }) {
       const check = await checkOf(refs.filter((ref) => "path" in ref));
-      const { approval } = await dreamina.submit({ region, kind, canvas, plan, prompt, refs });
-      await check().catch((error) => {
-        // Half of the old file and half of the new one would be paid for.
-        throw new ConnectedTold(
-          "reference_changed",
-          `${faultMessage(error)}. Nothing was charged.`,
-        );
-      });
+      const checkFiles = () =>
+        check().catch((error) => {
+          // Half of the old file and half of the new one would be paid for.
+          throw new ConnectedTold(
+            "reference_changed",
+            `${faultMessage(error)}. Nothing was charged.`,
+          );
+        });
+      const asked = dreamina.submit({ region, kind, canvas, plan, prompt, refs });
+      const { approval } = await asked.finally(checkFiles); // also where the account found no file
       return { pending: approval, credits: approval.credits };
     },
     approve: dreamina.approve,
