@@ -13,6 +13,9 @@ const MOST_IDLE_LOOKS = 3;
 /** Of a processor's time. A slow page gets more of it, also on a busy computer. */
 const IDLE_SHARE = 0.15;
 
+/** Whose browser draws so many and has no picture, because it sees nothing new in the page, never gets one. */
+const MOST_EMPTY_FRAMES = 2000;
+
 /** How a picture is written: as a PNG, or as a JPEG of this quality, which takes half the time. */
 export type PictureFile = "png" | { jpeg: number };
 
@@ -64,11 +67,19 @@ export class FrameClock {
       as === "png"
         ? { format: "png", optimizeForSpeed: true }
         : { format: "jpeg", quality: as.jpeg };
-    for (;;) {
+    for (let frames = 0; frames < MOST_EMPTY_FRAMES; frames++) {
       const { screenshotData } = await this.#frame({ screenshot });
       if (screenshotData) return Buffer.from(screenshotData, "base64");
       await wait(FRAME_MS); // the page has only just begun
     }
+    await this.giveUp();
+    throw new PageStuck();
+  }
+
+  /** Ends the browser, since it would never get any further. */
+  async giveUp() {
+    this.isStuck = true;
+    await this.#program.close();
   }
 
   #frame(how: { screenshot?: Screenshot }) {
@@ -107,8 +118,7 @@ export class FrameClock {
       idle = isIdle ? idle + 1 : 0;
       before = now;
     }
-    this.isStuck = true;
-    await this.#program.close();
+    await this.giveUp();
   }
 
   async #run() {

@@ -179,10 +179,7 @@ export class PaintedPage extends EventEmitter<Events> {
     picture: Promise<T>,
     { waitMs, tooLate, isLast }: { waitMs: number; tooLate: string; isLast: boolean },
   ): Promise<T> {
-    if (!isLast && !(await withinPatience(picture, { waitMs }))) {
-      this.#clock.isStuck = true;
-      await this.#program.close();
-    }
+    if (!isLast && !(await withinPatience(picture, { waitMs }))) await this.#clock.giveUp();
     return deadline(picture, waitMs, tooLate);
   }
 
