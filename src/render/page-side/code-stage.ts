@@ -1,6 +1,6 @@
 /** In a code stage's page that is drawn for a film: readies it, finds its stage and draws its frames. */
 import { composition, isReady, mergeStage, onPageError, promised } from "./composition.ts";
-import { playFilms } from "./films.ts";
+import { drawWithFilms } from "./films.ts";
 import { fontsLoaded } from "./fonts.ts";
 import { OwnMotion } from "./own-motion.ts";
 import { picturesLoaded } from "./pictures.ts";
@@ -79,8 +79,7 @@ function tasksDone() {
 async function renderFrame(t: number, rafCount: number): Promise<string[]> {
   page.__tavrenCodeStageErrors?.splice(0);
   motion.goTo(t);
-  playFilms(t, { isPlaying: false });
-  const drawn = composition.frameAt?.(t);
+  const drawn = drawWithFilms(t, false, () => composition.frameAt?.(t));
   motion.lead(); // all else may take longer than what has just begun
   await promised(drawn);
   await tasksDone();

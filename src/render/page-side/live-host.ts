@@ -8,7 +8,7 @@ import {
   onPageError,
   promised,
 } from "./composition.ts";
-import { playFilms } from "./films.ts";
+import { drawWithFilms } from "./films.ts";
 import { OwnMotion } from "./own-motion.ts";
 
 /** The page may have declared it without putting it on its window. */
@@ -80,13 +80,13 @@ function install() {
       clearTimeout(resting);
       const t = latestT;
       motion.goTo(t);
-      playFilms(t, { isPlaying: live.__TAVREN_LIVE__?.playing === true });
       // What the page pauses before it was drawn so would be seen where it was.
       if (!isDrawn)
         await Promise.race([seen(), new Promise((go) => setTimeout(go, MOST_UNSEEN_MS))]);
       isDrawn = true;
       try {
-        const drawn = composition.frameAt(t);
+        const isPlaying = live.__TAVREN_LIVE__?.playing === true;
+        const drawn = drawWithFilms(t, isPlaying, () => composition.frameAt?.(t));
         motion.lead(); // the editor may already ask for the next time
         await promised(drawn);
       } catch (error) {

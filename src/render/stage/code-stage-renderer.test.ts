@@ -160,21 +160,31 @@ test("what moves in a page by itself is where it is at the film's time, whenever
   await renderer.close(OWNER, id);
 });
 
-test("a film that plays by itself in a page goes on with the film around it", async () => {
+test("a film that plays by itself in a page goes on with the film around it, or is where the page has it", async () => {
   await using media = await mediaFolder();
-  const grey = "color=s=320x180:r=10:d=2,format=gray,geq=lum='if(lt(N,10),40,200)'";
+  const grey = "color=s=160x180:r=10:d=2,format=gray,geq=lum='if(lt(N,10),40,200)'";
   const film = await media.make("film.webm", "-f", "lavfi", "-i", grey, "-pix_fmt", "yuv420p");
   const src = `data:video/webm;base64,${await readFile(film, "base64")}`;
-  const id =
-    await open(`<style>* { margin: 0 }</style><video src="${src}" autoplay muted loop></video>
-    <script>
-    window.frameAt = () => {};
-    document.querySelector("video").oncanplaythrough = () => { window.__ready = true };</script>`);
-  const isLight = async (t: number) =>
-    (pixelAt(await renderer.frame(OWNER, id, t), 320, 99, 99)[0] ?? 0) > 127;
-  const found: boolean[] = [];
-  for (const t of [1.2, 0.8, 1.8, 2.5, 3.5]) found.push(await isLight(t));
-  assert.deepEqual(found, [true, false, true, false, true]);
+  const id = await open(`<style>body { margin: 0; display: flex }</style>
+    <video src="${src}" autoplay muted loop></video><video src="${src}" autoplay muted loop></video><script>
+    const own = document.querySelectorAll("video")[1];
+    let left;
+    window.frameAt = (t) => {
+      if (left !== undefined && own.currentTime !== left) throw new Error("it was moved");
+      own.currentTime = (t + 1) % 2;
+      left = own.currentTime;
+    };
+    own.oncanplaythrough = () => { window.__ready = true };</script>`);
+  const found: boolean[][] = [];
+  for (const t of [1.2, 0.8, 1.8, 2.5, 3.5]) {
+    const frame = await renderer.frame(OWNER, id, t);
+    found.push([80, 240].map((x) => (pixelAt(frame, 320, x, 99)[0] ?? 0) > 127));
+  }
+  const light = [true, false, true, false, true];
+  assert.deepEqual(
+    found,
+    light.map((isLight) => [isLight, !isLight]),
+  );
   await renderer.close(OWNER, id);
 });
 
