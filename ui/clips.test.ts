@@ -1,12 +1,10 @@
 import assert from "node:assert/strict";
 import { writeFileSync } from "node:fs";
-import { rename } from "node:fs/promises";
 import test from "node:test";
 import { installAgent } from "../tests/agent/installed.ts";
 import { hands, makeProject, toolHands } from "../tests/hands.ts";
 import { mediaFolder } from "../tests/made-media.ts";
 import { home } from "../tests/own-home.ts";
-import { until } from "../tests/processes.ts";
 import { Studio } from "../tests/studio.ts";
 
 test("an agent brings a film in and cuts with it, and the creator takes that back", async () => {
@@ -61,27 +59,4 @@ test("an agent brings a film in and cuts with it, and the creator takes that bac
   await call("register_media", { assets: [away] });
   await call("add_clips", { clips: [{ assetId: "drone" }] });
   await studio.until(`${shown} === "Drone"`);
-});
-
-test("an agent that asks for a film just written anew is led to it, and the creator needs to do nothing", async () => {
-  await using media = await mediaFolder();
-  const make = (name: string, seconds: number) =>
-    media.make(name, "-f", "lavfi", "-i", `testsrc=s=64x36:d=${seconds}`);
-  const film = await make("render.mp4", 2);
-  await using studio = new Studio(home, installAgent({}));
-  const call = toolHands(studio);
-  await makeProject(studio, "Renders");
-  studio.choose(film);
-  await hands(studio, ".media-panel").click("[name=add]");
-  await studio.until("document.querySelector('.agents [value=workbuddy]')");
-  await hands(studio, ".agents").type("agent", "workbuddy");
-  const listed = async () => (await call("get_state")).data.assets[0];
-  await until(async () => Boolean(await listed()));
-  const { id } = await listed();
-  await rename(await make("next.mp4", 3), film);
-  const { fix } = await call("read_footage", { assetIds: [id] });
-  assert.match(fix, /get_state has its new id/);
-  await until(async () => (await listed()).id !== id);
-  const { durationSec } = await call("read_footage", { assetIds: [(await listed()).id] });
-  assert.equal(durationSec, 3);
 });

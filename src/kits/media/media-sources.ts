@@ -13,7 +13,7 @@ import { kindFor } from "../../storage/media/media-kinds.ts";
 export const FIX = {
   unknown_id: "Take asset ids from get_state or search_assets scope mine.",
   not_on_this_computer:
-    "Its original file is not on this computer (it was brought in before the app kept track of originals); ask the creator to drag the file into the project again. If it was written anew just now, get_state has its new id in some seconds.",
+    "Its original file is not on this computer (it was brought in before the app kept track of originals); ask the creator to drag the file into the project again.",
   not_found:
     "Pass the path of a file on this computer (absolute, or relative to your working directory).",
   not_media: "Pass a video, audio or image file.",
