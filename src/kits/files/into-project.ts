@@ -67,12 +67,13 @@ export async function filesIntoProject(
   const home = folder && (await realpath(folder).catch(() => folder));
   const listed = await listedMedia(needs, ctx.projectId);
   const misses: GivenMiss[] = [];
+  const sounds = new Map<string, string>();
   async function placeOf(path: string): Promise<Placed> {
     const own = home && (await equalIn(home, listed, path));
     if (own && (!isWav(path) || (await hasSameBytes(path, own)))) {
       return { placed: "kept", path: own };
     }
-    if (!home || !(own || (await isTakenForOne(placed, path)))) {
+    if (!home || !(own || (await isTakenForOne(sounds, path)))) {
       return placeFile(needs, ctx, home, path);
     }
     const mark = (copy: string) => copyMarked(needs.ffmpeg(), path, copy, signal);
@@ -192,17 +193,15 @@ async function isBeingWritten(path: string): Promise<boolean> {
 const isWav = (path: string) => /\.wav$/i.test(path);
 
 /**
- * Whether a sound has the signature of another one: each speaker of a round may have a track, as long as the
- * others and silent while they talk.
+ * Whether a sound has the signature of another one, of which `sounds` keeps the first: each speaker of a round
+ * may have a track, as long as the others and silent while they talk.
  */
-async function isTakenForOne(others: { path: string }[], path: string): Promise<boolean> {
-  const sounds = others.filter((one) => one.path !== path && isWav(one.path));
-  const sig = isWav(path) && sounds.length > 0 && (await contentSigForFile(path));
-  for (const one of sounds) {
-    const isLike = (await contentSigForFile(one.path)) === sig;
-    if (isLike && !(await hasSameBytes(path, one.path))) return true;
-  }
-  return false;
+async function isTakenForOne(sounds: Map<string, string>, path: string): Promise<boolean> {
+  if (!isWav(path)) return false;
+  const sig = await contentSigForFile(path);
+  const first = sounds.get(sig) ?? path;
+  sounds.set(sig, first);
+  return first !== path && !(await hasSameBytes(path, first));
 }
 
 /**
