@@ -154,13 +154,13 @@ export class SessionPage extends EventEmitter<Events> {
       if (!frame.parentId) left.reject(new Error("the page navigated or closed"));
     });
     const ask = () => this.#page.call("Page.captureScreenshot", how);
-    // Now and then, on a busy computer, one only comes as the next one is asked for.
-    const askingAgain = setInterval(() => ask().catch(noteGone), ASK_AGAIN_MS);
+    // Now and then, on a busy computer, one only comes as the next one is asked for. More would hold up a large one.
+    const askingAgain = setTimeout(() => ask().catch(noteGone), ASK_AGAIN_MS);
     try {
       const { data } = await Promise.race([ask(), left.promise]);
       return Buffer.from(data, "base64");
     } finally {
-      clearInterval(askingAgain);
+      clearTimeout(askingAgain);
       stopListening();
     }
   }
