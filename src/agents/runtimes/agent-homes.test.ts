@@ -54,7 +54,7 @@ test("Claude Code is told what it must not write, also of folders with odd names
   assert.ok(rules.includes("Edit(//home/ann/a [(]b[)][*]/.claude/skills/**)"));
   assert.ok(rules.includes("NotebookEdit(/.tavren-skills.json)"));
   const onWindows = claudePermissionDenyRules("C:\\Users\\ann\\ws\\");
-  assert.ok(onWindows.includes("Write(//C:/Users/ann/ws/.tavren-skills.json)"));
+  assert.ok(onWindows.includes("Write(//c/Users/ann/ws/.tavren-skills.json)"));
 
   const { claudeCode } = await claudeSessionMeta("/gone/ws", { availableModels: ["m1"] });
   const { settings } = claudeCode.options;

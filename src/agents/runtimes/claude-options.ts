@@ -31,9 +31,14 @@ export function globLiteral(path: string): string {
   return path.replaceAll("\\", "/").replace(/[*?[\]{}()!+@|]/g, "[$&]");
 }
 
-/** Claude Code takes a rule for an absolute path only when two slashes begin it. */
+/**
+ * Claude Code takes a rule for an absolute path only when two slashes begin it, and knows a drive of Windows
+ * as "/c".
+ */
 export function claudeAbsoluteRulePath(path: string): string {
-  const literal = globLiteral(path).replace(/\/+$/, "");
+  const literal = globLiteral(path)
+    .replace(/\/+$/, "")
+    .replace(/^([A-Za-z]):/, (_, drive: string) => `/${drive.toLowerCase()}`);
   return literal.startsWith("/") ? `/${literal}` : `//${literal}`;
 }
 
