@@ -1,6 +1,7 @@
 import { realpath, stat } from "node:fs/promises";
 import { isAbsolute, join, relative, sep } from "node:path";
 import { asOnDisk } from "../../platform/files/file-names.ts";
+import { fromShell } from "../../platform/files/shell-path.ts";
 import { plainLink } from "../../platform/links-in-text.ts";
 import { documentPath } from "../../storage/documents/document-path.ts";
 import { DOCS_DIR } from "../../storage/project/project-layout.ts";
@@ -40,7 +41,7 @@ function spellingsOf(text: string): string[] {
 
 function candidatesOf(path: string, { bases, home }: Places): string[] {
   if (path === "~" || path.startsWith("~/")) return [join(home, path.slice(1))];
-  if (isAbsolute(path) || /^[a-z]:[\\/]/i.test(path)) return [path];
+  if (isAbsolute(path) || /^[a-z]:[\\/]/i.test(path)) return [fromShell(path)];
   return bases.flatMap((base) => (base ? [join(base, path)] : []));
 }
 

@@ -166,6 +166,27 @@ test("shell commands", async () => {
   }
 });
 
+test("on Windows a guarded place is known however a program or shell writes it", () => {
+  const home = "C:\\Users\\Jörg Ann";
+  const cwd = `${home}\\AppData\\Roaming\\Tavren\\agents\\workspaces\\signed-out\\p1`;
+  const calls: [tool: string, args: object, allowed: boolean][] = [
+    ["Write", { file_path: `${cwd}\\edit\\a.html` }, true],
+    ["Write", { file_path: "c:/users/jörg ann/.GEMINI/x" }, false],
+    ["Write", { file_path: "/c/Users/Jörg Ann/.gemini/x" }, false],
+    ["Grep", { pattern: "x", path: "/c/Users" }, false],
+    ["Bash", { command: "cp '/c/Users/Jörg Ann/Videos/a.mp4' ." }, true],
+    ["Bash", { command: "rm -r '/c/Users/Jörg Ann/.codex/x'" }, false],
+    ["Bash", { command: "cat </c/Users/Jörg\\ Ann/AppData/Roaming/Tavren/connectors/a" }, false],
+    ["PowerShell", { command: 'Copy-Item "C:\\Users\\Jörg Ann\\Videos\\a.mp4" .' }, true],
+    ["PowerShell", { command: 'Get-Content "$env:APPDATA\\Tavren\\connectors\\a"' }, false],
+  ];
+  for (const [tool_name, tool_input, allowed] of calls) {
+    const input = { hook_event_name: "PreToolUse", tool_name, tool_input, cwd };
+    const { decision } = evaluateHookInput(input, { platform: "win32", env: {}, home });
+    assert.equal(decision === "allow", allowed, JSON.stringify(tool_input));
+  }
+});
+
 test("no command is too long to be judged within the time that the guard has", async () => {
   await using at = await agentAtWork();
   const parts = [

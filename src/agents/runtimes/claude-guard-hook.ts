@@ -3,12 +3,13 @@
  * agent away from the creator's own agent folders, the skills that the studio lays out for it, the
  * studio's private data and the programs that control the desktop.
  *
- * It is installed by itself and runs on whatever Node.js there is: it imports nothing else.
+ * It is installed by itself and runs on whatever Node.js there is: it imports next to nothing.
  */
 import { lstatSync, readlinkSync, realpathSync } from "node:fs";
 import { homedir } from "node:os";
 import { posix, win32 } from "node:path";
 import { fileURLToPath } from "node:url";
+import { fromShell } from "../../platform/files/shell-path.ts";
 
 /** In the home folder. */
 export const GLOBAL_AGENT_PATHS = [
@@ -109,6 +110,7 @@ function textOf(value: unknown): string | undefined {
 /** Where everything lies that is guarded, for one call. */
 class Guarded {
   readonly env: Record<string, string | undefined>;
+  readonly platform: string;
   readonly path: typeof posix;
   readonly ignoresCase: boolean;
   readonly home: string;
@@ -123,6 +125,7 @@ class Guarded {
     const env = given.env ?? process.env;
     const platform = given.platform ?? process.platform;
     this.env = env;
+    this.platform = platform;
     this.path = platform === "win32" ? win32 : posix;
     this.ignoresCase = platform === "win32" || platform === "darwin";
     this.home = given.home || env.HOME || env.USERPROFILE || homedir();
@@ -251,7 +254,7 @@ function fixedStart(pattern: unknown): string {
     .replace(/[^\\/]+$/, "");
 }
 
-function expand(path: string, { home, appData, env }: Guarded): string {
+function expand(path: string, { home, appData, env, platform }: Guarded): string {
   let text = path.replace(/^~(?=$|[\\/])/, () => home);
   const values: [name: string, value: string | undefined][] = [
     ["HOME", home],
@@ -267,7 +270,7 @@ function expand(path: string, { home, appData, env }: Guarded): string {
       .replace(new RegExp(`\\$(?:${name}\\b|\\{${name}\\})`, "g"), () => value)
       .replace(new RegExp(`%${name}%`, "gi"), () => value);
   }
-  return text;
+  return fromShell(text, platform);
 }
 
 function refusedAccess(tool: string, args: Fields, guarded: Guarded): string | null {
@@ -418,8 +421,10 @@ const variable = (name: string) => String.raw`(?:\$\{?(?:env:)?${name}\}?|%${nam
 
 /** What a command names of the guarded places. */
 function namesIn(command: string, guarded: Guarded) {
-  const text = command.replace(/[\\/](?:\.?[\\/])+/g, "/");
-  const { env, userDataRoots, ignoresCase } = guarded;
+  const { env, userDataRoots, ignoresCase, platform } = guarded;
+  const text = command
+    .replace(/[\\/](?:\.?[\\/])+/g, "/")
+    .replace(/(?<![^\s"'`=(<>:])\/[a-z]\//gi, (drive) => fromShell(drive, platform));
   const has = (pattern: string) => new RegExp(pattern, ignoresCase ? "i" : "").test(text);
   const hasPath = (pattern: string) =>
     has(String.raw`(?:^|[\s"'\x60=(/:\\<>])${pattern}(?=$|[\s/\\"'\x60;&|<>):,])`);

@@ -1,6 +1,7 @@
 import { realpath, stat } from "node:fs/promises";
 import { basename, isAbsolute, join, normalize, resolve, sep } from "node:path";
 import { asOnDisk } from "../../platform/files/file-names.ts";
+import { fromShell } from "../../platform/files/shell-path.ts";
 import { readableIn, staysInside } from "../../render/work-folders/work-paths.ts";
 
 const BLOCKED_BASENAME_RE =
@@ -109,7 +110,7 @@ async function workFile(path: string, { workspace, project }: Places): Promise<M
     const lack = "no session workspace or project folder is active to authorize workspacePath";
     throw new Error(`upload_denied: ${lack}`);
   }
-  const file = await asOnDisk(resolve(base ?? sep, path));
+  const file = await asOnDisk(resolve(base ?? sep, fromShell(path)));
   for (const root of [workspace, project]) {
     if (root && (await readableIn(root, file))) {
       return { path: file, missing: `${path} is not a regular file` };

@@ -7,6 +7,7 @@ import type { ToolContext } from "../../agents/tool-server/tool-contract.ts";
 import type { MediaKind } from "../../core/answers/media.ts";
 import { faultMessage } from "../../core/log.ts";
 import { asOnDisk } from "../../platform/files/file-names.ts";
+import { fromShell } from "../../platform/files/shell-path.ts";
 import { kindFor } from "../../storage/media/media-kinds.ts";
 
 /** What an agent can do about a source that can't be used. */
@@ -74,7 +75,7 @@ type Place = Pick<ToolContext, "workspace">;
 
 /** Where a path that an agent gave really leads; null when nothing is there. */
 export async function givenPlace(given: string, { workspace = "/" }: Place) {
-  return realpath(await asOnDisk(resolve(workspace, given))).catch(() => null);
+  return realpath(await asOnDisk(resolve(workspace, fromShell(given)))).catch(() => null);
 }
 
 /** Where the file at a path that an agent gave really lies; null when there is none. */
