@@ -44,4 +44,6 @@ test("a command is there with its arguments, wherever the studio's folders lie",
   await installStudioCommand({ ...command, ...own, platform: "win32" });
   const plain = '@"%~dp0..\\node.exe" "%~dp0..\\say.mjs" %*\r\n';
   assert.equal(await readFile(join(own.bin, "say.cmd"), "utf8"), plain);
+  const forGitsShell = `#!/bin/sh\nexec '${own.node.replace("'", "'\\''")}' `;
+  assert.ok((await readFile(join(own.bin, "say"), "utf8")).startsWith(forGitsShell));
 });

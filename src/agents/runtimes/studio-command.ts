@@ -18,18 +18,18 @@ type StudioCommand = {
   platform?: NodeJS.Platform;
 };
 
-/** Writes a command's script and the launcher that runs it. Gives the launcher's folder. */
+/** Writes a command's script and what launches it. Gives the launcher's folder. */
 export async function installStudioCommand(command: StudioCommand): Promise<string> {
   const { name, source, constants, script, bin, node, platform = process.platform } = command;
   await mkdir(bin, { recursive: true });
   await installScript(source, script, constants);
+  // On Windows, too: agents often work in Git's shell there, which doesn't look for batch files.
+  const lines = `#!/bin/sh\nexec ${shQuote(node)} ${shQuote(script)} "$@"\n`;
+  await writeFresh(join(bin, name), lines, 0o755);
   if (platform === "win32") {
     const [program, module] = [node, win32.normalize(script)].map((path) => inBatch(path, bin));
     const line = `@${program} ${module} %*\r\n`;
     await writeFresh(join(bin, `${name}.cmd`), line);
-  } else {
-    const lines = `#!/bin/sh\nexec ${shQuote(node)} ${shQuote(script)} "$@"\n`;
-    await writeFresh(join(bin, name), lines, 0o755);
   }
   return bin;
 }
