@@ -104,7 +104,7 @@ export function forkWorker(
 ): WorkerProcess {
   const { serviceName, env, cwd, stdin = "ignore", stdout = "ignore", onErrorLine } = options;
   const family = new ProgramFamily();
-  const settings: ForkOptions & { argv0: string } = {
+  const settings: ForkOptions & { argv0: string; windowsHide: boolean } = {
     argv0: serviceName,
     env: family.env(env ?? process.env),
     cwd,
@@ -112,6 +112,7 @@ export function forkWorker(
     serialization: "advanced",
     stdio: [stdin, stdout, onErrorLine ? "pipe" : "ignore", "ipc"],
     detached: process.platform !== "win32", // the terminal's Ctrl+C is not for it
+    windowsHide: true,
   };
   const child = fork(script, args, settings);
   if (child.stderr && onErrorLine) eachLogLine(child.stderr, onErrorLine);
