@@ -20,6 +20,7 @@ import { join } from "node:path";
 import { test } from "node:test";
 import { setTimeout as sleep } from "node:timers/promises";
 import { type Asset, makeFilm, studio } from "../../tests/creator.ts";
+import { holdOpen } from "../../tests/held-open.ts";
 import { until } from "../../tests/processes.ts";
 import { smallDisk } from "../../tests/small-disk.ts";
 import { disks } from "./media/reach-file.ts";
@@ -810,7 +811,10 @@ test("media groups are folders", async () => {
   const put = (asset: Asset, group: string) => ({ ...asset, sig: asset.contentSig, group });
   await projects.createGroup("trip", "Day 1/Noon");
   await projects.placeMedia("trip", [put(red, "Day 1"), put(blue, "Night"), put(blue, "../x")]);
-  await projects.renameGroup("trip", "Day 1", "Sun");
+  {
+    using _ = holdOpen(join(at.folder, "media/Day 1"), 1500); // one of its films has just been played
+    await projects.renameGroup("trip", "Day 1", "Sun");
+  }
   assert.deepEqual(await projects.groups("trip"), {
     groups: ["Night", "Sun", "Sun/Noon"],
     assets: { red: "Sun", blue: "Night" },

@@ -14,6 +14,7 @@ import {
 import { join } from "node:path";
 import { test } from "node:test";
 import { type Asset, makeFilm, studio } from "../../tests/creator.ts";
+import { holdOpen } from "../../tests/held-open.ts";
 import { home } from "../../tests/own-home.ts";
 import { until } from "../../tests/processes.ts";
 import { createPanel } from "./project-panel.ts";
@@ -327,6 +328,10 @@ test("where there is no trash, what the creator removes is put aside next to the
   mkdirSync(join(at.own, "data"), { recursive: true });
   writeFileSync(join(at.own, "data/Trash"), ""); // in place of the folder
   const film = "generated/gen made.mp4";
+  {
+    using _ = holdOpen(join(at.folder, film), 60_000);
+    await assert.rejects(at.panel.trashFiles("trip", [film]), { code: "EBUSY" });
+  }
   assert.deepEqual((await at.panel.trashFiles("trip", [film])).trashed, [film]);
   writeFileSync(join(at.folder, film), "another");
   await at.panel.trashFiles("trip", [film, "media/sea.mp4"]);

@@ -1,8 +1,9 @@
 import { lstat, realpath, rename } from "node:fs/promises";
 import { basename, join } from "node:path";
-import { isDiskFull } from "../platform/files/disk-faults.ts";
+import { isDiskFull, isInUse } from "../platform/files/disk-faults.ts";
 import { freeName } from "../platform/files/file-names.ts";
 import { makeFolders } from "../platform/files/new-files.ts";
+import { onceFree } from "../platform/files/write-file.ts";
 import { queueByKey } from "../platform/queue.ts";
 import { trash as moveToTrash } from "../platform/system.ts";
 import { projectsRoot } from "./projects-root.ts";
@@ -23,10 +24,11 @@ export async function trash(path: string) {
     const putAside = async () => {
       await lstat(path);
       await makeFolders(aside);
-      await rename(path, join(aside, await freeName(aside, basename(path))));
+      const place = join(aside, await freeName(aside, basename(path)));
+      await onceFree(() => rename(path, place));
     };
     await inTurn(aside, putAside).catch((fault) => {
-      throw isDiskFull(fault) ? fault : error;
+      throw isDiskFull(fault) || isInUse(fault) ? fault : error;
     });
   }
 }

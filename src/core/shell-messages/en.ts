@@ -32,6 +32,8 @@ export const SHELL_MESSAGES_EN = {
   "startup.readOnly": "The disk is read-only: choose another place.",
   "startup.noAccess": "The system refuses access: allow reading and writing there, then try again.",
   "disk.silent": "A disk doesn't answer: connect it, then try again.",
+  "disk.inUse":
+    "It is open in a program, or being read here: close it there or wait a moment, then try again.",
   "disk.failing":
     "A disk gives errors, or a cloud can't be reached for a file that is only there: check the connection, then try again.",
   "disk.away":

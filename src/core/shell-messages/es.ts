@@ -35,6 +35,8 @@ export const SHELL_MESSAGES_ES: ShellMessages = {
   "startup.noAccess":
     "El sistema deniega el acceso: permite leer y escribir ahí y vuelve a intentarlo.",
   "disk.silent": "Un disco no responde: conéctalo y vuelve a intentarlo.",
+  "disk.inUse":
+    "Está abierto en un programa o se está leyendo aquí: ciérralo allí o espera un momento y vuelve a intentarlo.",
   "disk.failing":
     "Un disco da errores, o no se puede acceder a la nube para obtener un archivo que solo está ahí: comprueba la conexión y vuelve a intentarlo.",
   "disk.away":

@@ -33,6 +33,8 @@ export const SHELL_MESSAGES_KO: ShellMessages = {
   "startup.readOnly": "읽기 전용 디스크입니다. 다른 위치를 선택하세요.",
   "startup.noAccess": "시스템이 접근을 거부했습니다. 읽기 및 쓰기를 허용한 후 다시 시도하세요.",
   "disk.silent": "디스크가 응답하지 않습니다. 연결을 확인한 후 다시 시도하세요.",
+  "disk.inUse":
+    "다른 프로그램에서 열려 있거나 여기에서 읽는 중입니다. 그 프로그램에서 닫거나 잠시 기다린 후 다시 시도하세요.",
   "disk.failing":
     "디스크에서 오류가 발생했거나 클라우드에만 있는 파일을 가져올 수 없습니다. 연결을 확인한 후 다시 시도하세요.",
   "disk.away":

@@ -32,6 +32,8 @@ export const SHELL_MESSAGES_ZH_TW: ShellMessages = {
   "startup.readOnly": "磁碟是唯讀的。請選擇其他位置。",
   "startup.noAccess": "系統拒絕存取。請允許讀寫該位置，然後再試一次。",
   "disk.silent": "磁碟沒有回應。請檢查連線，然後再試一次。",
+  "disk.inUse":
+    "它已在某個程式中開啟，或正在此處讀取。請在該程式中將其關閉或稍候片刻，然後再試一次。",
   "disk.failing": "磁碟發生錯誤，或無法取得僅存於雲端的檔案。請檢查連線，然後再試一次。",
   "disk.away":
     "找不到專案所在的磁碟。請連接磁碟；如果刪除了專案資料夾，請先將其還原，然後再試一次。",

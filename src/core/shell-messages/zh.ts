@@ -32,6 +32,7 @@ export const SHELL_MESSAGES_ZH: ShellMessages = {
   "startup.readOnly": "磁盘是只读的。请选择其他位置。",
   "startup.noAccess": "系统拒绝访问。请允许读写该位置，然后重试。",
   "disk.silent": "磁盘没有响应。请检查连接，然后重试。",
+  "disk.inUse": "它已在某个程序中打开，或正在此处读取。请在该程序中将其关闭或稍等片刻，然后重试。",
   "disk.failing": "磁盘出错，或者无法获取仅存于云端的文件。请检查连接，然后重试。",
   "disk.away": "找不到项目所在的磁盘。请连接磁盘；如果删除了项目文件夹，请先将其还原，然后重试。",
   "disk.noLargeFiles":

@@ -38,3 +38,16 @@ test("a network disk whose server is away is told from a site that can't be reac
   const site = fault({ syscall: "connect", address: "10.0.0.7" });
   assert.equal(explainDiskFault(site), site);
 });
+
+test("on Windows what is open elsewhere is told from what nobody may write", (t) => {
+  const platform = Object.getOwnPropertyDescriptor(process, "platform") ?? {};
+  t.after(() => Object.defineProperty(process, "platform", platform));
+  Object.defineProperty(process, "platform", { value: "win32" });
+  const said = (code: string, syscall: string) => {
+    const fault = Object.assign(new Error(code), { code, syscall, path: "D:\\a.mp4" });
+    return (explainDiskFault(fault) as Error).message;
+  };
+  for (const fault of [said("EPERM", "rename"), said("EBUSY", "unlink"), said("EBUSY", "open")])
+    assert.match(fault, /^it is open in a program.* then try again \("D:\\a.mp4"\)$/);
+  assert.match(said("EPERM", "open"), /^the system refuses access/);
+});

@@ -4,6 +4,8 @@ const NOT_ALLOWED = ["EACCES", "EPERM"];
 const FAILING = ["EIO", "ENXIO", "ENODEV", "ESTALE", "Unknown system error -11"];
 /** What is said of a network disk's files while its server is away. Of sites it is said, too, without a path. */
 const SERVER_AWAY = ["EHOSTDOWN", "EHOSTUNREACH", "ENETUNREACH", "ENOTCONN", "ETIMEDOUT"];
+/** Calls that give a file another place, or take it away. */
+const MOVES = ["rename", "unlink", "rmdir", "rm"];
 
 export function isDiskFull(error: unknown): boolean {
   return DISK_FULL.includes((error as NodeJS.ErrnoException | null)?.code ?? "");
@@ -25,6 +27,21 @@ export function diskRefusal(error: unknown) {
   if (NOT_ALLOWED.includes(code)) return { kind: "noAccess", place } as const;
 }
 
+/** Windows moves, replaces and removes nothing that is open, nor a folder around it. */
+function isOpen(error: unknown) {
+  if (!(error instanceof Error) || !("syscall" in error)) return;
+  const {
+    code,
+    syscall = "",
+    path = "",
+    dest: place = path,
+  } = error as NodeJS.ErrnoException & {
+    dest?: string;
+  };
+  const isMove = MOVES.includes(syscall) && isInUse(error);
+  if (isMove || code === "EBUSY") return { kind: "inUse", place } as const;
+}
+
 /** A disk that fails is no refusal: nothing there needs to be allowed or freed. */
 function failure(error: unknown) {
   if (!(error instanceof Error) || !("syscall" in error)) return;
@@ -38,7 +55,7 @@ function failure(error: unknown) {
  * system's own words, and keeps their code. Any other error stays as it is.
  */
 export function explainDiskFault(error: unknown): unknown {
-  const refusal = diskRefusal(error) ?? failure(error);
+  const refusal = isOpen(error) ?? diskRefusal(error) ?? failure(error);
   if (!refusal) return error;
   const { kind, place } = refusal;
   const messages = {
@@ -46,6 +63,8 @@ export function explainDiskFault(error: unknown): unknown {
       "a disk gives errors, or a cloud can't be reached for a file that is only there: check the connection, then try again",
     diskFull: "the disk is full: free some space, then try again",
     readOnly: "the disk is read-only: choose another place",
+    inUse:
+      "it is open in a program, or being read here: close it there or wait a moment, then try again",
     noAccess: "the system refuses access: allow reading and writing there, then try again",
   };
   const where = place && kind !== "diskFull" ? ` ("${place}")` : "";

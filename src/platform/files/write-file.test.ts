@@ -1,5 +1,7 @@
 import assert from "node:assert/strict";
+import fs from "node:fs";
 import { mkdir, mkdtempDisposable, readdir, readFile, rename, writeFile } from "node:fs/promises";
+import { syncBuiltinESMExports } from "node:module";
 import { tmpdir } from "node:os";
 import { basename, dirname, join } from "node:path";
 import { test } from "node:test";
@@ -7,7 +9,7 @@ import { killedAt } from "../../../tests/killed-at.ts";
 import { smallDisk } from "../../../tests/small-disk.ts";
 import { moveToNew } from "./new-files.ts";
 import { placeBeside, removeUnfinished } from "./unfinished.ts";
-import { buildFile, writeFileWhole } from "./write-file.ts";
+import { buildFile, writeFileWhole, writeFileWholeNow } from "./write-file.ts";
 
 test("of writes at the same time the last one stays, and a reader sees whole texts", async () => {
   await using temp = await mkdtempDisposable(join(tmpdir(), "tavren-write-"));
@@ -42,6 +44,17 @@ test("a file that an antivirus program looks at on Windows takes its place a mom
   };
   await buildFile(path, (part) => writeFile(part, "saved"), put);
   assert.equal(await readFile(path, "utf8"), "saved");
+
+  const { renameSync } = fs;
+  let looks = 2;
+  t.mock.method(fs, "renameSync", (from: string, to: string) => {
+    if (looks-- > 0) throw Object.assign(new Error("looked at"), { code: "EPERM" });
+    renameSync(from, to);
+  });
+  syncBuiltinESMExports();
+  t.after(syncBuiltinESMExports);
+  writeFileWholeNow(path, "a setting");
+  assert.equal(await readFile(path, "utf8"), "a setting");
   const refuse = () => Promise.reject(Object.assign(new Error("not allowed"), { code: "EPERM" }));
   await assert.rejects(
     buildFile(path, (part) => writeFile(part, "lost"), refuse),

@@ -7,6 +7,7 @@ import { placeBeside } from "./unfinished.ts";
 
 const inTurn = queueByKey();
 const LOOKED_AT_MS = 1000;
+const LOOK_EVERY_MS = 50;
 
 /** Lets `build` make a file beside its place and then `put`s it there, so that it appears whole. */
 export async function buildFile(
@@ -25,8 +26,8 @@ export async function buildFile(
 }
 
 /** Moves a file. On Windows antivirus programs keep new files for a moment, and what they replace. */
-export async function onceFree<T>(move: () => Promise<T>): Promise<T> {
-  for (const end = performance.now() + LOOKED_AT_MS; ; await wait(50)) {
+export async function onceFree<T>(move: () => Promise<T>, withinMs = LOOKED_AT_MS): Promise<T> {
+  for (const end = performance.now() + withinMs; ; await wait(LOOK_EVERY_MS)) {
     try {
       return await move();
     } catch (error) {
@@ -52,10 +53,21 @@ export function writeFileWholeNow(path: string, data: string) {
   const part = placeBeside(path);
   try {
     writeFileSync(part, data, { flush: true });
-    renameSync(part, path);
+    renameOnceFree(part, path);
   } catch (error) {
     rmSync(part, { force: true });
     throw error;
+  }
+}
+
+function renameOnceFree(from: string, to: string) {
+  for (const end = performance.now() + LOOKED_AT_MS; ; ) {
+    try {
+      return renameSync(from, to);
+    } catch (error) {
+      if (!isInUse(error) || performance.now() > end) throw error;
+      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, LOOK_EVERY_MS);
+    }
   }
 }
 

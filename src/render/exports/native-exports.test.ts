@@ -19,6 +19,7 @@ import { basename, dirname, join } from "node:path";
 import { afterEach, beforeEach, test } from "node:test";
 import { setTimeout as wait } from "node:timers/promises";
 import { streamsOf, toneOf } from "../../../tests/counting-frames.ts";
+import { holdOpen } from "../../../tests/held-open.ts";
 import { programsFor, until } from "../../../tests/processes.ts";
 import { pulledDisk } from "../../../tests/pulled-disk.ts";
 import { smallDisk } from "../../../tests/small-disk.ts";
@@ -464,6 +465,14 @@ for (const older of [false, true]) {
     assert.ok(films.some(({ path }) => path === join(folder.path, "film.mp4")));
   });
 }
+
+test("a film that an antivirus program still looks at is waited for, and not lost", async () => {
+  const id = await open();
+  await sendFrames(PAGE, id);
+  using _ = holdOpen(join(folder.path, "film.mp4"), 3000);
+  const { path } = await exports.finish(PAGE, id);
+  assert.equal(path, join(folder.path, "film.mp4"));
+});
 
 test("what a killed studio left of a film goes, also without its temporary files", async () => {
   const running = await open();

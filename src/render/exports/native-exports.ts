@@ -40,6 +40,9 @@ type StopListener = (exportId: string, owner: number) => void;
 /** How often an export looks whether its folder is still there. */
 const LOOK_EVERY_MS = 1000;
 
+/** By then antivirus and cloud programs have looked at a long film that is new. The work of hours waits for them. */
+const FREE_AGAIN_MS = 60_000;
+
 type PictureAs<Kind extends Picture["kind"]> = Extract<Picture, { kind: Kind }>;
 
 /** Why a picture that comes in one way can't come in another. */
@@ -491,7 +494,7 @@ async function putInPlace({ partial, target, replaces, sources }: Film): Promise
     }
   }
   const beside = makeUnderFreeName(dirname(target), basename(target), async (path) => {
-    await moveToNew(partial, path);
+    await onceFree(() => moveToNew(partial, path), FREE_AGAIN_MS);
     return path;
   });
   return beside.catch((error) => {

@@ -5,7 +5,7 @@ import { z } from "zod";
 import type { Author } from "../../core/answers/documents.ts";
 import { isRecord } from "../../core/payloads/fields.ts";
 import { namesIn, nullIfGone, parse, readText } from "../../platform/files/read-files.ts";
-import { writeFileWhole } from "../../platform/files/write-file.ts";
+import { onceFree, writeFileWhole } from "../../platform/files/write-file.ts";
 import { shortHash } from "./document-files.ts";
 
 /** The folder of a project's state folder that keeps a folder for each document. */
@@ -155,7 +155,7 @@ export async function moveHistory(folder: string, from: string, to: string) {
   if (from === to || !(await lstat(source).catch(nullIfGone))) return;
   const history = await readHistory(folder, from);
   await rm(placeOf(folder, to), { recursive: true, force: true });
-  await rename(source, placeOf(folder, to));
+  await onceFree(() => rename(source, placeOf(folder, to)));
   await saveHistory(folder, to, { ...history, path: to });
 }
 

@@ -2,6 +2,7 @@ import { lstat, rename } from "node:fs/promises";
 import type { GroupsView } from "../../core/answers/panel.ts";
 import { mendableFault } from "../../core/mendable-faults.ts";
 import { nullIfGone } from "../../platform/files/read-files.ts";
+import { onceFree } from "../../platform/files/write-file.ts";
 import {
   groupIn,
   groupOf,
@@ -19,6 +20,9 @@ import type { MediaDeps, ProjectMedia } from "./media-deps.ts";
 import { isInPlace, moveEntry } from "./media-links.ts";
 import { arrive, enter, giveTo } from "./media-mirror.ts";
 import { walkMedia } from "./media-walk.ts";
+
+/** Pages let go of a film so long after they have played it. Until then Windows keeps the folder around it. */
+const PLAYED_MS = 20_000;
 
 /** An asset of the editor, and the media group that its file shall lie in. */
 export type Placement = { assetId: string; sig: string; label: string; group: string };
@@ -89,7 +93,7 @@ export async function renameGroup(
   }
 
   await makeFolder(folder, parentOf(mediaPath("", group)));
-  await rename(place, target);
+  await onceFree(() => rename(place, target), PLAYED_MS);
   for (const entry of book.media) {
     if (!under(entry.path, former)) continue;
     entry.path = mediaPath(group, entry.path.slice(mediaPath(former, "").length));

@@ -7,6 +7,7 @@ import { isInUse } from "../../platform/files/disk-faults.ts";
 import { folderSegment, freeFolder } from "../../platform/files/file-names.ts";
 import { makeFolders } from "../../platform/files/new-files.ts";
 import { namesIn, nullIfGone } from "../../platform/files/read-files.ts";
+import { onceFree } from "../../platform/files/write-file.ts";
 import { queueByKey } from "../../platform/queue.ts";
 import { reach } from "../media/reach-file.ts";
 import { FormerNames } from "./former-names.ts";
@@ -272,11 +273,11 @@ export class ProjectIndex {
   async remove(project: Project) {
     const { id, folder, stateFolder } = project;
     const leaving = `${stateFolder}.${this.#needs.now()}${LEAVING}`;
-    await rename(stateFolder, leaving);
+    await onceFree(() => rename(stateFolder, leaving));
     try {
       if (await isThere(folder)) await this.#needs.trash(folder);
     } catch (error) {
-      await rename(leaving, stateFolder);
+      await onceFree(() => rename(leaving, stateFolder));
       throw error;
     }
     await this.formerNames.close(id);
