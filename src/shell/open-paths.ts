@@ -1,6 +1,6 @@
-import type { Dirent } from "node:fs";
-import { readdir, realpath, stat } from "node:fs/promises";
+import { realpath, stat } from "node:fs/promises";
 import { join, posix, resolve } from "node:path";
+import { entriesIn, type FolderEntry } from "../platform/files/read-files.ts";
 
 const MAX_OPEN_FOLDER_DEPTH = 4;
 const MAX_OPEN_FILES = 50;
@@ -70,7 +70,7 @@ export async function expandOpenPaths(
 }
 
 /** In the plain order of their names, whatever order the system has. */
-async function entriesOf(folder: string): Promise<Dirent[]> {
-  const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
+async function entriesOf(folder: string): Promise<FolderEntry[]> {
+  const entries = await entriesIn(folder).catch(() => []);
   return entries.sort((a, b) => (a.name < b.name ? -1 : 1));
 }

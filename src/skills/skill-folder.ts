@@ -1,6 +1,7 @@
 import { createHash } from "node:crypto";
 import { readdir, readFile, realpath, stat } from "node:fs/promises";
 import { basename, join } from "node:path";
+import { entriesIn } from "../platform/files/read-files.ts";
 import { frontmatter, parseSkillFrontmatter, withoutMark } from "./front-matter.ts";
 
 export const SKILL_FILE = "SKILL.md";
@@ -131,7 +132,7 @@ export async function listSkillFiles(folder: string): Promise<SkillFiles | null>
   const found: SkillFiles = { folders: [""], files: [] };
   let sizeBytes = 0;
   for (const inner of found.folders) {
-    for (const entry of await readdir(join(folder, inner), { withFileTypes: true })) {
+    for (const entry of await entriesIn(join(folder, inner))) {
       if (LEFT_OUT.includes(entry.name)) continue;
       const path = join(inner, entry.name);
       if (entry.isDirectory()) found.folders.push(path);

@@ -3,7 +3,9 @@ import { execFileSync } from "node:child_process";
 import { once } from "node:events";
 import {
   chmodSync,
+  constants,
   cpSync,
+  Dirent,
   mkdirSync,
   readdirSync,
   readFileSync,
@@ -21,6 +23,7 @@ import { test } from "node:test";
 import { setTimeout as sleep } from "node:timers/promises";
 import { killedAnywhere } from "../../tests/killed-at.ts";
 import { type Listed, lightStudio } from "../../tests/light-studio.ts";
+import { expandOpenPaths } from "../shell/open-paths.ts";
 
 type Studio = Awaited<ReturnType<typeof lightStudio>>;
 
@@ -158,6 +161,38 @@ test("clips go on with what another program saves in a link's place, also while 
   const graded = later.find(({ label }) => label === "red.mp4");
   assert.equal(graded?.contentSig, await at.sigOf(link));
   assert.deepEqual(replaced, [{ from: "red.mp4", to: graded?.assetId }]);
+});
+
+test("projects and footage that OneDrive keeps on Windows are whole, though all of it is listed as links", async (t) => {
+  const { readdir } = fs;
+  t.after(() => {
+    fs.readdir = readdir;
+    syncBuiltinESMExports();
+  });
+  const asLinks = async (...args: Parameters<typeof readdir>) => {
+    const names = (await readdir(args[0])) as string[];
+    const link = Reflect.get(constants, "UV_DIRENT_LINK");
+    const asLink = (name: string) => Reflect.construct(Dirent, [name, link, args[0]]);
+    return Reflect.has(Object(args[1]), "withFileTypes") ? names.map(asLink) : names;
+  };
+  Object.assign(fs, { readdir: asLinks });
+  syncBuiltinESMExports();
+
+  const { at, assets } = await withFilms();
+  await using _ = at;
+  const day = join(at.media, "Day");
+  mkdirSync(day);
+  at.film(join(day, "sky.mp4"));
+  const opened = await at.openWhole();
+  const labels = opened.assets.map(({ label }) => label).sort();
+  assert.deepEqual(labels, ["lake.mp4", "new.mp4", "red.mp4", "sky.mp4"]);
+  const isKept = ({ assetId }: Listed) => opened.assets.some((one) => one.assetId === assetId);
+  assert.ok(assets.every(isKept));
+  const found = await expandOpenPaths([at.media], (name) => name.endsWith(".mp4"));
+  assert.deepEqual(
+    found.map((path) => basename(path)),
+    ["lake.mp4", "new.mp4", "sky.mp4"],
+  );
 });
 
 test("a film that the creator removed can come back, and so can its name", async () => {

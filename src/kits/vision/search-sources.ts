@@ -1,7 +1,8 @@
-import { readdir, stat } from "node:fs/promises";
+import { stat } from "node:fs/promises";
 import { join } from "node:path";
 import { asList, asText } from "../../agents/runtimes/loosely.ts";
 import type { ToolContext } from "../../agents/tool-server/tool-contract.ts";
+import { entriesIn } from "../../platform/files/read-files.ts";
 import { kindFor } from "../../storage/media/media-kinds.ts";
 import type { KitNeeds } from "../kit.ts";
 import {
@@ -70,7 +71,7 @@ async function mediaInFolder(
   shown: string,
   levels: number,
 ): Promise<(Source | Miss)[]> {
-  const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
+  const entries = await entriesIn(folder).catch(() => []);
   const found: (Source | Miss)[] = [];
   for (const entry of entries.sort((a, b) => byName.compare(a.name, b.name))) {
     const { name } = entry;

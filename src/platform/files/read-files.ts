@@ -1,5 +1,6 @@
-import { constants } from "node:fs";
-import { readdir, readFile } from "node:fs/promises";
+import { constants, type Dirent } from "node:fs";
+import { lstat, readdir, readFile } from "node:fs/promises";
+import { join } from "node:path";
 
 /** Opening a pipe would otherwise wait until somebody writes, and nobody could stop that. */
 const WITHOUT_WAITING = constants.O_RDONLY | constants.O_NONBLOCK;
@@ -32,4 +33,32 @@ export function parse(text: string | null): unknown {
 /** The names in a folder; none when there is no such folder. */
 export async function namesIn(folder: string): Promise<string[]> {
   return (await readdir(folder).catch(nullIfGone)) ?? [];
+}
+
+export type FolderEntry = Pick<
+  Dirent,
+  "name" | "parentPath" | "isFile" | "isDirectory" | "isSymbolicLink"
+>;
+
+/**
+ * What lies in a folder. On Windows its list takes for links whatever a cloud such as OneDrive keeps: only a
+ * look at each tells what it is.
+ */
+export async function entriesIn(folder: string): Promise<FolderEntry[]> {
+  const entries = await readdir(folder, { withFileTypes: true });
+  const looks = entries.map(async (entry) => {
+    if (!entry.isSymbolicLink()) return entry;
+    const { name, parentPath } = entry;
+    const found = await lstat(join(folder, name)).catch(() => null);
+    return found ? Object.assign(found, { name, parentPath }) : entry;
+  });
+  return Promise.all(looks);
+}
+
+/** The same with what lies in the folders there, and in theirs. Links aren't followed. */
+export async function entriesBelow(folder: string): Promise<FolderEntry[]> {
+  const entries = await entriesIn(folder);
+  const inner = entries.filter((entry) => entry.isDirectory());
+  const below = await Promise.all(inner.map(({ name }) => entriesBelow(join(folder, name))));
+  return [...entries, ...below.flat()];
 }

@@ -1,8 +1,9 @@
 import { hash, randomBytes } from "node:crypto";
-import { lstat, open, readdir, readlink, rm, symlink } from "node:fs/promises";
+import { lstat, open, readlink, rm, symlink } from "node:fs/promises";
 import { hostname } from "node:os";
 import { basename, dirname, join } from "node:path";
 import { sliceUtf16Safe } from "./file-names.ts";
+import { entriesIn } from "./read-files.ts";
 
 const READABLE_LENGTH = 40;
 /** Computers may share a folder. Each knows by these digits what it has begun there itself. */
@@ -40,7 +41,7 @@ export async function claimName(path: string) {
  * `below` says whether to look into its folders, too.
  */
 export async function removeUnfinished(folder: string, time: number, below = true) {
-  for (const entry of await readdir(folder, { withFileTypes: true }).catch(() => [])) {
+  for (const entry of await entriesIn(folder).catch(() => [])) {
     const path = join(folder, entry.name);
     const [, maker] = PART.exec(entry.name) ?? [];
     if (entry.isDirectory() && !maker) {

@@ -1,20 +1,11 @@
 import { hash } from "node:crypto";
 import type { Stats } from "node:fs";
-import {
-  access,
-  constants,
-  lstat,
-  readdir,
-  readFile,
-  rename,
-  stat,
-  writeFile,
-} from "node:fs/promises";
+import { access, constants, lstat, readFile, rename, stat, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import type { ListedDocument, ProjectDocument, WriteResult } from "../../core/answers/documents.ts";
 import { folderSegment } from "../../platform/files/file-names.ts";
 import { makeUnderFreeName } from "../../platform/files/new-files.ts";
-import { nullIfGone } from "../../platform/files/read-files.ts";
+import { entriesIn, nullIfGone } from "../../platform/files/read-files.ts";
 import { buildFile } from "../../platform/files/write-file.ts";
 import { DOCS_DIR, leadsInto, makeFolder, placeOf } from "../project/project-layout.ts";
 import { DOCUMENT_EXTENSION, documentPath } from "./document-path.ts";
@@ -150,7 +141,7 @@ export async function listDocuments(folder: string): Promise<ListedFile[]> {
 
 async function listIn(folder: string, parent: string): Promise<ListedFile[]> {
   const listed: ListedFile[] = [];
-  for (const entry of await readdir(folder, { withFileTypes: true }).catch(() => [])) {
+  for (const entry of await entriesIn(folder).catch(() => [])) {
     const file = join(folder, entry.name);
     const path = `${parent}/${entry.name.normalize("NFC")}`;
     if (entry.isDirectory()) {

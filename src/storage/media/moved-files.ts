@@ -1,5 +1,6 @@
-import { readdir, stat } from "node:fs/promises";
+import { stat } from "node:fs/promises";
 import { basename, dirname, join, relative } from "node:path";
+import { entriesIn } from "../../platform/files/read-files.ts";
 import { reach } from "./reach-file.ts";
 
 /** How long it is remembered where the files of a folder may be. */
@@ -101,7 +102,7 @@ export class MovedFiles {
 async function movesOf(folder: string): Promise<Search["moves"]> {
   const above = dirname(folder);
   if (dirname(above) === above) return []; // beside the top folders lie the system's own
-  const items = await readdir(above, { withFileTypes: true }).catch(() => []);
+  const items = await entriesIn(above).catch(() => []);
   const places = items
     .filter((item) => item.isDirectory() && !/^[.$]/.test(item.name))
     .filter(({ name }) => name !== basename(folder))

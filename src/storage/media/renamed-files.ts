@@ -1,5 +1,6 @@
-import { readdir, stat } from "node:fs/promises";
+import { stat } from "node:fs/promises";
 import { dirname, join } from "node:path";
+import { entriesIn } from "../../platform/files/read-files.ts";
 import { sideBySide } from "../../platform/files/side-by-side.ts";
 import { RecentlyUsed } from "../../platform/recently-used.ts";
 import { kindFor } from "./media-kinds.ts";
@@ -52,7 +53,7 @@ async function mediaIn(top: string, mostFolders: number): Promise<Map<number, st
   const folders = [top];
   for (const folder of folders) {
     if (bySize.size > MOST_MEDIA) break;
-    const items = await readdir(folder, { withFileTypes: true }).catch(() => []);
+    const items = await entriesIn(folder).catch(() => []);
     const inside = items.filter((item) => item.isDirectory() && !/^[.$]/.test(item.name));
     const room = mostFolders - folders.length;
     folders.push(...inside.slice(0, room).map(({ name }) => join(folder, name)));

@@ -1,9 +1,9 @@
-import { lstat, readdir, realpath, stat } from "node:fs/promises";
+import { lstat, realpath, stat } from "node:fs/promises";
 import { basename, join } from "node:path";
 import type { Relinked } from "../../core/answers/panel.ts";
 import { folderSegment, freeName } from "../../platform/files/file-names.ts";
 import { makeUnderFreeName } from "../../platform/files/new-files.ts";
-import { nullIfGone } from "../../platform/files/read-files.ts";
+import { entriesIn, nullIfGone } from "../../platform/files/read-files.ts";
 import { kindFor } from "../media/media-kinds.ts";
 import { makeFolder, mediaPath } from "../project/project-layout.ts";
 import { isPartialName } from "../project-media/media-book.ts";
@@ -47,7 +47,7 @@ export async function linkFiles(
 
   async function linkFolder(source: string, group: string, depth: number) {
     await makeFolder(folder, mediaPath(group, ""));
-    for (const item of await readdir(source, { withFileTypes: true }).catch(() => [])) {
+    for (const item of await entriesIn(source).catch(() => [])) {
       if (linked.length >= MAX_LINKED) return;
       const path = join(source, item.name);
       if (!isWelcome(path)) continue;

@@ -1,7 +1,7 @@
 import type { Stats } from "node:fs";
-import { lstat, readdir, stat } from "node:fs/promises";
+import { lstat, stat } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import { nullIfGone } from "../../platform/files/read-files.ts";
+import { entriesIn, nullIfGone } from "../../platform/files/read-files.ts";
 import { sideBySide } from "../../platform/files/side-by-side.ts";
 import { isContentSig } from "../media/content-signature.ts";
 import { reachFile } from "../media/reach-file.ts";
@@ -278,7 +278,7 @@ async function lookAtPlace(place: string, isLink: boolean, original?: string): P
 /** What a folder of the project holds, by paths as the book has them. Null when it can't be told. */
 async function namesAt(folder: string, parent: string) {
   const place = await placeOf(folder, parent);
-  const items = await readdir(place, { withFileTypes: true }).catch(nullIfGone);
+  const items = await entriesIn(place).catch(nullIfGone);
   if (!items && (await isAway(folder, parent))) return null;
   const found = new Map<string, { place: string; isLink: boolean }>();
   for (const item of items ?? []) {

@@ -1,8 +1,7 @@
-import type { Dirent } from "node:fs";
-import { lstat, readdir, readlink, realpath } from "node:fs/promises";
+import { lstat, readlink, realpath } from "node:fs/promises";
 import { join } from "node:path";
 import { byName } from "../../platform/files/file-names.ts";
-import { nullIfGone } from "../../platform/files/read-files.ts";
+import { entriesIn, type FolderEntry, nullIfGone } from "../../platform/files/read-files.ts";
 import { sideBySide } from "../../platform/files/side-by-side.ts";
 import { kindFor } from "../media/media-kinds.ts";
 import { reachFile } from "../media/reach-file.ts";
@@ -133,11 +132,11 @@ async function leadsToMedia({ full, target }: WalkItem): Promise<boolean> {
   return kindFor(await realpath(full).catch(() => String(target))) !== null;
 }
 
-async function itemsIn(folder: string): Promise<Dirent[]> {
-  return ((await readdir(folder, { withFileTypes: true }).catch(nullIfGone)) ?? []).sort(byName);
+async function itemsIn(folder: string): Promise<FolderEntry[]> {
+  return ((await entriesIn(folder).catch(nullIfGone)) ?? []).sort(byName);
 }
 
-function inside({ path, full }: Place, item: Dirent): FoundFile {
+function inside({ path, full }: Place, item: FolderEntry): FoundFile {
   const { name } = item;
   const isLink = item.isSymbolicLink();
   return { path: `${path}/${name.normalize("NFC")}`, full: join(full, name), isLink };

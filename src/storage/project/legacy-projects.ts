@@ -1,7 +1,13 @@
 import { lstat, mkdir, readdir, readFile, rm, stat, utimes } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { isRecord } from "../../core/payloads/fields.ts";
-import { namesIn, nullIfGone, parse, readText } from "../../platform/files/read-files.ts";
+import {
+  entriesIn,
+  namesIn,
+  nullIfGone,
+  parse,
+  readText,
+} from "../../platform/files/read-files.ts";
 import { sideBySide } from "../../platform/files/side-by-side.ts";
 import { writeFileWhole } from "../../platform/files/write-file.ts";
 import { HISTORY_DIR, keepCheckpoint } from "./checkpoints.ts";
@@ -75,7 +81,7 @@ export async function migrateLegacy(needs: Needs) {
 async function legacyProjects({ root, dataRoot }: Needs): Promise<LegacyProject[]> {
   const found: LegacyProject[] = [];
   const late: string[] = [];
-  const items = (await readdir(root, { withFileTypes: true }).catch(nullIfGone)) ?? [];
+  const items = (await entriesIn(root).catch(nullIfGone)) ?? [];
   const folders = items.filter((item) => item.isDirectory() && !item.name.startsWith("."));
   await sideBySide(folders, STAT_BATCH, async ({ name }) => {
     const folder = join(root, name);

@@ -1,6 +1,7 @@
-import { readdir, rename } from "node:fs/promises";
+import { rename } from "node:fs/promises";
 import { join } from "node:path";
 import { makeUnderFreeName, moveToNew } from "../../platform/files/new-files.ts";
+import { entriesIn } from "../../platform/files/read-files.ts";
 import { MAX_DEPTH } from "./project-layout.ts";
 
 /**
@@ -8,7 +9,7 @@ import { MAX_DEPTH } from "./project-layout.ts";
  * the same file, so one of them gets a number, as if it had come into the folder later.
  */
 export async function partTwins(folder: string, depth = 0): Promise<void> {
-  const items = await readdir(folder, { withFileTypes: true }).catch(() => []);
+  const items = await entriesIn(folder).catch(() => []);
   for (const item of items) {
     if (item.isDirectory() && !item.name.startsWith(".") && depth < MAX_DEPTH)
       await partTwins(join(folder, item.name), depth + 1);

@@ -1,9 +1,9 @@
-import { lstat, readdir, readlink, rmdir, stat, symlink } from "node:fs/promises";
+import { lstat, readlink, rmdir, stat, symlink } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import { isSafeFolderName } from "../../platform/files/file-names.ts";
 import { moveToNew } from "../../platform/files/new-files.ts";
-import { nullIfGone } from "../../platform/files/read-files.ts";
+import { entriesBelow, entriesIn, nullIfGone } from "../../platform/files/read-files.ts";
 import { contentSigForFile } from "../media/content-signature.ts";
 import { kindFor } from "../media/media-kinds.ts";
 import { MEDIA_DIR, makeFolder, parentOf, pathInside, placeOf } from "./project-layout.ts";
@@ -35,7 +35,7 @@ export async function renamedFolder(
 ): Promise<string | null> {
   const known = tellingFiles(media);
   let best: { folder: string | null; count: number } = { folder: null, count: known.length / 2 };
-  for (const item of await readdir(root, { withFileTypes: true }).catch(() => [])) {
+  for (const item of await entriesIn(root).catch(() => [])) {
     const folder = join(root, item.name);
     if (!item.isDirectory() || !isSafeFolderName(item.name) || isTaken(folder)) continue;
     const mark = await markOf(folder).catch(() => undefined);
@@ -58,7 +58,7 @@ export async function isBeside(
   files: MediaEntry[],
   isTaken: (folder: string) => boolean,
 ): Promise<boolean> {
-  for (const item of await readdir(root, { withFileTypes: true }).catch(() => [])) {
+  for (const item of await entriesIn(root).catch(() => [])) {
     const folder = join(root, item.name);
     if (!item.isDirectory() || isTaken(folder)) continue;
     if (await hasMost(folder, files)) return true;
@@ -83,7 +83,7 @@ async function hasMost(folder: string, files: MediaEntry[]): Promise<boolean> {
 
 /** Whether a folder holds more than links. */
 export async function hasFiles(folder: string): Promise<boolean> {
-  const items = await readdir(folder, { withFileTypes: true, recursive: true }).catch(() => []);
+  const items = await entriesBelow(folder).catch(() => []);
   return items.some((item) => item.isFile() && !item.name.startsWith("."));
 }
 
@@ -112,7 +112,7 @@ export async function takeRest(former: string, folder: string, media: MediaEntry
       // It has come there already, or can't be moved: then it stays where the creator finds it.
     }
   }
-  const items = await readdir(former, { withFileTypes: true, recursive: true }).catch(() => []);
+  const items = await entriesBelow(former).catch(() => []);
   const folders = items.filter((item) => item.isDirectory());
   const inside = folders.map(({ parentPath, name }) => join(parentPath, name));
   for (const empty of [former, ...inside].sort().reverse()) await rmdir(empty).catch(() => {});
@@ -144,7 +144,7 @@ export async function withLinks(folder: string, media: MediaEntry[]): Promise<Me
 async function isMostlyOf(folder: string, media: MediaEntry[]): Promise<boolean> {
   const known = new Set(media.map(({ path }) => path));
   const top = join(folder, MEDIA_DIR);
-  const items = await readdir(top, { withFileTypes: true, recursive: true }).catch(() => []);
+  const items = await entriesBelow(top).catch(() => []);
   const files = items.filter((item) => !item.isDirectory() && kindFor(item.name) !== null);
   const own = files.filter(({ parentPath, name }) =>
     known.has(pathInside(folder, join(parentPath, name)) ?? ""),
