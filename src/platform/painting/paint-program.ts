@@ -15,7 +15,7 @@ const TOLD_WHEN = [
   "--run-all-compositor-stages-before-draw",
   "--disable-new-content-rendering-timeout",
 ];
-/** No browser can be told so on a Mac. There the usual one draws as if for a screen. */
+/** No browser can be told so on Macs and Windows. There the usual one draws as if for a screen. */
 const AS_ON_SCREEN = [
   "--headless=new",
   "--no-first-run",
@@ -65,7 +65,7 @@ async function emptyFolder(): Promise<string> {
 
 /** Starts a browser without windows that draws only when it is told to, where there is one. */
 export async function startPaintProgram(switches: string[]): Promise<PaintProgram> {
-  const isTold = process.platform !== "darwin";
+  const isTold = process.platform === "linux";
   const program = isTold ? findProgram(PROGRAM) : findBrowser();
   if (!program) {
     throw new Error(`pages can't be drawn without the program ${PROGRAM}: install it first`);

@@ -53,34 +53,37 @@ test("every picture is the frame just drawn, see-through where nothing is", asyn
   await page.close();
 });
 
-test("on a Mac, where browsers draw by themselves, every picture shows what was just drawn, too", async () => {
-  const { platform } = process;
-  const { HOME } = process.env;
-  process.env.HOME = home;
-  Object.defineProperty(process, "platform", { value: "darwin" });
-  const opened = openPage(`<style>body { margin: 0 }
-    i { position: absolute; left: 200px; top: 100px; width: 20px; height: 20px }</style><i></i>`);
-  const page = await opened.finally(() => {
-    Object.defineProperty(process, "platform", { value: platform });
-    process.env.HOME = HOME;
+for (const system of ["darwin", "win32"]) {
+  test(`on ${system}, where browsers draw by themselves, every picture shows what was just drawn, too`, async () => {
+    const { platform } = process;
+    const { HOME, APPDATA } = process.env;
+    Object.assign(process.env, { HOME: home, APPDATA: home });
+    Object.defineProperty(process, "platform", { value: system });
+    try {
+      const page = await openPage(`<style>body { margin: 0 }
+        i { position: absolute; left: 200px; top: 100px; width: 20px; height: 20px }</style><i></i>`);
+      const draw = (n: number) =>
+        page.run(`document.querySelector("i").style.background = "rgb(${n} 0 0 / 50%)"; 1`);
+      for (let n = 255; n > 0; n -= 17) {
+        await draw(n);
+        const image = await page.capture();
+        assert.deepEqual(image.size, SIZE);
+        assert.deepEqual(pixel(image, 210, 110), [0, 0, Math.round((n * 128) / 255), 128]);
+        assert.deepEqual(pixel(image, 190, 110), [0, 0, 0, 0]);
+      }
+      await draw(255);
+      const part = { x: 210, y: 110, width: 20, height: 20 };
+      await page.show(part, { layout: SIZE, picture: { width: 400, height: 400 } });
+      const corner = await page.capture();
+      assert.deepEqual(corner.size, { width: 400, height: 400 });
+      assert.deepEqual([pixel(corner, 195, 195)[3], pixel(corner, 205, 205)[3]], [128, 0]);
+      await page.close();
+    } finally {
+      Object.defineProperty(process, "platform", { value: platform });
+      Object.assign(process.env, { HOME, APPDATA: APPDATA ?? "" });
+    }
   });
-  const draw = (n: number) =>
-    page.run(`document.querySelector("i").style.background = "rgb(${n} 0 0 / 50%)"; 1`);
-  for (let n = 255; n > 0; n -= 17) {
-    await draw(n);
-    const image = await page.capture();
-    assert.deepEqual(image.size, SIZE);
-    assert.deepEqual(pixel(image, 210, 110), [0, 0, Math.round((n * 128) / 255), 128]);
-    assert.deepEqual(pixel(image, 190, 110), [0, 0, 0, 0]);
-  }
-  await draw(255);
-  const part = { x: 210, y: 110, width: 20, height: 20 };
-  await page.show(part, { layout: SIZE, picture: { width: 400, height: 400 } });
-  const corner = await page.capture();
-  assert.deepEqual(corner.size, { width: 400, height: 400 });
-  assert.deepEqual([pixel(corner, 195, 195)[3], pixel(corner, 205, 205)[3]], [128, 0]);
-  await page.close();
-});
+}
 
 test("a page has loaded when it has itself, not when the one before has", async () => {
   const page = await openPage(`<script>
