@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { mkdir, mkdtempDisposable, writeFile } from "node:fs/promises";
+import { mkdir, mkdtempDisposable, readFile, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { basename, delimiter, join } from "node:path";
 import test from "node:test";
@@ -166,6 +166,47 @@ test("on a Mac the system's own panels choose files, folders and where to save",
     process.env.PATH = temp.path; // here no window of our own can open, either
     const question = { message: "Leave?", detail: "Now", buttons: ["Stay", "Leave"], cancelId: 0 };
     assert.equal(await messageBox({ type: "error", ...question, defaultId: 1 }), 1);
+  } finally {
+    Object.defineProperty(process, "platform", { value: platform });
+  }
+});
+
+/** Reads its script as the real one would, and stands for who chooses or reads what is shown. */
+const POWERSHELL = `#!${process.execPath}
+const [flags, encoded] = [process.argv.slice(2, -1), process.argv.at(-1)];
+if (flags.join() !== "-NoProfile,-NonInteractive,-Sta,-EncodedCommand") process.exit(64);
+const script = Buffer.from(encoded, "base64").toString("utf16le");
+const [, text] = /^.asked = ConvertFrom-Json '((?:[^'\u2018-\u201b]|(['\u2018-\u201b])\\2)*)'$/m.exec(script);
+const asked = JSON.parse(text.replaceAll(/(['\u2018-\u201b])\\1/g, "$1"));
+for (const [, name] of script.matchAll(/[$]asked[.](\\w+)/g)) if (!(name in asked)) process.exit(65);
+if (asked.isFolder) process.stdout.write(asked.folder);
+else if (asked.isSaving) process.stdout.write(asked.folder + "/" + asked.name);
+else if (asked.multi) process.stdout.write(["eins.mp4", asked.filter.split("|")[1]].join("|"));
+else if (asked.text) require("fs").writeFileSync(__dirname + "/told", asked.text);
+`;
+
+test("on Windows the system's own panels choose files, a folder and where to save", async () => {
+  await using temp = await mkdtempDisposable(join(tmpdir(), "tavren-dialogs-"));
+  await writeFile(join(temp.path, "powershell.exe"), POWERSHELL, { mode: 0o755 });
+  process.env.PATH = temp.path;
+  const { platform } = process;
+  Object.defineProperty(process, "platform", { value: "win32" });
+  try {
+    const filter = { name: "Film|Ton", extensions: ["mp4", "wav"] };
+    const defaultPath = "/films/Jim’s 'Film' 保存.mp4";
+    assert.equal(await saveDialog({ defaultPath, filter }), defaultPath);
+    const files = await openDialog({ files: true, multi: true, filters: [filter] });
+    assert.deepEqual(files, ["eins.mp4", "*.mp4;*.wav"]);
+    assert.equal(await openDialog({ files: true }), undefined); // cancelled
+    assert.deepEqual(await openDialog({ folders: true }), ["."]); // where the last files were
+    const question = {
+      message: "Läuft nicht",
+      detail: "満杯",
+      buttons: ["Log", "Quit"],
+      cancelId: 1,
+    };
+    assert.equal(await messageBox({ type: "error", ...question, defaultId: 1 }), 1);
+    assert.equal(await readFile(join(temp.path, "told"), "utf8"), "Läuft nicht\n\n満杯");
   } finally {
     Object.defineProperty(process, "platform", { value: platform });
   }

@@ -8,6 +8,7 @@ import { logger } from "./log.ts";
 import { askOnMac, chooseOnMac } from "./mac-panels.ts";
 import { endingWithUs, findProgram } from "./programs.ts";
 import { utf8Env } from "./utf8-env.ts";
+import { chooseOnWindows, tellOnWindows } from "./windows-panels.ts";
 
 const log = logger("dialogs");
 
@@ -43,6 +44,12 @@ export type OpenRequest = {
 
 export type SaveRequest = { parent?: Parent | undefined; defaultPath: string; filter?: FileFilter };
 
+/** Systems that have panels for all programs. */
+const PANELS: { [platform: string]: typeof chooseOnMac } = {
+  darwin: chooseOnMac,
+  win32: chooseOnWindows,
+};
+
 /** Where something was chosen last. */
 let lastFolder: string | undefined;
 
@@ -55,24 +62,28 @@ const system = {
     }
     if (findProgram("zenity")) return askWithZenity(question);
     return fallbackBox(question).catch((error) => {
-      if (process.platform !== "darwin") throw error;
-      return askOnMac(question);
+      if (process.platform === "darwin") return askOnMac(question);
+      if (process.platform === "win32") return tellOnWindows(question, application.name);
+      throw error;
     });
   },
 
   async openDialog({ parent, files, folders, multi, filters = [] }: OpenRequest) {
     const first = lastFolder ?? folder("videos");
-    const extensions = filters.flatMap((filter) => filter.extensions);
     const kinds = { files: files || !folders, folders: folders ?? false, multi: multi ?? false };
-    const paths = await (process.platform === "darwin"
-      ? chooseOnMac({ isSaving: false, folder: first, extensions, ...kinds })
-      : choosePaths(parent, [
-          // Else it begins with what was used lately, where no folder can be chosen.
-          `--filename=${join(first, "/")}`,
-          ...(folders && !files ? ["--directory"] : []),
-          ...(multi ? ["--multiple"] : []),
-          ...filters.map(filterOption),
-        ]));
+    const paths = await (PANELS[process.platform]?.({
+      isSaving: false,
+      folder: first,
+      filters,
+      ...kinds,
+    }) ??
+      choosePaths(parent, [
+        // Else it begins with what was used lately, where no folder can be chosen.
+        `--filename=${join(first, "/")}`,
+        ...(folders && !files ? ["--directory"] : []),
+        ...(multi ? ["--multiple"] : []),
+        ...filters.map(filterOption),
+      ]));
     if (paths?.[0]) lastFolder = dirname(paths[0]);
     return paths;
   },
@@ -80,14 +91,19 @@ const system = {
   async saveDialog({ parent, defaultPath, filter }: SaveRequest): Promise<string | undefined> {
     const { extensions = [] } = filter ?? {};
     const [place, name] = [dirname(defaultPath), basename(defaultPath)];
-    const paths = await (process.platform === "darwin"
-      ? chooseOnMac({ isSaving: true, folder: place, name, extensions })
-      : choosePaths(parent, [
-          "--save",
-          "--confirm-overwrite",
-          `--filename=${defaultPath}`,
-          ...(filter ? [filterOption(filter)] : []),
-        ]));
+    const filters = filter ? [filter] : [];
+    const paths = await (PANELS[process.platform]?.({
+      isSaving: true,
+      folder: place,
+      name,
+      filters,
+    }) ??
+      choosePaths(parent, [
+        "--save",
+        "--confirm-overwrite",
+        `--filename=${defaultPath}`,
+        ...(filter ? [filterOption(filter)] : []),
+      ]));
     const path = paths?.[0];
     const isKnown = extensions.some((one) => path?.toLowerCase().endsWith(`.${one}`));
     if (!path || extensions.length === 0 || isKnown) return path;

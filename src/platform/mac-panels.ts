@@ -1,7 +1,8 @@
-import type { Question } from "./dialogs.ts";
+import type { FileFilter, Question } from "./dialogs.ts";
 import { run } from "./run.ts";
 
-type Asked = {
+/** What the system's own panels are to let the user choose. */
+export type Asked = {
   isSaving: boolean;
   folder: string;
   /** What is saved is called so at first. */
@@ -9,7 +10,7 @@ type Asked = {
   files?: boolean;
   folders?: boolean;
   multi?: boolean;
-  extensions: string[];
+  filters: FileFilter[];
 };
 
 /** It runs with the system's own way to its panels, and not in Node.js. */
@@ -39,7 +40,8 @@ function run([text]) {
 }`;
 
 /** Lets the user of a Mac choose files, folders or a name to save by; gives nothing when they cancel. */
-export async function chooseOnMac(asked: Asked): Promise<string[] | undefined> {
+export async function chooseOnMac({ filters, ...more }: Asked): Promise<string[] | undefined> {
+  const asked = { ...more, extensions: filters.flatMap(({ extensions }) => extensions) };
   const args = ["-l", "JavaScript", "-e", SCRIPT, JSON.stringify(asked)];
   const paths: string[] = JSON.parse(String(await run("osascript", args)));
   return paths.length ? paths : undefined;

@@ -3,7 +3,11 @@ import { buffer, text } from "node:stream/consumers";
 
 /** Runs a program to its end and returns what it printed. */
 export async function run(program: string, args: string[], signal?: AbortSignal): Promise<Buffer> {
-  const child = spawn(program, args, { signal, stdio: ["ignore", "pipe", "pipe"] });
+  const child = spawn(program, args, {
+    signal,
+    windowsHide: true,
+    stdio: ["ignore", "pipe", "pipe"],
+  });
   const closed = new Promise<number | null>((resolve, reject) => {
     let fault: Error | undefined;
     child.on("error", (error) => {
