@@ -128,3 +128,26 @@ test("a computer that can't be kept awake stops no work", async () => {
   assert.deepEqual(ids.map(powerBlocker.isStarted), [true, true]);
   for (const id of ids) powerBlocker.stop(id);
 });
+
+test("on Windows files are opened, shown and kept for the trash whatever their names", async () => {
+  const film = join(temp, "a,b Jim’s 保存.mp4");
+  await writeFile(film, "film");
+  await standIn("explorer.exe", 'echo "$#" "$1" >explored; exit 1'); // as the real one always ends
+  await standIn("powershell.exe", 'for last; do :; done; echo "$last" >recycled');
+  const { platform } = process;
+  Object.defineProperty(process, "platform", { value: "win32" });
+  try {
+    assert.equal(await openPath(film), "");
+    assert.equal(await appears("explored"), `1 "${film}"`);
+    await rm(join(temp, "explored"));
+    await showInFolder(film);
+    assert.equal(await appears("explored"), `1 /select,"${film}"`);
+    await trash(film);
+    const script = Buffer.from(await appears("recycled"), "base64").toString("utf16le");
+    assert.ok(script.includes(`ConvertFrom-Json '"${film.replace("’", "’’")}"'\n`));
+    await standIn("powershell.exe", "exit 1"); // such as a drive without a bin
+    await assert.rejects(trash(film));
+  } finally {
+    Object.defineProperty(process, "platform", { value: platform });
+  }
+});

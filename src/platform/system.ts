@@ -1,10 +1,12 @@
 import { type ChildProcess, spawn } from "node:child_process";
+import { once } from "node:events";
 import { existsSync } from "node:fs";
 import { access } from "node:fs/promises";
 import { dirname, resolve } from "node:path";
 import { pathToFileURL } from "node:url";
 import { application } from "./identity.ts";
 import { logger } from "./log.ts";
+import { powerShell, runPowerShell } from "./powershell.ts";
 import { run } from "./run.ts";
 
 const log = logger("system");
@@ -32,7 +34,8 @@ export async function openSystemSettings(pane: string): Promise<void> {
 export async function openPath(path: string): Promise<string> {
   try {
     await access(path);
-    await handOver(process.platform === "win32" ? pathToFileURL(path).href : resolve(path));
+    if (process.platform === "win32") await explore(`"${resolve(path)}"`);
+    else await handOver(resolve(path));
     return "";
   } catch (error) {
     return error instanceof Error ? error.message : String(error);
@@ -42,6 +45,7 @@ export async function openPath(path: string): Promise<string> {
 /** Shows where a file is, selected where the user's file manager can do that. */
 export async function showInFolder(path: string): Promise<void> {
   if (process.platform === "darwin") return launch("open", ["-R", resolve(path)]);
+  if (process.platform === "win32") return explore(`/select,"${resolve(path)}"`);
   const item = pathToFileURL(path).href.replaceAll("'", "%27");
   const manager = "org.freedesktop.FileManager1";
   const object = ["--dest", manager, "--object-path", "/org/freedesktop/FileManager1"];
@@ -59,7 +63,41 @@ export async function showInFolder(path: string): Promise<void> {
 export async function trash(path: string): Promise<void> {
   const signal = AbortSignal.timeout(SHORT_CALL_MS);
   if (process.platform === "darwin") await run("trash", [resolve(path)], signal);
+  else if (process.platform === "win32") await runPowerShell(RECYCLE, resolve(path), signal);
   else await run("gio", ["trash", resolve(path)], signal);
+}
+
+/**
+ * Without its flags, what finds no place in the recycle bin would be deleted for good: so it fails on drives
+ * that have none, and for what is too large the user is asked.
+ */
+const RECYCLE = `
+$drive = New-Object IO.DriveInfo ([IO.Path]::GetPathRoot($asked))
+if ($drive.DriveType -ne 'Fixed') { throw 'there is no recycle bin on this drive' }
+Add-Type -Namespace Own -Name Shell -MemberDefinition '
+  [StructLayout(LayoutKind.Sequential, CharSet = CharSet.Unicode)]
+  public struct Job {
+    public IntPtr window; public int kind; public string from; public string to;
+    public short flags; public bool wasStopped; public IntPtr names; public string title;
+  }
+  [DllImport("shell32.dll", CharSet = CharSet.Unicode)]
+  public static extern int SHFileOperation(ref Job job);'
+$job = New-Object Own.Shell+Job
+$job.kind = 3 # delete
+$job.from = $asked + [char]0
+$job.flags = 0x4454 # to the bin, silently, but with a warning where it would be for good
+$fault = [Own.Shell]::SHFileOperation([ref]$job)
+if ($fault -ne 0 -or $job.wasStopped) { throw "it did not go to the recycle bin ($fault)" }`;
+
+/** Explorer reads its arguments in a way of its own, and tells nothing by how it ends. */
+async function explore(item: string) {
+  const child = spawn("explorer.exe", [item], {
+    windowsVerbatimArguments: true,
+    detached: true,
+    stdio: "ignore",
+  });
+  child.unref();
+  await once(child, "spawn");
 }
 
 /** Gives a path or an address to the program that the user's desktop opens it with. */
@@ -110,9 +148,12 @@ export const powerBlocker = {
 function stayAwake(reason: string): ChildProcess | undefined {
   const keeper = sleepKeeper(reason);
   if (!keeper) return;
-  // `cat` ends with its input: when the blocker stops, or when this process dies, however it does.
-  const [program = "", ...args] = [...keeper, "cat"];
-  const child = spawn(program, args, { detached: true, stdio: ["pipe", "ignore", "ignore"] });
+  const [program, args] = keeper;
+  const child = spawn(program, args, {
+    detached: process.platform !== "win32", // there it has no console then, which PowerShell needs
+    windowsHide: true,
+    stdio: ["pipe", "ignore", "ignore"],
+  });
   child.on("error", sayUnable);
   child.on("exit", (code) => code && sayUnable());
   child.stdin.on("error", () => {}); // it ended before its input did
@@ -125,11 +166,22 @@ export function hasSystemBus(): boolean {
   return !!process.env.DBUS_SYSTEM_BUS_ADDRESS || existsSync("/run/dbus/system_bus_socket");
 }
 
-/** The program that keeps the computer awake while the command behind it runs. */
-function sleepKeeper(reason: string): string[] | undefined {
-  if (process.platform === "darwin") return ["caffeinate", "-i"];
+const STAY_AWAKE = `
+Add-Type -Namespace Own -Name Power -MemberDefinition '
+  [DllImport("kernel32.dll")] public static extern int SetThreadExecutionState(int state);'
+[void][Own.Power]::SetThreadExecutionState(0x80000001) # until this thread ends
+[void][Console]::In.ReadToEnd()`;
+
+/**
+ * What keeps the computer awake until its input ends: when the blocker stops, or when this process dies,
+ * however it does.
+ */
+function sleepKeeper(reason: string): [program: string, args: string[]] | undefined {
+  if (process.platform === "win32") return powerShell(STAY_AWAKE, reason);
+  if (process.platform === "darwin") return ["caffeinate", ["-i", "cat"]];
   if (hasSystemBus()) {
-    return ["systemd-inhibit", "--what=sleep", `--who=${application.name}`, `--why=${reason}`];
+    const why = [`--who=${application.name}`, `--why=${reason}`];
+    return ["systemd-inhibit", ["--what=sleep", ...why, "cat"]];
   }
 }
 
