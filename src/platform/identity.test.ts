@@ -55,3 +55,21 @@ test("the videos folder has the name that the desktop gave it", async () => {
   await writeFile(join(home, "user-dirs.dirs"), 'XDG_VIDEOS_DIR="$HOME/ビデオ"\n');
   assert.equal(folder("videos"), join(homedir(), "ビデオ"));
 });
+
+test("on Windows the videos folder is where its user has moved it", async (t) => {
+  const { PATH, HOME } = process.env;
+  const platform = Object.getOwnPropertyDescriptor(process, "platform") ?? {};
+  t.after(() => {
+    Object.assign(process.env, { PATH, HOME });
+    Object.defineProperty(process, "platform", platform);
+  });
+  const listed =
+    '\ufeff[HKEY_CURRENT_USER\\…]\r\n"My Music"="C:\\\\a"\r\n"My Video"="D:\\\\Vídeos 映像"\r\n';
+  await writeFile(join(home, "listed"), listed, "utf16le");
+  const reg = `#!/bin/sh\n[ "$1 $4" = "export /y" ] && [ "\${2##*\\\\}" = "Shell Folders" ] && cp '${home}/listed' "$3"`;
+  await writeFile(join(home, "reg"), reg, { mode: 0o755 });
+  Object.assign(process.env, { PATH: `${home}:${PATH}`, HOME: join(home, "none") });
+  Object.defineProperty(process, "platform", { value: "win32" });
+  assert.equal(folder("videos"), "D:\\Vídeos 映像");
+  assert.equal(folder("downloads"), join(home, "none", "Downloads"));
+});

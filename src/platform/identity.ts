@@ -1,4 +1,4 @@
-import { readFileSync } from "node:fs";
+import { existsSync, readFileSync, rmSync } from "node:fs";
 import { homedir, tmpdir } from "node:os";
 import { dirname, isAbsolute, join } from "node:path";
 import { fileURLToPath } from "node:url";
@@ -127,9 +127,40 @@ function cachesFolder(): string {
   return named && isAbsolute(named) ? named : join(homedir(), ".cache");
 }
 
+/** What Windows calls the folders that its users may move, to a larger disk or into a cloud. */
+const SHELL_FOLDERS: Record<string, string> = {
+  VIDEOS: '"My Video"=',
+  DOWNLOAD: '"{374DE290-123F-4565-9164-39C4925E467B}"=',
+};
+const movedFolders = new Map<string, string | undefined>();
+
+function movedFolder(key: string): string | undefined {
+  if (!movedFolders.has(key)) movedFolders.set(key, fromRegistry(SHELL_FOLDERS[key] ?? ""));
+  return movedFolders.get(key);
+}
+
+/** By a file, as what the program prints lacks many letters. */
+function fromRegistry(name: string): string | undefined {
+  const { execFileSync } = process.getBuiltinModule("node:child_process");
+  const place = String.raw`HKCU\Software\Microsoft\Windows\CurrentVersion\Explorer\Shell Folders`;
+  const file = join(tmpdir(), `folders-${process.pid}.reg`);
+  try {
+    const quietly = { stdio: "ignore", windowsHide: true } as const;
+    execFileSync("reg", ["export", place, file, "/y"], quietly);
+    const lines = readFileSync(file, "utf16le").split(/\r?\n/);
+    const line = lines.find((one) => one.startsWith(name));
+    return line && JSON.parse(line.slice(name.length));
+  } catch {
+    return; // then it is taken to be where it usually is
+  } finally {
+    rmSync(file, { force: true });
+  }
+}
+
 /** Linux desktops may name these folders in the user's language or put them elsewhere. */
 function userFolder(key: string, usual: string): string {
   const fallback = join(homedir(), usual);
+  if (process.platform === "win32" && !existsSync(fallback)) return movedFolder(key) ?? fallback;
   if (process.platform !== "linux") return fallback;
   try {
     const text = readFileSync(join(settingsFolder(), "user-dirs.dirs"), "utf8");
