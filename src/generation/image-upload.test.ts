@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { existsSync } from "node:fs";
-import { mkdtempDisposable, stat, writeFile } from "node:fs/promises";
+import { mkdtempDisposable, readFile, stat, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { basename, join } from "node:path";
 import { test } from "node:test";
@@ -47,6 +47,10 @@ test("a large picture goes out smaller, upright and as small as it can be seen t
     assert.match(basename(upload.path), /^tavren-upload-my_photo_1_-[0-9a-f]{12}\.jpg$/);
     assert.equal(upload.size, (await stat(upload.path)).size);
     copies.push(upload.path);
+  }
+  if (process.platform === "linux") {
+    const isOpen = (await readFile("/proc/self/maps", "utf8")).includes(photo);
+    assert.ok(!isOpen, "on Windows the creator couldn't replace their photo");
   }
   const kinds: [alpha: number, type: string][] = [
     [255, "image/jpeg"],

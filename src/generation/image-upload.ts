@@ -1,5 +1,5 @@
 import { randomBytes } from "node:crypto";
-import { stat, writeFile } from "node:fs/promises";
+import { readFile, stat, writeFile } from "node:fs/promises";
 import { join, parse } from "node:path";
 import type { OutputInfo } from "sharp";
 import type { ScratchFolder } from "../platform/files/scratch-folder.ts";
@@ -58,10 +58,11 @@ function copyName(path: string): string {
 /** The first that is small enough, else the smallest. Null when nothing can be made of the picture. */
 async function encodeSmaller(path: string): Promise<Encoded | null> {
   const { default: sharp } = await import("sharp"); // large, and most references are small
+  const photo = await readFile(path); // by its path it would stay open, and on Windows nobody could replace it
   let best: Encoded | null = null;
   let isTransparent: boolean | undefined;
   for (const edge of EDGES_PX) {
-    const { data, info } = await sharp(path)
+    const { data, info } = await sharp(photo)
       .autoOrient()
       .resize(edge, edge, { fit: "inside", withoutEnlargement: true })
       .raw()

@@ -40,7 +40,12 @@ export async function pictureSource(path: string): Promise<[name: string, bytes?
   }
   if (isStrange(head)) {
     const { default: sharp } = await import("sharp"); // large, and such photos are rare
-    return ["pipe:0", await sharp(path).png({ compressionLevel: 1 }).toBuffer()];
+    return [
+      "pipe:0",
+      await sharp(await readFile(path))
+        .png({ compressionLevel: 1 })
+        .toBuffer(),
+    ];
   }
   return /%(\d*d|[*?[\]{}])/.test(path) ? ["pipe:0", await readFile(path)] : [path];
 }
