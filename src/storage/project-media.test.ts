@@ -719,6 +719,10 @@ test("where there are no links, originals are shared or copied", async (t) => {
     assert.equal(statSync(copy).ino === statSync(own).ino, !videos);
     assert.deepEqual(await at.open(), [red]);
     await at.noted("media/red.mp4");
+    await at.save([]);
+    await at.open();
+    assert.deepEqual([existsSync(own), existsSync(copy)], [true, false]);
+    assert.ok(!existsSync(join(at.own, "data/Trash")), "only a link went");
     code = "ENOTSUP"; // as external disks say
   }
 });

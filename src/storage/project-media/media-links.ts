@@ -162,11 +162,10 @@ export async function letGo(
   }
   const place = await placeOf(folder, entry.path);
   const found = await lstat(place).catch(nullIfGone);
-  if (entry.kind !== "link") {
-    if (found) await trash(place);
-  } else if (found?.isSymbolicLink()) {
-    await rm(place);
-  }
+  // Where there are no symbolic links, the creator's original shares its bytes with what lies here.
+  const isShared = entry.kind === "copy" && found !== null && found.nlink > 1;
+  if (isShared || (entry.kind === "link" && found?.isSymbolicLink())) await rm(place);
+  else if (entry.kind !== "link" && found) await trash(place);
   return "gone";
 }
 
