@@ -20,6 +20,7 @@ const MENDABLE = [
   "account.signIn",
   "account.changed",
   "agent.signIn",
+  "agent.signInLate",
   "agent.slow",
   "agent.ended",
   "agent.stopped",

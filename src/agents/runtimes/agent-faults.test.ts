@@ -3,6 +3,7 @@ import test from "node:test";
 import type { StandIn } from "../../../tests/agent/agent.ts";
 import { standInAdapter } from "../../../tests/agent/stand-in.ts";
 import { explainAgentFault } from "./agent-faults.ts";
+import { runLoginCommand } from "./commands.ts";
 
 const offline = { method: "session/new", code: -32603, message: "API Error: Connection error." };
 const faults: [presents: StandIn, told: RegExp][] = [
@@ -21,4 +22,11 @@ test("what an agent fails with is told with what creators can do about it", asyn
     const work = agent.open().then(({ prompt }) => prompt("exit 3"));
     await assert.rejects(work, ({ message }: Error) => told.test(explainAgentFault(message)));
   }
+});
+
+test("who leaves a sign-in unfinished is told to begin it again", async () => {
+  const waiting = { command: "sleep", args: ["600"], env: { PATH: process.env.PATH ?? "" } };
+  const signIn = runLoginCommand(waiting, { timeoutMs: 100 });
+  const told = /^the sign-in was not finished in time: begin it again/;
+  await assert.rejects(signIn, ({ message }: Error) => told.test(explainAgentFault(message)));
 });

@@ -9,6 +9,7 @@ const SAID: [said: RegExp, key: Mendable][] = [
     "account.signIn",
   ],
   [/signed in to Tavren|Tavren sign-in was renewed/, "account.changed"],
+  [/sign-in (was not completed|did not finish) in time/, "agent.signInLate"],
   [/did not (start|open a session|answer) in time/, "agent.slow"],
   [/agent runtime (exited|closed)/, "agent.ended"],
   [/did not stop when asked/, "agent.stopped"],

@@ -51,6 +51,7 @@ export const SHELL_MESSAGES_EN = {
   "account.changed":
     "Your sign-in to Tavren has changed: if your last message got no answer, send it again.",
   "agent.signIn": "This agent needs your account with it: sign in there, then try again.",
+  "agent.signInLate": "The sign-in was not finished in time: begin it again.",
   "agent.slow": "The agent took too long: try again.",
   "agent.ended":
     "The agent ended unexpectedly: send your message again, and the conversation goes on.",

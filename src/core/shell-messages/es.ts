@@ -55,6 +55,7 @@ export const SHELL_MESSAGES_ES: ShellMessages = {
     "Tu sesión de Tavren ha cambiado: si tu último mensaje no tuvo respuesta, vuelve a enviarlo.",
   "agent.signIn":
     "Para usar este agente necesitas una cuenta de su servicio: inicia sesión y vuelve a intentarlo.",
+  "agent.signInLate": "El inicio de sesión no se completó a tiempo: vuelve a empezarlo.",
   "agent.slow": "El agente tardó demasiado: vuelve a intentarlo.",
   "agent.ended":
     "El agente se cerró inesperadamente: vuelve a enviar tu mensaje y la conversación continuará.",

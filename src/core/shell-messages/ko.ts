@@ -53,6 +53,7 @@ export const SHELL_MESSAGES_KO: ShellMessages = {
     "Tavren 로그인 상태가 변경되었습니다. 마지막 메시지에 답변이 없었다면 다시 보내세요.",
   "agent.signIn":
     "이 에이전트를 사용하려면 해당 서비스의 계정이 필요합니다. 로그인한 후 다시 시도하세요.",
+  "agent.signInLate": "제한 시간 안에 로그인이 완료되지 않았습니다. 다시 로그인하세요.",
   "agent.slow": "에이전트의 응답이 너무 오래 걸렸습니다. 다시 시도하세요.",
   "agent.ended": "에이전트가 예기치 않게 종료되었습니다. 메시지를 다시 보내면 대화가 이어집니다.",
   "agent.stopped":

@@ -47,6 +47,7 @@ export const SHELL_MESSAGES_ZH_TW: ShellMessages = {
   "account.signIn": "這項操作需要你的 Tavren 帳號。請登入，然後再試一次。",
   "account.changed": "你的 Tavren 登入狀態已變更。如果上一則訊息沒有得到回覆，請重新傳送。",
   "agent.signIn": "使用這個 AI 代理需要其服務的帳號。請登入，然後再試一次。",
+  "agent.signInLate": "登入未在時限內完成。請重新登入。",
   "agent.slow": "AI 代理回應時間過長。請再試一次。",
   "agent.ended": "AI 代理意外結束了。重新傳送訊息，對話就會繼續。",
   "agent.stopped": "AI 代理沒有停止，已強制結束。傳送下一則訊息，對話就會繼續。",

@@ -45,6 +45,7 @@ export const SHELL_MESSAGES_ZH: ShellMessages = {
   "account.signIn": "此操作需要你的 Tavren 账号。请登录，然后重试。",
   "account.changed": "你的 Tavren 登录状态已变更。如果上一条消息没有得到回复，请重新发送。",
   "agent.signIn": "使用该智能体需要其服务的账号。请登录，然后重试。",
+  "agent.signInLate": "登录未在规定时间内完成。请重新登录。",
   "agent.slow": "智能体响应时间过长。请重试。",
   "agent.ended": "智能体意外退出了。重新发送消息，对话就会继续。",
   "agent.stopped": "智能体没有停止，已被强制结束。发送下一条消息，对话就会继续。",
