@@ -263,7 +263,7 @@ export class ProjectFolders extends EventEmitter<Events> {
     return this.#serial(id, async () => {
       const project = await this.#index.locate(id);
       if (!project) return null;
-      await this.#index.reachDisk();
+      await this.#index.reachDisk(project);
       return job(project.folder, project.stateFolder);
     });
   }
@@ -400,7 +400,7 @@ export class ProjectFolders extends EventEmitter<Events> {
         return findDrops(seen, deps, { waiting });
       };
       const added = await this.#work(project, job, { mayPutOff });
-      await this.#index.reachDisk();
+      await this.#index.reachDisk(project);
       const groups = await view({ folder: project.folder, book: project.manifest });
       return added?.length ? { ...groups, added } : groups;
     });

@@ -343,31 +343,39 @@ test("work is saved while a disk with linked films doesn't answer, and those of 
   assert.deepEqual([await at.open(), at.files()], [films, ["blue.mp4", "red.mp4"]]);
 });
 
-test("while the projects' disk doesn't answer, what needs it fails and holds up no save", async (t) => {
-  const at = studio();
-  await at.save([]);
-  const { stat, lstat, readdir } = fs;
-  const answers = Promise.withResolvers<void>();
-  const mocks = Object.entries({ stat, lstat, readdir }).map(([name, call]) =>
-    t.mock.method(fs, name as "stat", async (path: string, ...rest: []) => {
-      if (String(path).startsWith(at.root)) await answers.promise;
-      return (call as typeof stat)(path, ...rest);
-    }),
-  );
-  syncBuiltinESMExports();
-  const make = () => at.projects.write("new", "project", '{"title":"New","comp":{}}');
-  const documents = () => at.projects.inPlace("trip", (folder) => fs.readdir(folder));
-  for (const job of [make, documents, () => at.projects.groups("trip")]) {
-    await assert.rejects(job(), /connect it, then try again/);
-  }
-  await at.save([], { take: 2 });
-  answers.resolve();
-  await once(disks, "answered");
-  await make();
-  for (const { mock } of mocks) mock.restore();
-  syncBuiltinESMExports();
-  assert.deepEqual(readdirSync(join(at.root, "Tavren")), ["New", "Trip"]);
-});
+for (const isLinked of [false, true]) {
+  const whose = isLinked ? "a disk that one project's folder leads to" : "the projects' disk";
+  test(`while ${whose} doesn't answer, what needs it fails and holds up no save`, async (t) => {
+    const at = studio();
+    await at.save([]);
+    if (isLinked) at.shell("cd ../../..; mv Tavren/Trip Archive; ln -s ../Archive Tavren/Trip");
+    const { stat, lstat, readdir, realpath } = fs;
+    const answers = Promise.withResolvers<void>();
+    const mocks = Object.entries({ stat, lstat, readdir, realpath }).map(([name, call]) => {
+      const ofLink = name === "lstat" ? join(at.folder, "/") : at.folder;
+      const disk = isLinked ? ofLink : at.root;
+      return t.mock.method(fs, name as "stat", async (path: string, ...rest: []) => {
+        if (String(path).startsWith(disk)) await answers.promise;
+        return (call as typeof stat)(path, ...rest);
+      });
+    });
+    syncBuiltinESMExports();
+    const make = () => at.projects.write("new", "project", '{"title":"New","comp":{}}');
+    const documents = () => at.projects.inPlace("trip", (folder) => fs.readdir(folder));
+    const groups = () => at.projects.groups("trip");
+    for (const job of [documents, groups, ...(isLinked ? [] : [make])]) {
+      await assert.rejects(job(), /connect it, then try again/);
+    }
+    await at.save([], { take: 2 });
+    assert.equal((await at.projects.list()).length, 1);
+    answers.resolve();
+    await once(disks, "answered");
+    await make();
+    for (const { mock } of mocks) mock.restore();
+    syncBuiltinESMExports();
+    assert.deepEqual(readdirSync(join(at.root, "Tavren")), ["New", "Trip"]);
+  });
+}
 
 test("a damaged timeline takes nothing along that is newer than its last kept version", async () => {
   const at = studio();

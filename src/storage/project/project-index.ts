@@ -171,7 +171,7 @@ export class ProjectIndex {
    * there are.
    */
   async visit(project: Project): Promise<string | null> {
-    if (await this.#isAway()) return null;
+    if (await this.#isAway(project)) return null;
     const found = await realpath(project.folder).catch(nullIfGone);
     if (found && (await isThere(join(found, MEDIA_DIR)))) {
       await this.#markFolder(project, found);
@@ -193,16 +193,17 @@ export class ProjectIndex {
     return realpath(project.folder);
   }
 
-  /** Fails while the disk with the projects' folders doesn't answer: a job there would hold up all others. */
-  async reachDisk() {
-    const { root } = this.#needs;
-    await reach(root).catch(nullIfGone);
+  /**
+   * Fails while the disk with the projects' folders, or the one that a project's own leads to, doesn't answer:
+   * a job there would hold up all others.
+   */
+  async reachDisk({ folder = this.#needs.root }: Partial<Project> = {}) {
+    await reach(folder).catch(nullIfGone);
   }
 
-  /** Whether the disk with the projects' folders is gone or doesn't answer, as when the network fails. */
-  async #isAway(): Promise<boolean> {
-    const { root } = this.#needs;
-    return reach(root).then(
+  /** Whether that disk is gone or doesn't answer, as when the network fails. */
+  async #isAway(project?: Project): Promise<boolean> {
+    return Promise.all([reach(this.#needs.root), this.reachDisk(project)]).then(
       () => false,
       () => true,
     );
@@ -367,7 +368,7 @@ export class ProjectIndex {
 
   async #open(id: string): Promise<Project | null> {
     const project = await this.#projectAt(id);
-    if (!project || (await this.#isAway())) return project;
+    if (!project || (await this.#isAway(project))) return project;
     return this.#followFolder(await this.#finishMove(project));
   }
 
