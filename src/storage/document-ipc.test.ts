@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { mkdir, writeFile } from "node:fs/promises";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { test } from "node:test";
 import { openEditorWindow } from "../../tests/editor-window.ts";
 import { until } from "../../tests/processes.ts";
@@ -11,7 +11,8 @@ import { registerStorageIpc } from "./storage-ipc.ts";
 
 const SCRIPT = "docs/script.md";
 const storage = createStorage();
-registerStorageIpc(storage);
+const atWork = new Set<string>();
+registerStorageIpc(storage, { turnActive: (id) => atWork.has(id) });
 
 /** A window that notes which documents it hears of. */
 async function openWindow() {
@@ -67,4 +68,19 @@ test("who comes back to the studio hears of what they wrote anew elsewhere", asy
   await window.focus();
   await until(() => userPresence.focusedPage === window.page);
   await until(() => window.page.run("notices > 0"));
+});
+
+test("what an agent does to a script waits for a review, though the creator is in another project", async () => {
+  await storage.projects.write("essay", "project", '{"title":"Essay","comp":{}}');
+  const script = join(String(await storage.projects.folderOf("essay")), SCRIPT);
+  const { page } = await openEditorWindow();
+  await mkdir(dirname(script));
+  await page.run(`tavrenDesktop.documents.write("essay", "${SCRIPT}", "mine", null)`);
+  atWork.add("essay");
+  using _ = storage.projects.usePaths("essay");
+  let drafts = 0;
+  await until(async () => {
+    await writeFile(script, `theirs, draft ${++drafts}`);
+    return page.run(`tavrenDesktop.documents.review("essay", "${SCRIPT}").then(Boolean)`);
+  });
 });

@@ -15,6 +15,11 @@ import { trash } from "./trash.ts";
 
 const log = scoped("projects");
 
+/** Watches projects like a page does, but hears of nothing. */
+const AGENTS = 0;
+/** What an agent changed last is told a little after its turn. */
+const LAST_CHANGES_MS = 3000;
+
 /**
  * Answers what pages ask of the documents in projects, and tells pages of changes in the folders that
  * they watch. Gives the watch. `turnActive` says whether an agent is at work on a project.
@@ -71,6 +76,13 @@ export function answerDocuments(
   projects.on("known", (id) => watch.tell(id));
   projects.on("replaced", () => watch.tellAllSoon());
   disks.on("answered", () => watch.tellAllSoon());
+  // Agents also change documents of projects that nobody has open.
+  projects.on("entered", (id) => {
+    watch.add(id, AGENTS).catch((error) => log.warn(faultMessage(error)));
+  });
+  projects.on("left", (id) => {
+    setTimeout(() => watch.remove(id, AGENTS), LAST_CHANGES_MS).unref();
+  });
   // Who comes back from another program may have written a film or a logo anew there.
   userPresence.on("focus", (page) => page && watch.tellAllSoon());
   return watch;

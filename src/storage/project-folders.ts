@@ -99,6 +99,9 @@ type Events = {
   replaced: [];
   /** A project's folder has another name now. */
   moved: [id: string, folder: string];
+  /** Somebody begins or ends to work by the paths of a project. */
+  entered: [id: string];
+  left: [id: string];
 };
 
 type Work = {
@@ -251,7 +254,14 @@ export class ProjectFolders extends EventEmitter<Events> {
    * then the old one leads there.
    */
   usePaths(id: string): Disposable {
-    return this.#index.formerNames.use(id);
+    const use = this.#index.formerNames.use(id);
+    this.emit("entered", id);
+    return {
+      [Symbol.dispose]: () => {
+        use[Symbol.dispose]();
+        this.emit("left", id);
+      },
+    };
   }
 
   /** Runs a job with both folders of a project, which stay where they are meanwhile. */
