@@ -70,6 +70,16 @@ test("a recording is shown and heard in its own time, also when its sound begins
   assert.equal(past.receipt.cells.length, 1);
 });
 
+test("the words of a faint recording are no pauses", async () => {
+  await using media = await mediaFolder();
+  const faint = await media.make("lecture.wav", ...tone, "-af", "volume=-24dB");
+  const { sound } = (await footage().look([faint])).receipt;
+  assert.deepEqual(
+    sound.pauses.map((span: number[]) => span.map(Math.round)),
+    [[2, 3]],
+  );
+});
+
 test("photos, songs and what can't be read have a place in the answer", async () => {
   await using media = await mediaFolder();
   const photo = media.path("50%3d.jpg");

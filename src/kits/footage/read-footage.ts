@@ -25,6 +25,9 @@ const PICTURES = 16;
 const MOST_PICTURES = 40;
 const STILL_FILTER = `scale=1280:1280:force_original_aspect_ratio=decrease:${JPEG_COLOURS}`;
 const QUIET_DB = -35;
+/** Cheap and distant microphones record words as quiet as others' pauses. Those are quieter by this. */
+const UNDER_VOICE_DB = 7;
+const SILENT_DB = -50;
 const LEAST_PAUSE_SEC = 0.5;
 /** macOS has a decoder of its own for what cameras record. */
 const QUICKER = process.platform === "darwin" ? ["-hwaccel", "videotoolbox"] : [];
@@ -141,7 +144,11 @@ async function soundIn(
 ) {
   const { channels } = audio ?? {};
   const heard = { channels, signal };
-  const read = await levels(ffmpeg(), path, from, to, QUIET_DB, LEAST_PAUSE_SEC, heard);
+  const listen = (quietDb: number) =>
+    levels(ffmpeg(), path, from, to, quietDb, LEAST_PAUSE_SEC, heard);
+  const usual = await listen(QUIET_DB);
+  const quietDb = Math.max(SILENT_DB, (usual.integratedLufs ?? 0) - UNDER_VOICE_DB);
+  const read = quietDb < QUIET_DB ? await listen(quietDb) : usual;
   const { integratedLufs, truePeakDb, sideNote, quiet, quietTotal, loudnessEverySecond } = read;
   const pauses = { pauses: quiet, ...(quietTotal && { pausesTotal: quietTotal }) };
   const level = { integratedLufs, truePeakDb, ...(sideNote && { sideNote }) };
