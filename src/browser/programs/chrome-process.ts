@@ -6,6 +6,7 @@ const GRACEFUL_EXIT_TIMEOUT_MS = 5000;
 const KILLED_MS = 1500;
 const LIST_MS = 2000;
 const WINDOWS_LIST_MS = 2500;
+const WINDOWS_LIST_KEPT_MS = 30_000;
 const WINDOWS_LIST =
   "Get-CimInstance Win32_Process | Select-Object ProcessId,ParentProcessId | ConvertTo-Json -Compress";
 
@@ -55,7 +56,18 @@ async function processes(): Promise<Started[]> {
   return Array.from(lines, ([, pid, parent]) => ({ pid: Number(pid), parent: Number(parent) }));
 }
 
-async function windowsProcesses(): Promise<Started[]> {
+let listed: { at: number; processes: Promise<Started[]> } | undefined;
+
+/** Every list takes a PowerShell, which keeps a processor busy for a second: all who look share one for a while. */
+function windowsProcesses(): Promise<Started[]> {
+  const now = performance.now();
+  if (!listed || now - listed.at > WINDOWS_LIST_KEPT_MS) {
+    listed = { at: now, processes: listOnWindows() };
+  }
+  return listed.processes;
+}
+
+async function listOnWindows(): Promise<Started[]> {
   const args = ["-NoProfile", "-NonInteractive", "-Command", WINDOWS_LIST];
   const text = await printed("powershell.exe", args, WINDOWS_LIST_MS);
   try {
