@@ -9,6 +9,7 @@ import {
   readlinkSync,
   renameSync,
   rmSync,
+  symlinkSync,
   utimesSync,
   writeFileSync,
 } from "node:fs";
@@ -41,6 +42,11 @@ test("a creator puts a project's media in order, and the folder on disk agrees",
     document.querySelector("form button").click();
   }`);
 
+  const closed = join(home, "closed.mp4");
+  symlinkSync("/sys/bus/platform/uevent", closed); // not even root may read it
+  studio.choose(closed);
+  await click("[name=add]");
+  await shows("output", "refuses access");
   studio.choose(twin, film, paper);
   await click("[name=add]");
   await shows("output", "In the project already: take 1.webm.");

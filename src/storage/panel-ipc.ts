@@ -68,6 +68,7 @@ export function answerPanel(storage: Storage, watch: ProjectWatch) {
     if (!picked?.length) return null;
     const sigs: string[] = [];
     const others: string[] = [];
+    const failures: unknown[] = [];
     for (const path of picked.slice(0, MAX_PICKED)) {
       const file = await stat(path).catch(() => null);
       if (!file) continue;
@@ -75,9 +76,11 @@ export function answerPanel(storage: Storage, watch: ProjectWatch) {
         others.push(path);
         continue;
       }
-      const entry = await registry.register(path).catch(() => null);
+      const entry = await registry.register(path).catch((error) => void failures.push(error));
       if (entry?.contentSig) sigs.push(entry.contentSig);
     }
+    // One of many may be left out, but who gets none at all has to hear why.
+    if (failures.length > 0 && sigs.length + others.length === 0) throw failures[0];
     const linked = others.length ? (await panel.addFiles(id, others, folder)).added.length : 0;
     return { sigs, linked };
   });

@@ -11,13 +11,16 @@ import {
   symlinkSync,
   writeFileSync,
 } from "node:fs";
-import { join } from "node:path";
+import fs from "node:fs/promises";
+import { syncBuiltinESMExports } from "node:module";
+import { basename, join } from "node:path";
 import { test } from "node:test";
 import { type Asset, makeFilm, studio } from "../../tests/creator.ts";
 import { holdOpen } from "../../tests/held-open.ts";
 import { home } from "../../tests/own-home.ts";
 import { until } from "../../tests/processes.ts";
 import { createPanel } from "./project-panel.ts";
+import { createStorage } from "./storage.ts";
 
 /** A creator's computer, with the media panel of its one project. */
 function desk() {
@@ -93,6 +96,33 @@ test("the panel tells which films are damaged, empty or cut off, and of no other
     return found.length >= all.length;
   });
   assert.deepEqual(found.sort(), all);
+});
+
+test("opening a project reads no known film that a cloud has only online, and so fetches none", async (t) => {
+  const at = desk();
+  const red = await at.film("red");
+  await at.save([red, await at.film("blue")]);
+  for (const name of ["red.mp4", "blue.mp4"]) await at.noted(`media/${name}`);
+  const { stat, open } = fs;
+  const read: string[] = [];
+  t.mock.method(fs, "stat", async (path: string) => {
+    const found = await stat(path);
+    return /red\.mp4$/.test(path) ? Object.assign(found, { blocks: 0 }) : found;
+  });
+  t.mock.method(fs, "open", (path: string, ...how: []) => {
+    if (path.endsWith(".mp4")) read.push(basename(path));
+    return open(path, ...how);
+  });
+  syncBuiltinESMExports();
+  t.after(() => {
+    t.mock.restoreAll();
+    syncBuiltinESMExports();
+  });
+  const { projects } = createStorage(); // the next start
+  await projects.read("trip", "project");
+  await createPanel(projects).panel("trip");
+  await projects.noteShots(red.contentSig, [1]); // by then all notes have been looked through
+  assert.deepEqual(read, ["blue.mp4"]);
 });
 
 const names: [typed: string, name: string][] = [

@@ -31,11 +31,16 @@ test("what the disk refuses is said in words, and what else fails stays as it is
 });
 
 test("a network disk whose server is away is told from a site that can't be reached", () => {
-  const fault = (more: object) =>
-    Object.assign(new Error("EHOSTDOWN: host is down"), { code: "EHOSTDOWN", ...more });
-  const disk = explainDiskFault(fault({ syscall: "open", path: "/nas/film.mp4" })) as Error;
-  assert.match(disk.message, /check the connection, then try again \("\/nas\/film.mp4"\)$/);
-  const site = fault({ syscall: "connect", address: "10.0.0.7" });
+  const fault = (message: string, more: object) =>
+    Object.assign(new Error(message), { code: "ETIMEDOUT", ...more });
+  const said = "ETIMEDOUT: connection timed out, read"; // who reads an open file hears no path
+  const files = [
+    fault(said, { syscall: "read" }),
+    fault(said, { syscall: "open", path: "/nas/a" }),
+  ];
+  const told = files.map((one) => (explainDiskFault(one) as Error).message);
+  assert.match(told.join(), /then try again,.* then try again \("\/nas\/a"\)$/);
+  const site = fault("read ETIMEDOUT", { syscall: "read" });
   assert.equal(explainDiskFault(site), site);
 });
 

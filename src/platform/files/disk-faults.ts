@@ -2,7 +2,7 @@ const DISK_FULL = ["ENOSPC", "EDQUOT"];
 const NOT_ALLOWED = ["EACCES", "EPERM"];
 /** The last one is what macOS says of a file that a cloud has only online and can't fetch now. */
 const FAILING = ["EIO", "ENXIO", "ENODEV", "ESTALE", "Unknown system error -11"];
-/** What is said of a network disk's files while its server is away. Of sites it is said, too, without a path. */
+/** What is said of a network disk's or a cloud's files while their server is away. Of sites it is said, too. */
 const SERVER_AWAY = ["EHOSTDOWN", "EHOSTUNREACH", "ENETUNREACH", "ENOTCONN", "ETIMEDOUT"];
 /** Calls that give a file another place, or take it away. */
 const MOVES = ["rename", "unlink", "rmdir", "rm"];
@@ -46,7 +46,8 @@ function isOpen(error: unknown) {
 function failure(error: unknown) {
   if (!(error instanceof Error) || !("syscall" in error)) return;
   const { code = "", path: place = "" } = error as NodeJS.ErrnoException;
-  if (FAILING.includes(code) || (place && SERVER_AWAY.includes(code)))
+  const isOfFile = error.message.startsWith(`${code}:`); // of sites it is "connect CODE"
+  if (FAILING.includes(code) || (isOfFile && SERVER_AWAY.includes(code)))
     return { kind: "failing", place } as const;
 }
 

@@ -46,6 +46,14 @@ export async function reachFile(path: string, original?: string): Promise<Stats>
   return answerOf(stat(path), folder); // what is known of a folder may be from before
 }
 
+/**
+ * Whether a file takes no room on the disk. Then a program may fetch it when somebody reads it, as long as a
+ * download takes, but some disks never tell how much room files take.
+ */
+export function isOnlineOnly({ blocks, size }: Stats): boolean {
+  return blocks === 0 && size > 0;
+}
+
 async function answerOf(look: Promise<Stats>, folder: string): Promise<Stats> {
   const waitMs = silent.size > 0 ? OTHERS_ANSWER_MS : DISK_ANSWERS_MS;
   const found = await withinPatience(look, { waitMs });

@@ -1,7 +1,7 @@
 import { sideBySide } from "../../platform/files/side-by-side.ts";
 import { withinPatience } from "../../platform/within-patience.ts";
 import type { MediaFacts, MediaProbe } from "../media/media-facts.ts";
-import { reachFile } from "../media/reach-file.ts";
+import { isOnlineOnly, reachFile } from "../media/reach-file.ts";
 
 const FILES_AT_ONCE = 4;
 /** How long a project that is opened waits for what its new files hold, when they are many. */
@@ -17,10 +17,6 @@ type Look = Known & {
   path: string;
   /** The content that the file had: with the same again, nobody asks what it holds. */
   formerSig: string | undefined;
-  /**
-   * It takes no room on the disk. Then a program may fetch it when somebody reads it, as long as a download
-   * takes, but some disks never tell how much room files take.
-   */
   isOnline: boolean;
   /** No more will be known by this look. */
   isSpent?: boolean;
@@ -69,7 +65,7 @@ export class MediaLooks {
   async at(path: string, formerSig?: string): Promise<Known> {
     const found = await reachFile(path).catch(() => null);
     if (!found) return { file: null };
-    const { dev, ino, size, mtimeMs, blocks } = found;
+    const { dev, ino, size, mtimeMs } = found;
     const mark = [dev, ino, size, mtimeMs].join();
     const known = this.#looks.get(mark);
     if (known) {
@@ -79,7 +75,7 @@ export class MediaLooks {
       if (known.file) await this.#needs.register(path).catch(() => null);
       return known;
     }
-    const look: Look = { path, formerSig, isOnline: blocks === 0 && size > 0 };
+    const look: Look = { path, formerSig, isOnline: isOnlineOnly(found) };
     this.#looks.set(mark, look);
     this.#fresh.push(look);
     return look;

@@ -1,6 +1,7 @@
 import { queueByKey } from "../../platform/queue.ts";
 import { isCutOff } from "../media/cut-off.ts";
 import { kindFor } from "../media/media-kinds.ts";
+import { isOnlineOnly, reachFile } from "../media/reach-file.ts";
 import { type MediaEntry, manifestAt, type Project } from "../project/project-manifest.ts";
 import {
   type AssetSidecar,
@@ -98,6 +99,8 @@ export class NoteKeeper {
       this.#read.add(id);
       const noted = async (note: AssetSidecar, file: string) => {
         if (this.#broken.has(note.sig) || !note.media) return;
+        const found = await reachFile(file).catch(() => null);
+        if (!found || isOnlineOnly(found)) return; // a cloud would fetch whole shoots for that
         const isBroken = await isBrokenFilm(note, file, sources);
         this.#broken.set(note.sig, isBroken);
         if (isBroken) this.#needs.foundBroken(id);
