@@ -7,6 +7,7 @@ import {
   readdirSync,
   readFileSync,
   realpathSync,
+  rmSync,
   symlinkSync,
   writeFileSync,
 } from "node:fs";
@@ -49,7 +50,12 @@ test("an update is found where it lies, though links lead there, and starts only
 
   const link = join(home, "programs/current");
   const script = join(old, "src/shell/updates/fixtures/renewed-studio.ts");
-  execFileSync(process.execPath, [script, link, feed], { stdio: ["ignore", "ignore", "inherit"] });
-  assert.equal(realpathSync(link), join(realpathSync(versions), "tavren-1.1.0"));
-  assert.deepEqual(readdirSync(versions).sort(), ["current", "tavren-1.0.0", "tavren-1.1.0"]);
+  for (const system of ["linux", "win32"]) {
+    const args = [script, link, feed, system];
+    execFileSync(process.execPath, args, { stdio: ["ignore", "ignore", "inherit"] });
+    assert.equal(realpathSync(link), join(realpathSync(versions), "tavren-1.1.0"));
+    assert.deepEqual(readdirSync(versions).sort(), ["current", "tavren-1.0.0", "tavren-1.1.0"]);
+    rmSync(link);
+    symlinkSync("tavren-1.0.0", link);
+  }
 });

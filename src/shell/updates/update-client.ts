@@ -11,6 +11,7 @@ import type { SessionRequest } from "../../platform/browser/session-fetch.ts";
 import { isVirtual } from "../../platform/display.ts";
 import { downloadFile } from "../../platform/download-file.ts";
 import { digestOf } from "../../platform/files/digest.ts";
+import { onceFree } from "../../platform/files/write-file.ts";
 import { application, folder } from "../../platform/identity.ts";
 import { pace } from "../../platform/pace.ts";
 import { run } from "../../platform/run.ts";
@@ -20,6 +21,8 @@ import { MAX_BOOTSTRAP_BYTES, readBoundedJson } from "./update-bootstrap.ts";
 
 const CHECK_TIMEOUT_MS = 60_000;
 const UNPACK_TIMEOUT_MS = 30 * 60_000;
+/** Antivirus programs keep what is new for a while. */
+const UNPACKED_MS = 60_000;
 const PROGRESS_EVERY_MS = 500;
 const SIGNED_FORMAT = ["tavren-update", 1];
 
@@ -152,7 +155,7 @@ export class UpdateClient extends EventEmitter<UpdateEvents> {
         const extract = ["--extract", "--gzip", "--no-same-owner", "--file", part, "-C", unpacked];
         await run("tar", extract, AbortSignal.timeout(UNPACK_TIMEOUT_MS));
         await keep(unpacked);
-        await rename(unpacked, target);
+        await onceFree(() => rename(unpacked, target), UNPACKED_MS);
       } finally {
         await this.#clear(part, unpacked);
       }
@@ -185,18 +188,13 @@ export class UpdateClient extends EventEmitter<UpdateEvents> {
       throw new Error("what arrived is not the signed update");
   }
 
-  /** One rename turns the link: whatever happens, it leads to a whole version. */
   #install() {
     const target = this.#downloaded;
     if (!target) return;
     this.#downloaded = undefined;
     try {
       const link = linkToUs();
-      const next = `${link}.next`;
-      rmSync(next, { force: true });
-      // The system follows it from where it really lies, whichever links lead there.
-      symlinkSync(relative(realpathSync(dirname(link)), target), next);
-      renameSync(next, link);
+      turn(link, target);
       if (!this.#restarts) return;
       // It waits until this one has ended, whose own display ends with it.
       const env = { ...process.env, ...(isVirtual() && { DISPLAY: undefined }) };
@@ -205,6 +203,29 @@ export class UpdateClient extends EventEmitter<UpdateEvents> {
       this.emit("error", new Error(`the update was not installed: ${faultMessage(error)}`));
     }
   }
+}
+
+/** One rename turns the link: whatever happens, it leads to a whole version. */
+function turn(link: string, target: string) {
+  const [next, before] = [`${link}.next`, `${link}.before`];
+  rmSync(next, { force: true });
+  if (process.platform !== "win32") {
+    // The system follows it from where it really lies, whichever links lead there.
+    symlinkSync(relative(realpathSync(dirname(link)), target), next);
+    renameSync(next, link);
+    return;
+  }
+  // Windows lets its users make links of this kind only, and puts none in another one's place.
+  symlinkSync(target, next, "junction");
+  rmSync(before, { force: true });
+  renameSync(link, before);
+  try {
+    renameSync(next, link);
+  } catch (error) {
+    renameSync(before, link);
+    throw error;
+  }
+  rmSync(before, { force: true });
 }
 
 /** After a power cut the link must not lead to files that were never written. */
