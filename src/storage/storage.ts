@@ -1,5 +1,6 @@
 import { stat } from "node:fs/promises";
 import { join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
 import { scoped } from "../core/log.ts";
 import { removeUnfinished } from "../platform/files/unfinished.ts";
 import { folder } from "../platform/identity.ts";
@@ -13,6 +14,9 @@ import type { KeptFile, Original } from "./project-media/media-deps.ts";
 import { projectsRoot } from "./projects-root.ts";
 import { CacheStore } from "./studio-cache.ts";
 import { trash } from "./trash.ts";
+
+/** How long it takes until editors have heard what a file is that was written anew. */
+const TAKEN_UP_MS = 5000;
 
 export type Storage = {
   projects: ProjectFolders;
@@ -89,8 +93,14 @@ async function keptFileOf(media: MediaStore, sig: string): Promise<KeptFile | nu
   return { path, name: meta.name || name, class: keptClass(meta), source: meta.source };
 }
 
-/** Where a media file with a signature lies now. */
+/**
+ * Where a media file with a signature lies now. Of one that was written anew just now, null comes once editors
+ * know which asset it has become: who asks them again can go on.
+ */
 export async function pathForSig({ registry, media }: Storage, sig: string) {
   const found = (await registry.resolveBySig(sig)) ?? (await media.find(sig));
-  return found?.path ?? null;
+  if (found) return found.path;
+  const ageMs = Math.abs(Date.now() - (registry.replacedAt(sig) ?? 0));
+  if (ageMs < TAKEN_UP_MS) await wait(TAKEN_UP_MS - ageMs);
+  return null;
 }

@@ -1,9 +1,11 @@
 import assert from "node:assert/strict";
-import { mkdir, mkdtempDisposable, realpath, symlink, writeFile } from "node:fs/promises";
+import { mkdir, mkdtempDisposable, realpath, symlink, utimes, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import test from "node:test";
+import { makeFilm, studio } from "../../../tests/creator.ts";
 import { kitNeeds, toolContext } from "../../../tests/kit-needs.ts";
+import { pathForSig } from "../../storage/storage.ts";
 import { clipFacts, FIX, listedSources, oneSource } from "./media-sources.ts";
 
 const media = [
@@ -39,6 +41,30 @@ test("assets are found by what the editor knows of them, each miss with a way ou
     { assetId: "a1", sig: "sig-1", path: "/films/take.mp4", label: "Take 1", kind: "video" },
     { assetId: "a3", error: "unknown_id", fix: FIX.unknown_id },
   ]);
+});
+
+test("an agent that asks for a film which is written anew at that moment hears that it has another id", async () => {
+  const at = studio();
+  const film = await at.film("red");
+  await at.save([film]);
+  const { needs } = kitNeeds({
+    editor: {
+      "tavren/media": async () => {
+        const listed = await at.open();
+        return { media: listed.map((one) => ({ ...one, id: one.assetId, kind: "video" })) };
+      },
+    },
+    pathForSig: (sig) => pathForSig(at, sig),
+  });
+  const path = join(at.own, film.label);
+  makeFilm(path, "blue");
+  await utimes(path, new Date(), new Date());
+  assert.deepEqual(await listedSources(needs, { assetIds: [film.assetId] }, ctx), [
+    { assetId: film.assetId, error: "unknown_id", fix: FIX.unknown_id },
+  ]);
+  const [next] = await at.open();
+  const [found] = await listedSources(needs, { assetIds: [next?.assetId] }, ctx);
+  assert.equal(found?.path, await realpath(path));
 });
 
 test("files are found by links and relative names", async () => {

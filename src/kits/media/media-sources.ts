@@ -96,7 +96,13 @@ export async function filePath(given: string, at: Place): Promise<Source | Miss>
 }
 
 /** The files of a project's assets, in the order of their ids. */
-export async function projectAssets(
+export async function projectAssets(needs: Needs, ctx: ToolContext, ids: string[]) {
+  const found = await assetsNow(needs, ctx, ids);
+  const isAway = found.some((one) => isMiss(one) && one.error === "not_on_this_computer");
+  return isAway ? assetsNow(needs, ctx, ids) : found; // what was written anew has got another id
+}
+
+async function assetsNow(
   { editors, pathForSig }: Needs,
   ctx: ToolContext,
   ids: string[],

@@ -164,6 +164,11 @@ export class LocalMediaRegistry {
     this.#put({ handle: newHandle(), contentSig, path, name, size, mime, ...times });
   }
 
+  /** When the file that had this signature was written anew, if it was. */
+  replacedAt(sig: string): number | undefined {
+    return this.#entries.get(this.#formerly.get(sig) ?? "")?.mtimeMs;
+  }
+
   forget(handles: string[]) {
     for (const handle of handles) this.#remove(handle);
   }
