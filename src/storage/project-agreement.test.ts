@@ -165,10 +165,13 @@ test("clips go on with what another program saves in a link's place, also while 
 
 test("projects and footage that OneDrive keeps on Windows are whole, though all of it is listed as links", async (t) => {
   const { readdir } = fs;
+  const { platform } = process;
   t.after(() => {
     fs.readdir = readdir;
     syncBuiltinESMExports();
+    Object.defineProperty(process, "platform", { value: platform });
   });
+  Object.defineProperty(process, "platform", { value: "win32" });
   const asLinks = async (...args: Parameters<typeof readdir>) => {
     const names = (await readdir(args[0])) as string[];
     const link = Reflect.get(constants, "UV_DIRENT_LINK");

@@ -46,6 +46,7 @@ export type FolderEntry = Pick<
  */
 export async function entriesIn(folder: string): Promise<FolderEntry[]> {
   const entries = await readdir(folder, { withFileTypes: true });
+  if (process.platform !== "win32") return entries;
   const looks = entries.map(async (entry) => {
     if (!entry.isSymbolicLink()) return entry;
     const { name, parentPath } = entry;
