@@ -1,6 +1,8 @@
+import { once } from "node:events";
 import { mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { connect, createServer, type Server } from "node:net";
 import { join } from "node:path";
+import { createInterface } from "node:readline";
 import { DatabaseSync } from "node:sqlite";
 import { text } from "node:stream/consumers";
 import { setTimeout as wait } from "node:timers/promises";
@@ -73,10 +75,11 @@ function holdPlace(socket: string, lock: DatabaseSync, onSecond: (arrival: Arriv
 
 /** Whoever brings something is told whether it was taken. */
 function listen(socket: string, take: (arrival: Arrival) => boolean): Server {
-  const server = createServer({ allowHalfOpen: true }, async (second) => {
+  const server = createServer(async (second) => {
     second.on("error", () => {});
     try {
-      const { argv, cwd } = JSON.parse(await text(second.iterator({ destroyOnReturn: false })));
+      const [line = ""] = await once(createInterface(second), "line");
+      const { argv, cwd } = JSON.parse(line);
       if (!Array.isArray(argv) || typeof cwd !== "string") throw new Error("no copy of ours");
       second.end(take({ argv: argv.map(String), cwd }) ? "taken" : "");
     } catch {
@@ -91,8 +94,8 @@ function listen(socket: string, take: (arrival: Arrival) => boolean): Server {
 
 async function handOver(socket: string, signal: AbortSignal): Promise<boolean> {
   const arrival: Arrival = { argv: process.argv, cwd: process.cwd() };
-  const first = connect({ path: socket, allowHalfOpen: true, signal });
+  const first = connect({ path: socket, signal });
   first.on("error", () => {});
-  first.end(JSON.stringify(arrival));
+  first.write(`${JSON.stringify(arrival)}\n`); // who ends a pipe of Windows hears no answer
   return (await text(first).catch(() => "")) === "taken";
 }
