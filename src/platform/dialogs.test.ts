@@ -195,8 +195,9 @@ test("on Windows the system's own panels choose files, a folder and where to sav
     const filter = { name: "Film|Ton", extensions: ["mp4", "wav"] };
     const defaultPath = "/films/Jim’s 'Film' 保存.mp4";
     assert.equal(await saveDialog({ defaultPath, filter }), defaultPath);
-    const files = await openDialog({ files: true, multi: true, filters: [filter] });
-    assert.deepEqual(files, ["eins.mp4", "*.mp4;*.wav"]);
+    const choosing = () => openDialog({ files: true, multi: true, filters: [filter] });
+    const pressedTwice = await Promise.all([choosing(), choosing()]);
+    assert.deepEqual(pressedTwice, [["eins.mp4", "*.mp4;*.wav"], undefined]);
     assert.equal(await openDialog({ files: true }), undefined); // cancelled
     assert.deepEqual(await openDialog({ folders: true }), ["."]); // where the last files were
     const question = {

@@ -55,12 +55,19 @@ if ($dialog.ShowDialog($front) -eq 'OK') {
   if ($asked.isFolder) { Say $dialog.SelectedPath } else { Say ($dialog.FileNames -join '|') }
 }`;
 
+let isOpen = false;
+
 /** Lets the user of Windows choose files, a folder or a name to save by; gives nothing when they cancel. */
 export async function chooseOnWindows(asked: Asked): Promise<string[] | undefined> {
+  if (isOpen) return; // it takes a second to come, and the button was pressed again
   const { isSaving, folder, name = "", files = false, folders = false, multi = false } = asked;
   const isFolder = folders && !files;
   const filter = asked.filters.map(filterText).join("|");
-  const chosen = await runPowerShell(CHOOSE, { isSaving, isFolder, folder, name, multi, filter });
+  isOpen = true;
+  const asking = runPowerShell(CHOOSE, { isSaving, isFolder, folder, name, multi, filter });
+  const chosen = await asking.finally(() => {
+    isOpen = false;
+  });
   return chosen ? chosen.split("|") : undefined; // no path there holds that sign
 }
 
