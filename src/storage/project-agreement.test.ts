@@ -497,6 +497,19 @@ test("films that were sorted as the folder around them got another name are foun
   );
 });
 
+test("a shoot whose folder and films all get the date as their names is found", async () => {
+  await using at = await lightStudio();
+  await at.save([await at.original("C0001.mp4"), await at.original("C0002.mp4")]);
+  for (const film of at.outside()) renameSync(film, film.replace("C0", "2027-01-01 "));
+  at.moveOutside();
+  await at.open();
+  const { files } = await at.openWhole();
+  assert.deepEqual(
+    files.map(({ offline }) => offline),
+    [false, false],
+  );
+});
+
 test("a film that is copied back under another name is in the project once it is whole", async (t) => {
   await using at = await lightStudio();
   await at.save([await at.original("IMG_0001.mp4")]);

@@ -10,9 +10,15 @@ const MOST_IN_VAIN = 1000;
 const MOST_HEARD_OF = 20;
 /** So far above a film's folder lies what a camera's card was copied to, as "Friday/PRIVATE/M4ROOT/CLIP". */
 const CARD_LEVELS = 3;
+/** So many folders are looked through for films that got other names as their folder got one. */
+const MOST_LOOKED_THROUGH = 3;
 
-/** The folders that may be a missing one under another name, those first in which files were found. */
-type Search = { moves: { from: string; to: string; isSure?: boolean }[]; inVain: number };
+type Move = { from: string; to: string; changedMs: number; isSure?: boolean };
+/**
+ * The folders that may be a missing one under another name, those first in which files were found. Those
+ * `changed` last may have new names inside, too.
+ */
+type Search = { moves: Move[]; changed: Move[]; inVain: number };
 
 /**
  * Finds files again whose folder, or one above it, has another name now. So it is with all on a disk that is
@@ -74,6 +80,11 @@ export class MovedFiles {
       }
       search.inVain++;
     }
+    for (const { from, to } of search.changed) {
+      const file = await findNear(to + path.slice(from.length));
+      if (file) this.hear(path, file);
+      if (file) return file;
+    }
     return null;
   }
 
@@ -88,18 +99,21 @@ export class MovedFiles {
     // What lay in a folder that has gone went with it: all of it is looked for together.
     if (above !== folder && !(await isFolder(above))) return this.#searchFor(above);
     // Where a disk or a card's copy was, an empty folder, another disk or the next card may be now.
-    const levels: Search["moves"][] = [];
+    const levels: Move[][] = [];
     for (let at = folder; levels.length <= CARD_LEVELS; at = dirname(at))
       levels.push(await movesOf(at));
     const [beside = [], besideAbove = [], ...upper] = levels;
     // A project whose folder was put away has an empty one again.
     const inside = [await placesInside(beside), beside, await placesInside(besideAbove)];
-    return { moves: [...inside, besideAbove, ...upper].flat(), inVain: 0 };
+    const moves = [...inside, besideAbove, ...upper].flat();
+    const latest = beside.toSorted((a, b) => b.changedMs - a.changedMs);
+    const changed = (await isFolder(folder)) ? [] : latest.slice(0, MOST_LOOKED_THROUGH);
+    return { moves, changed, inVain: 0 };
   }
 }
 
 /** From a folder to each one beside it. */
-async function movesOf(folder: string): Promise<Search["moves"]> {
+async function movesOf(folder: string): Promise<Move[]> {
   const above = dirname(folder);
   if (dirname(above) === above) return []; // beside the top folders lie the system's own
   const items = await entriesIn(above).catch(() => []);
@@ -111,14 +125,17 @@ async function movesOf(folder: string): Promise<Search["moves"]> {
 }
 
 /** To the folders of its name that lie inside those beside it, where creators put things in order. */
-async function placesInside(beside: Search["moves"]): Promise<Search["moves"]> {
+async function placesInside(beside: Move[]): Promise<Move[]> {
   return thatAnswer(beside.map(({ from, to }) => ({ from, to: join(to, basename(from)) })));
 }
 
 /** Those whose places are there. One may be a disk that doesn't answer. */
-async function thatAnswer(moves: Search["moves"]): Promise<Search["moves"]> {
-  const isThere = await Promise.allSettled(moves.map(({ to }) => reach(to)));
-  return moves.filter((_, i) => isThere[i]?.status === "fulfilled");
+async function thatAnswer(moves: Omit<Move, "changedMs">[]): Promise<Move[]> {
+  const found = await Promise.allSettled(moves.map(({ to }) => reach(to)));
+  return moves.flatMap((move, i) => {
+    const one = found[i];
+    return one?.status === "fulfilled" ? { ...move, changedMs: one.value.ctimeMs } : [];
+  });
 }
 
 async function isFolder(path: string): Promise<boolean> {

@@ -32,8 +32,9 @@ export async function reach(folder: string) {
   if (silent.values().some((one) => one === folder)) isSilent();
   const look = looks.get(folder) ?? stat(folder).finally(() => looks.delete(folder));
   looks.set(folder, look);
-  await answerOf(look, folder);
+  const found = await answerOf(look, folder);
   answeredAt.set(folder, performance.now());
+  return found;
 }
 
 /** What lies at a path, which may be a link to another disk: to `original`, if that is known. */
