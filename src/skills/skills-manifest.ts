@@ -3,6 +3,7 @@ import { join, sep } from "node:path";
 import { asList, asRecord, asText } from "../agents/runtimes/loosely.ts";
 import { parse, readText } from "../platform/files/read-files.ts";
 import { removeEntrySafe } from "../platform/files/remove-entry.ts";
+import { onceFree } from "../platform/files/write-file.ts";
 import { isRealFolder } from "./plain-path.ts";
 
 /** Says which folders beside it the studio has written. */
@@ -66,5 +67,5 @@ export async function writeManifest(folder: string, stage: string, manifest: Ski
   const path = join(folder, SKILLS_MANIFEST);
   await writeFile(part, text, { flush: true });
   if (await isRealFolder(path)) await removeEntrySafe(path);
-  await rename(part, path);
+  await onceFree(() => rename(part, path));
 }

@@ -13,6 +13,7 @@ import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import test from "node:test";
 import { killedAnywhere } from "../../tests/killed-at.ts";
+import { lookedAtOnWindows } from "../../tests/looked-at.ts";
 import type { ExternalSkillRecord } from "./external-skills.ts";
 import { pickedSkillNote, skillsCodexHides } from "./installed-skills.ts";
 import { OwnSkills } from "./own-skills.ts";
@@ -120,6 +121,16 @@ test("an agent finds packages and the creator's skills, and what others put ther
   });
   assert.equal(picked("voice")?.tavren, true);
   assert.equal(picked("ext-notes")?.externalId, "ext:a100000000000000");
+});
+
+test("agents have their skills also where an antivirus program looks at all that is new", async (t) => {
+  await using world = await studio();
+  lookedAtOnWindows(t);
+  assert.deepEqual(await world.open(), ["music", "voice"]);
+  world.packages.set("voice", "two");
+  assert.deepEqual(await world.open(), ["music", "voice"]);
+  assert.equal(await readFile(world.at("ws", CLAUDE, "voice/SKILL.md"), "utf8"), "two");
+  assert.deepEqual(world.log, []);
 });
 
 test("a workspace is written anew when something has changed, and only then", async () => {

@@ -6,6 +6,7 @@ import { isOwnName } from "../platform/files/own-name.ts";
 import { namesIn, readText } from "../platform/files/read-files.ts";
 import { removeEntrySafe } from "../platform/files/remove-entry.ts";
 import { sideBySide } from "../platform/files/side-by-side.ts";
+import { onceFree } from "../platform/files/write-file.ts";
 import type { Logger } from "../platform/log.ts";
 import type { ExternalSkillRecord } from "./external-skills.ts";
 import { isRealFolder, plainPath } from "./plain-path.ts";
@@ -111,7 +112,7 @@ export async function writeSkills(
       const place = join(folder, name);
       // An agent may be reading there: aside is quicker than gone.
       await rename(place, join(stage, `.old-${name}`)).catch(() => removeEntrySafe(place));
-      await rename(join(stage, name), place);
+      await onceFree(() => rename(join(stage, name), place));
     });
     await writeManifest(folder, stage, {
       ...next,
@@ -143,7 +144,7 @@ async function stageOwn(
     try {
       const own = await copyOwn(skill, probe);
       if (taken.has(keyOf(own))) continue;
-      await rename(join(probe, own), join(stage, own));
+      await onceFree(() => rename(join(probe, own), join(stage, own)));
       taken.add(keyOf(own));
       next.creator.set(own, id);
     } catch (error) {

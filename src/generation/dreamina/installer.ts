@@ -3,12 +3,15 @@ import { join } from "node:path";
 import type { DreaminaRegion } from "../../core/answers/dreamina.ts";
 import { faultMessage } from "../../core/log.ts";
 import { digestOf } from "../../platform/files/digest.ts";
+import { onceFree } from "../../platform/files/write-file.ts";
 import { run } from "../../platform/run.ts";
 import { type DreaminaReleases, dreaminaPlatform } from "./releases.ts";
 import { sharedInstalls } from "./shared-installs.ts";
 import { createSkillInstaller, type Download, newTag } from "./skill-installer.ts";
 
 const XATTR_MS = 10_000;
+/** Antivirus programs look longer at a new program than at other files. */
+const SCANNED_MS = 30_000;
 /** What an install that was killed has left. */
 const LEFT = /^\.(dreamina-canvas|skill|incoming|old)[.-][0-9a-f]{12}(\.download)?$/;
 
@@ -69,7 +72,7 @@ export function createDreaminaInstaller(needs: Needs) {
       }
       await chmod(part, 0o755);
       if (os === "darwin") await unquarantine(part);
-      await rename(part, program);
+      await onceFree(() => rename(part, program), SCANNED_MS);
     } finally {
       await rm(part, { force: true }).catch(() => {});
     }

@@ -8,6 +8,7 @@ import { digestOf } from "../../platform/files/digest.ts";
 import { nullIfGone } from "../../platform/files/read-files.ts";
 import { sideBySide } from "../../platform/files/side-by-side.ts";
 import { untar } from "../../platform/files/untar.ts";
+import { onceFree } from "../../platform/files/write-file.ts";
 import type { DreaminaReleases } from "./releases.ts";
 import { sharedInstalls } from "./shared-installs.ts";
 
@@ -62,8 +63,8 @@ export function createSkillInstaller({ root, releases, download, log }: Needs) {
         dreaminaSkillFiles(await promisify(gunzip)(await readFile(archive))),
       );
       await rm(stampOf(region), { force: true });
-      await rename(path(region), old).catch(nullIfGone);
-      await rename(join(incoming, DREAMINA_SKILL), path(region));
+      await onceFree(() => rename(path(region), old)).catch(nullIfGone);
+      await onceFree(() => rename(join(incoming, DREAMINA_SKILL), path(region)));
       await writeFile(stampOf(region), digest);
     } finally {
       for (const left of [archive, incoming, old]) {

@@ -10,6 +10,7 @@ import { even } from "../../models/runtime/films/video-rate.ts";
 import { folderBeside } from "../../platform/files/folder-beside.ts";
 import { makeFolders, moveToNew } from "../../platform/files/new-files.ts";
 import { removeUnfinished } from "../../platform/files/unfinished.ts";
+import { onceFree } from "../../platform/files/write-file.ts";
 import { buildCodeStageUrl } from "../../render/stage/code-stage-url.ts";
 import { makeFolder, RENDERS_DIR } from "../../storage/project/project-layout.ts";
 import type { KitNeeds } from "../kit.ts";
@@ -188,7 +189,7 @@ async function makeFilm(
     const making = { ffmpeg: needs.ffmpeg(), report, signal };
     const { stage, leftOut } = await renderTransparent(url, film, making);
     signal.throwIfAborted();
-    await rename(page, join(folder, id));
+    await onceFree(() => rename(page, join(folder, id)));
     const place = join(folder, `${id}.webm`);
     await moveToNew(out, place);
     return { film: place, stage, leftOut };

@@ -5,6 +5,7 @@ import { readdir, readFile, rm, stat, utimes, writeFile } from "node:fs/promises
 import { join } from "node:path";
 import { text } from "node:stream/consumers";
 import { test } from "node:test";
+import { lookedAtOnWindows } from "../../../tests/looked-at.ts";
 import { offerYtDlp } from "../../../tests/yt-dlp-releases.ts";
 import { folder } from "../../platform/identity.ts";
 import { createManagedYtDlp } from "./managed-yt-dlp.ts";
@@ -68,6 +69,14 @@ test("the studio and its agents have one copy, whoever fetches it first", async 
   assert.equal((await command("--no-such-option")).code, 2);
   await studios.ensure();
   assert.deepEqual(offered.asked, []); // it was compared with the latest a moment ago
+});
+
+test("an antivirus program may look at the new copy first", async (t) => {
+  lookedAtOnWindows(t);
+  const looked = ytDlpProgram({ tools: join(tools, "looked"), releases, fetch, platform: "linux" });
+  await looked.fetch();
+  assert.ok(await looked.isThere());
+  await rm(join(tools, "looked"), { recursive: true });
 });
 
 test("who has fetched it later leaves the copy that others run already", async () => {

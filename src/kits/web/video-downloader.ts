@@ -4,6 +4,7 @@ import { webFetch } from "../../browser/browsing-session.ts";
 import { faultMessage } from "../../core/log.ts";
 import { probeFile } from "../../models/runtime/films/probe-file.ts";
 import { sliceUtf16Safe } from "../../platform/files/file-names.ts";
+import { onceFree } from "../../platform/files/write-file.ts";
 import type { Logger } from "../../platform/log.ts";
 import { checkPublicUrl } from "../../platform/public-address.ts";
 import { run } from "../../platform/run.ts";
@@ -132,7 +133,7 @@ export function createVideoDownloader(needs: Needs) {
       const host = hostOf(url);
       const stamped = stampedName(name.trim() || title.trim() || `${host}-video`, "video");
       const path = join(outDir, stamped + (VIDEO_EXTS.includes(extension) ? extension : ".mp4"));
-      await rename(file, path);
+      await onceFree(() => rename(file, path));
       report(1);
       return {
         ...about,

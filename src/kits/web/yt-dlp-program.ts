@@ -14,6 +14,7 @@ import {
 } from "node:fs/promises";
 import { join } from "node:path";
 import { downloadFile } from "../../platform/download-file.ts";
+import { onceFree } from "../../platform/files/write-file.ts";
 import { isRunning } from "../../platform/programs.ts";
 
 export type Fetch = (url: string, init: RequestInit) => Promise<Response>;
@@ -21,6 +22,8 @@ export type Fetch = (url: string, init: RequestInit) => Promise<Response>;
 const SUMS_FILE = "SHA2-256SUMS";
 const UPDATE_EVERY_MS = 7 * 24 * 60 * 60_000;
 const FETCH_LIMIT_MS = 5 * 60_000;
+/** Antivirus programs look longer at a new program than at other files. */
+const SCANNED_MS = 30_000;
 const MAX_RELEASE_BYTES = 1024 ** 3;
 
 const RELEASE_FILES: Record<string, string> = {
@@ -126,13 +129,15 @@ export function ytDlpProgram(needs: {
       }
       await writeFile(join(staging, "installed"), `${sum}\n`);
       // Somebody may have been quicker, whose program others run already: it stays where it is.
-      const isPlaced = !isUpdate && (await rename(staging, folder).then(() => true, isThere));
+      const isPlaced = !isUpdate && (await place(staging).then(() => true, isThere));
       if (!isPlaced) await swapIn(staging, `${folder}.old.${own}`);
     } finally {
       await rm(staging, { recursive: true, force: true }).catch(() => {});
     }
     await touch();
   }
+
+  const place = (staging: string) => onceFree(() => rename(staging, folder), SCANNED_MS);
 
   /** Puts the new folder in place of the old one, if there is one. */
   async function swapIn(staging: string, old: string) {
@@ -141,7 +146,7 @@ export function ytDlpProgram(needs: {
       () => false,
     );
     try {
-      await rename(staging, folder);
+      await place(staging);
     } catch (error) {
       if (hadOne) await rename(old, folder).catch(() => {});
       throw error;

@@ -4,7 +4,7 @@ import { z } from "zod";
 import { keepDamaged } from "../../platform/files/keep-damaged.ts";
 import { namesIn, nullIfGone, parse, readText } from "../../platform/files/read-files.ts";
 import { removeEntrySafe } from "../../platform/files/remove-entry.ts";
-import { buildFile } from "../../platform/files/write-file.ts";
+import { buildFile, onceFree } from "../../platform/files/write-file.ts";
 import { ExternalSkillRecord } from "./external-record.ts";
 import { computePackageSha256, isIgnoredPath, type PackageFiles } from "./package-files.ts";
 import { readTreeVerified, writeFilesReadOnly } from "./package-tree.ts";
@@ -64,9 +64,9 @@ export class SkillShelf {
     try {
       await writeFilesReadOnly(stage, files, { flush: true });
       await removeEntrySafe(old);
-      await rename(place, old).catch(nullIfGone);
+      await onceFree(() => rename(place, old)).catch(nullIfGone);
       try {
-        await rename(stage, place);
+        await onceFree(() => rename(stage, place));
         await this.save(next);
       } catch (error) {
         await removeEntrySafe(place);
