@@ -1,5 +1,5 @@
 import { once } from "node:events";
-import { mkdirSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { connect, createServer, type Server } from "node:net";
 import { join } from "node:path";
 import { createInterface } from "node:readline";
@@ -42,7 +42,8 @@ export async function claimInstance(
 }
 
 function takeLock(file: string): DatabaseSync | undefined {
-  writeFileSync(file, ""); // it is empty anyway, unless it has been damaged
+  // It is empty, unless it has been damaged. Windows may refuse who writes to what another copy has locked.
+  if (statSync(file, { throwIfNoEntry: false })?.size) writeFileSync(file, "");
   const lock = new DatabaseSync(file);
   try {
     lock.exec("PRAGMA busy_timeout = 0; PRAGMA journal_mode = MEMORY; BEGIN EXCLUSIVE");
