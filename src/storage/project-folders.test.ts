@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import { execFileSync } from "node:child_process";
 import { once } from "node:events";
+import fs from "node:fs";
 import {
   cp,
   mkdir,
@@ -16,8 +17,9 @@ import {
   utimes,
   writeFile,
 } from "node:fs/promises";
+import { syncBuiltinESMExports } from "node:module";
 import { tmpdir } from "node:os";
-import { basename, join } from "node:path";
+import { basename, dirname, join, resolve } from "node:path";
 import { test } from "node:test";
 import { setImmediate, setTimeout as sleep } from "node:timers/promises";
 import { killSaves } from "../../tests/kill-saves.ts";
@@ -381,33 +383,54 @@ test("a folder that another program holds gets its new name when it is free", as
   assert.deepEqual(await readdir(root), ["Newer"]);
 });
 
-test("what somebody at work puts under a former name of the folder lies in the project", async () => {
-  await using at = await studio();
-  const { projects, root } = at;
-  const retitle = (id: string, title: string) => projects.write(id, "project", film(title));
-  await retitle("a", "Old");
-  const first = projects.usePaths("a");
-  const second = projects.usePaths("a");
-  for (const title of ["New", "Newer"]) await retitle("a", title);
-  await retitle("b", "New");
-  await mkdir(join(root, "Old", "docs"), { recursive: true });
-  for (const title of ["Old", "New", "Newer"])
-    await writeFile(join(root, title, "docs", title), "");
-  assert.deepEqual((await readdir(join(root, "Newer", "docs"))).sort(), ["New", "Newer", "Old"]);
+for (const system of ["linux", "win32"]) {
+  test(`on ${system}, what somebody at work puts under a former name of the folder lies in the project`, async (t) => {
+    const platform = Object.getOwnPropertyDescriptor(process, "platform") ?? {};
+    t.after(() => Object.defineProperty(process, "platform", platform));
+    Object.defineProperty(process, "platform", { value: system });
+    if (system === "win32") {
+      const { symlinkSync } = fs;
+      const { mock } = t.mock.method(
+        fs,
+        "symlinkSync",
+        (to: string, path: string, kind?: string) => {
+          if (kind !== "junction") throw new Error("EPERM: only administrators may do that");
+          symlinkSync(resolve(dirname(path), to), path);
+        },
+      );
+      syncBuiltinESMExports();
+      t.after(() => {
+        mock.restore();
+        syncBuiltinESMExports();
+      });
+    }
+    await using at = await studio();
+    const { projects, root } = at;
+    const retitle = (id: string, title: string) => projects.write(id, "project", film(title));
+    await retitle("a", "Old");
+    const first = projects.usePaths("a");
+    const second = projects.usePaths("a");
+    for (const title of ["New", "Newer"]) await retitle("a", title);
+    await retitle("b", "New");
+    await mkdir(join(root, "Old", "docs"), { recursive: true });
+    for (const title of ["Old", "New", "Newer"])
+      await writeFile(join(root, title, "docs", title), "");
+    assert.deepEqual((await readdir(join(root, "Newer", "docs"))).sort(), ["New", "Newer", "Old"]);
 
-  const part = join(root, "Newer", "renders", "film.part");
-  beingWritten.add(part);
-  await retitle("a", "Old"); // its folder gets that name later, and not the link that has it
-  assert.equal(await projects.folderOf("a"), join(root, "Newer"));
-  await writeFile(join(root, "Old", "docs", "late"), "");
-  beingWritten.delete(part);
-  assert.equal(await projects.folderOf("a"), join(root, "Old"));
-  first[Symbol.dispose]();
-  assert.deepEqual((await readdir(root)).sort(), ["New", "New 2", "Newer", "Old"]);
-  second[Symbol.dispose]();
-  while ((await readdir(root)).length > 2) await sleep(5);
-  assert.equal((await readdir(join(root, "Old", "docs"))).length, 4);
-});
+    const part = join(root, "Newer", "renders", "film.part");
+    beingWritten.add(part);
+    await retitle("a", "Old"); // its folder gets that name later, and not the link that has it
+    assert.equal(await projects.folderOf("a"), join(root, "Newer"));
+    await writeFile(join(root, "Old", "docs", "late"), "");
+    beingWritten.delete(part);
+    assert.equal(await projects.folderOf("a"), join(root, "Old"));
+    first[Symbol.dispose]();
+    assert.deepEqual((await readdir(root)).sort(), ["New", "New 2", "Newer", "Old"]);
+    second[Symbol.dispose]();
+    while ((await readdir(root)).length > 2) await sleep(5);
+    assert.equal((await readdir(join(root, "Old", "docs"))).length, 4);
+  });
+}
 
 test("killed while a project that somebody works on gets a new title, nothing is lost or left", async () => {
   await killedAnywhere(

@@ -47,12 +47,15 @@ test("a file that an antivirus program looks at on Windows takes its place a mom
 
   const { renameSync } = fs;
   let looks = 2;
-  t.mock.method(fs, "renameSync", (from: string, to: string) => {
+  const { mock } = t.mock.method(fs, "renameSync", (from: string, to: string) => {
     if (looks-- > 0) throw Object.assign(new Error("looked at"), { code: "EPERM" });
     renameSync(from, to);
   });
   syncBuiltinESMExports();
-  t.after(syncBuiltinESMExports);
+  t.after(() => {
+    mock.restore();
+    syncBuiltinESMExports();
+  });
   writeFileWholeNow(path, "a setting");
   assert.equal(await readFile(path, "utf8"), "a setting");
   const refuse = () => Promise.reject(Object.assign(new Error("not allowed"), { code: "EPERM" }));

@@ -1,11 +1,15 @@
 import { renameSync, symlinkSync, unlinkSync } from "node:fs";
 import { readlink, rename, rm, symlink } from "node:fs/promises";
-import { basename, join } from "node:path";
+import { basename, dirname, join, resolve } from "node:path";
 import { namesIn } from "../../platform/files/read-files.ts";
 import { buildFile } from "../../platform/files/write-file.ts";
 
 /** How these links end. Nobody writes a link of their own so. */
 const END = "/./.";
+/** What everybody may make on Windows, where it leads by a whole path and keeps no such end. */
+const KIND = "junction";
+
+const textOf = (folder: string) => (process.platform === "win32" ? folder : basename(folder) + END);
 
 /** Who works by the paths of a project, and the names that its folder has had meanwhile. */
 type Use = { users: number; names: Set<string> };
@@ -46,7 +50,7 @@ export class FormerNames {
     try {
       renameSync(from, to);
     } catch (error) {
-      if (isBack) symlinkSync(basename(from) + END, to);
+      if (isBack) symlinkSync(textOf(from), to, KIND);
       throw error;
     }
     await this.moved(id, from, to);
@@ -58,7 +62,7 @@ export class FormerNames {
     if (!names) return;
     names.add(basename(from));
     try {
-      symlinkSync(basename(to) + END, from);
+      symlinkSync(textOf(to), from, KIND);
     } catch {
       // Not all disks know links, and another folder may have come there.
     }
@@ -67,7 +71,9 @@ export class FormerNames {
 
   /** Whether a path is one of these links, and no folder of its own. */
   async isLink(path: string): Promise<boolean> {
-    return (await readlink(path).catch(() => "")).endsWith(END);
+    const text = await readlink(path).catch(() => "");
+    const isBeside = process.platform === "win32" && dirname(resolve(text)) === resolve(this.#root);
+    return text.endsWith(END) || (text !== "" && isBeside);
   }
 
   /** Whether a name still leads to this very project. */
@@ -88,9 +94,10 @@ export class FormerNames {
 
   /** All former names lead to a folder from now on, unless something else has them. */
   async #lead(names: Set<string>, folder: string) {
+    if (process.platform === "win32") return; // no link takes another's place there: each leads to the next
     for (const path of Array.from(names, (name) => join(this.#root, name))) {
       if (path === folder || !(await this.isLink(path))) continue;
-      await buildFile(path, (part) => symlink(basename(folder) + END, part)).catch(() => {});
+      await buildFile(path, (part) => symlink(textOf(folder), part, KIND)).catch(() => {});
     }
   }
 
