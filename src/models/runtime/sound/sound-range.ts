@@ -20,12 +20,12 @@ const SOUND_ALONE = /^(ID3|\xff[\xe0-\xff])/;
 const ONLY_ONWARDS = ["-bsf:a", "noise=drop='if(lt(pts+d/2,ld(0)),1,0*st(0,ld(0)+d))'"];
 
 /**
- * Browsers and others time what they record by another clock than the microphone's. What is more than 10 ms
+ * Browsers and others time what they record by another clock than the microphone's. What is more than 15 ms
  * off is brought back by 1 ms a second: else 100 ms would be cut out, or silent, every quarter of an hour.
- * Samples that keep their time stay as they are.
+ * Samples that keep their time stay as they are, also those of Ogg files, which tell it to 14 ms only.
  */
 const BY_THE_PICTURES_CLOCK =
-  "aresample=osf=fltp:flags=res:cutoff=1:min_comp=0.01:comp_duration=20:max_soft_comp=0.001";
+  "aresample=osf=fltp:flags=res:cutoff=1:min_comp=0.015:comp_duration=20:max_soft_comp=0.001";
 
 /** Has ffmpeg print a span of a file's first sound as 32-bit floats. */
 export async function soundRangeArgs(

@@ -60,6 +60,19 @@ test("sound that comes in odd pieces is whole", async () => {
   assert.ok(right?.every((sample, at) => sample === 2 * at + 1));
 });
 
+test("music from an Ogg file keeps its time, though that is told roughly", async () => {
+  // Its beats make the encoder change the length of its blocks.
+  const beats = "aevalsrc='0.4*sin(2*PI*220*t)+random(0)*exp(-40*mod(t,0.25))':s=44100:d=20";
+  const file = await media.make("beats.ogg", "-f", "lavfi", "-i", beats, "-c:a", "libvorbis");
+  const plain = await media.make("beats.f32", "-i", file, "-f", "f32le");
+  const wanted = new Float32Array(new Uint8Array(await readFile(plain)).buffer);
+  const [heard = []] = await samples((take) => readSound("ffmpeg", file, 1, take));
+  assert.equal(
+    heard.findIndex((sample, at) => sample !== wanted[at]),
+    -1,
+  );
+});
+
 test("what follows a pause in a film's sound lies where it is heard", async () => {
   const tone = "sine=r=8000:d=5,volume=0:enable='lt(t,4)',aselect='not(between(t,1.5,3.5))'";
   const file = await media.make("pause.mkv", "-f", "lavfi", "-i", tone, "-c:a", "pcm_s16le");
