@@ -791,6 +791,8 @@ test("a project is saved and gets a new title while a large film is copied to a 
   const others = [opera, await film("damaged", "yellow"), await film("ballet", "blue")];
   await assert.rejects(place(others, "Day 2"), { code: "ENOSPC" });
   assert.deepEqual(at.files("media/Day 2"), ["ballet.mp4"]);
+  await at.save([concert, opera]); // it plays from where it lies, and keeps nothing from being saved
+  assert.deepEqual(await at.open(), [concert, opera]);
   await at.noted("media/Day 2/ballet.mp4");
   assert.equal(copying.mock.callCount(), 3);
 });

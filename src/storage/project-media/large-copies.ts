@@ -7,10 +7,23 @@ import { queueByKey } from "../../platform/queue.ts";
 import { PutOff } from "./media-looks.ts";
 
 export const LARGE_BYTES = 64 * 2 ** 20;
+const MOST_SPARE_BYTES = 20 * 2 ** 30;
 /** A copy that nobody has taken by then isn't wanted any more. */
 const LEFT_MS = 60_000;
 
 type Copy = { part: string; made: Promise<void>; isOver?: boolean; isTooLarge?: boolean };
+
+/** Says that a film is too large for what is free on a disk. It can play from where it lies. */
+export class NoRoom extends Error {
+  readonly code = "ENOSPC";
+  readonly syscall = "copyfile";
+  readonly dest: string;
+
+  constructor(folder: string) {
+    super("ENOSPC: no space left on device");
+    this.dest = folder;
+  }
+}
 
 /** Says that a film is still being copied. */
 export class StillCopied extends PutOff {}
@@ -68,10 +81,12 @@ export async function copyLarge(source: string, target: string) {
   await cloneInto(source, target);
 }
 
-/** What doesn't fit would fill the disk for minutes, and then fail. */
+/**
+ * What doesn't fit would fill the disk for minutes, and then fail. Some room stays for all else: on Windows,
+ * where links need rights, whole shoots are copied to the system's own disk.
+ */
 async function checkRoom(size: number, folder: string) {
   const { blocks, bavail, bsize } = await statfs(folder);
-  if (blocks === 0 || size <= bavail * bsize) return; // some network disks don't tell
-  const full = new Error("ENOSPC: no space left on device");
-  throw Object.assign(full, { code: "ENOSPC", syscall: "copyfile", dest: folder });
+  const spare = Math.min((blocks * bsize) / 10, MOST_SPARE_BYTES);
+  if (blocks > 0 && size > bavail * bsize - spare) throw new NoRoom(folder); // some network disks don't tell
 }

@@ -3,7 +3,7 @@ import { isContentSig } from "../media/content-signature.ts";
 import { groupOf, inMedia, isWithin, UNCONFIRMED_MS } from "../project/project-layout.ts";
 import type { MediaBook, MediaEntry, ProjectManifest } from "../project/project-manifest.ts";
 import { noteSwaps } from "./asset-swaps.ts";
-import { StillCopied } from "./large-copies.ts";
+import { NoRoom, StillCopied } from "./large-copies.ts";
 import { forget, keepsFile } from "./media-book.ts";
 import type { MediaDeps } from "./media-deps.ts";
 import { linkName } from "./media-entry.ts";
@@ -96,7 +96,7 @@ export async function mirror(wanted: WantedMedia[], deps: MediaDeps): Promise<vo
       if (error instanceof StillCopied) {
         const land = () => deps.landed(sig);
         error.until.then(land, () => {}); // the next save tells why
-      } else if (error.code !== "EFBIG") {
+      } else if (error.code !== "EFBIG" && !(error instanceof NoRoom)) {
         deps.failures.push(error); // what is too large for the disk plays from where it lies
       }
     });
