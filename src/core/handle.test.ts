@@ -75,6 +75,14 @@ const faults: [thrown: Error, shown: string][] = [
     "インターネットに接続できないか、サイトが応答しません。接続を確認してから、もう一度お試しください。 (fetch failed: getaddrinfo ENOTFOUND films.example)",
   ],
   [
+    new Error("demucs could not be downloaded (offline): fetch failed"),
+    "インターネットに接続できないか、サイトが応答しません。接続を確認してから、もう一度お試しください。 (demucs could not be downloaded (offline): fetch failed)",
+  ],
+  [
+    new Error("demucs needs 9 bytes and the disk has 7 free"),
+    "ディスクがいっぱいです。空き容量を増やしてから、もう一度お試しください。 (demucs needs 9 bytes and the disk has 7 free)",
+  ],
+  [
     new Error("a.mp4 changed while it was read: try again"),
     "a.mp4 は読み込み中に変更されました。もう一度お試しください。",
   ],

@@ -44,9 +44,15 @@ export function inCreatorsLanguage(error: unknown): unknown {
   return message === error.message ? error : new Error(message, { cause: error });
 }
 
+/** What Node.js says of sites that it can't reach, and what is said of models that don't come. */
+const SAID: [said: RegExp, key: Mendable][] = [
+  [/^fetch failed|could not be downloaded \(offline\)/, "net.silent"],
+  [/bytes and the disk has \d+ free/, "startup.diskFull"],
+];
+
 export function faultForCreator(message: string): string {
-  // So begins all that Node.js says of sites that it can't reach.
-  const told = message.startsWith("fetch failed") ? explained("net.silent", message) : message;
+  const [, said] = SAID.find(([said]) => said.test(message)) ?? [];
+  const told = said ? explained(said, message) : message;
   const language = shellLanguage();
   const key = MENDABLE.find((key) => told.includes(asThrown(key)));
   if (!key || language === "en") return told;
