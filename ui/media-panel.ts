@@ -24,7 +24,8 @@ const TITLES: Record<string, string> = {
 };
 const RELINKED: Record<Relinked, string> = {
   relinked: "Found.",
-  different: "That is another file: choose the one it was.",
+  different:
+    "That is another file: choose the one it was. Or add this one, and have an agent put it in its place.",
   "not-linked": "This is no longer a link.",
 };
 const LACKS: Record<Lack, string> = {
