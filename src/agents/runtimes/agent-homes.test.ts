@@ -3,6 +3,7 @@ import { mkdir, mkdtempDisposable, readFile, readlink, stat, writeFile } from "n
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import test from "node:test";
+import { until } from "../../../tests/processes.ts";
 import { linkIfPresent, prepareClaudeConfigDir, prepareCodexHome } from "./agent-homes.ts";
 import { claudePermissionDenyRules, claudeSessionMeta } from "./claude-options.ts";
 
@@ -36,6 +37,33 @@ test("Codex gets a home of its own with the creator's sign-in", async () => {
   assert.ok((await config()).startsWith(plain + hidden));
   assert.equal(await readlink(join(dir, "auth.json")), signIn);
   assert.equal(await readFile(signIn, "utf8"), "creator");
+});
+
+test("on Windows, without links, both Codexes have the sign-in that was renewed last", async (t) => {
+  const { platform } = process;
+  t.after(() => Object.defineProperty(process, "platform", { value: platform }));
+  Object.defineProperty(process, "platform", { value: "win32" });
+  await using temp = await mkdtempDisposable(join(tmpdir(), "tavren-homes-"));
+  const [userHome, dir] = [join(temp.path, "creator"), join(temp.path, "codex-home")];
+  const [creators, own] = [userHome, dir].map((home) => join(home, "auth.json")) as [
+    string,
+    string,
+  ];
+  const signIn = (account_id: string, day: number) =>
+    JSON.stringify({ tokens: { account_id }, last_refresh: `2027-01-0${day}T10:00:00Z` });
+  const both = () => Promise.all([creators, own].map((file) => readFile(file, "utf8")));
+  await mkdir(userHome);
+  await mkdir(dir);
+  await writeFile(creators, signIn("ann", 2));
+  await writeFile(own, signIn("ann", 1));
+  await prepareCodexHome({ dir, userHome, hiddenSkills: [] });
+  assert.deepEqual(await both(), [signIn("ann", 2), signIn("ann", 2)]);
+
+  await writeFile(own, signIn("ann", 3)); // the studio's Codex renews it as it works
+  await until(async () => (await readFile(creators, "utf8")) === signIn("ann", 3));
+  await writeFile(creators, signIn("ben", 4));
+  await prepareCodexHome({ dir, userHome, hiddenSkills: [] });
+  assert.deepEqual(await both(), [signIn("ben", 4), signIn("ann", 3)]);
 });
 
 test("a sign-in of the home's own is never replaced", async () => {

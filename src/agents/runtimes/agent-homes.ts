@@ -1,12 +1,17 @@
+import { watchFile } from "node:fs";
 import { chmod, lstat, mkdir, readFile, readlink, rm, symlink, writeFile } from "node:fs/promises";
 import { join } from "node:path";
+import { parse, readText } from "../../platform/files/read-files.ts";
+import { buildFile } from "../../platform/files/write-file.ts";
 import { MANAGED_CLAUDE_SETTINGS } from "./claude-options.ts";
+import { asRecord, asText } from "./loosely.ts";
 import { TAVREN_MCP_NAME } from "./tool-permission.ts";
 import { writeFresh } from "./write-fresh.ts";
 
 const PRIVATE_FILE = 0o600;
 /** Some of the studio's tools wait or render for long. */
 const CODEX_TOOL_TIMEOUT_SEC = 30 * 60;
+const LOOK_EVERY_MS = 1000;
 
 /** The home folder of the studio's own Codex: the creator's settings and plugins stay out of it. */
 export async function prepareCodexHome(needs: {
@@ -17,8 +22,45 @@ export async function prepareCodexHome(needs: {
 }): Promise<string> {
   await makePrivateFolder(needs.dir);
   await writeCodexConfig(needs.dir, needs.hiddenSkills);
-  await linkIfPresent(join(needs.userHome, "auth.json"), join(needs.dir, "auth.json"));
+  const own = join(needs.dir, "auth.json");
+  const creators = join(needs.userHome, "auth.json");
+  await linkIfPresent(creators, own);
+  if (process.platform === "win32" && (await isFile(own))) await shareFromNowOn(own, creators);
   return needs.dir;
+}
+
+const isFile = async (path: string) => (await lstat(path).catch(() => null))?.isFile() ?? false;
+
+const shared = new Set<string>();
+
+/** Either Codex may renew its sign-in at any time. */
+async function shareFromNowOn(own: string, creators: string) {
+  const share = () => shareSignIn(own, creators).catch(() => {}); // the next change tries again
+  await share();
+  if (shared.has(own)) return;
+  shared.add(own);
+  for (const file of [own, creators]) {
+    watchFile(file, { interval: LOOK_EVERY_MS, persistent: false }, share);
+  }
+}
+
+/**
+ * Windows makes links for few users: the studio's Codex has a copy of the creator's sign-in there. That can be
+ * renewed only once, and would sign the other out: of two for one account, the one renewed last is for both.
+ */
+async function shareSignIn(own: string, creators: string) {
+  const [one, other] = await Promise.all([signInAt(own), signInAt(creators)]);
+  if (!one.account || one.account !== other.account || one.renewed === other.renewed) return;
+  const [older, newer] = one.renewed < other.renewed ? [one, other] : [other, one];
+  if (!(await isFile(older.path))) return;
+  await buildFile(older.path, (part) => writeFile(part, newer.text, { mode: PRIVATE_FILE }));
+}
+
+async function signInAt(path: string) {
+  const text = (await readText(path)) ?? "";
+  const { tokens, last_refresh } = asRecord(parse(text));
+  const renewed = Date.parse(asText(last_refresh)) || 0;
+  return { path, text, renewed, account: asText(asRecord(tokens).account_id) };
 }
 
 export async function writeCodexConfig(folder: string, hiddenSkills: string[]): Promise<void> {
