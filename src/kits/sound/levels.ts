@@ -36,8 +36,10 @@ export async function levels(
   // Films play a sound in mono on both sides, which makes it 3 LU louder. Of more channels they play a mix:
   // ffmpeg can't even measure them where a file doesn't say which speaker each is for.
   const played = channels > 2 ? "aformat=channel_layouts=stereo," : "";
-  const filters = `${played}ebur128=peak=true:dualmono=true,silencedetect=noise=${quietDb}dB:d=${leastQuietSec}`;
-  const read = await listen(ffmpeg, path, { from, to }, filters, signal);
+  const loudness = `${played}ebur128=peak=true:dualmono=true`;
+  // Nobody hears the constant offset that cheap microphones have.
+  const silences = `highpass=f=20,silencedetect=noise=${quietDb}dB:d=${leastQuietSec}`;
+  const read = await listen(ffmpeg, path, { from, to }, `${loudness},${silences}`, signal);
   const quiet = read.silences.map((one): Span => [one.from, one.to]);
   const { onlySide } = read;
   const sideNote = `Only its ${onlySide} side has sound in this range, and it is heard so in the film, in one ear. Where that isn't meant, as with a microphone, mix both sides into one with ffmpeg, import that file and use it instead.`;

@@ -12,6 +12,7 @@ const picture = ["-f", "lavfi", "-i", "color=s=32x32:d=22"];
 const stretches: [what: string, args: string[], from: number, to: number, quiet: number[][]][] = [
   ["a whole sound", tone, 0, 20, [[2, 3]]],
   ["a stretch", tone, 1, 2.8, [[2, 2.8]]],
+  ["a cheap microphone", [...tone, "-af", "dcshift=0.01"], 0, 20, [[2, 3]]],
   [
     "a sound that begins late",
     [...picture, "-itsoffset", "1.5", ...tone],
