@@ -27,7 +27,7 @@ import { SITE_ORIGIN } from "../core/origins.ts";
 import { reportProblem } from "../core/reports.ts";
 import { onShutdown } from "../core/shutdown.ts";
 import { PICK_KEYS } from "../generation/picks.ts";
-import { shimFolder } from "../kits/web/start-video-downloader.ts";
+import { agentsVideoPath } from "../kits/web/start-video-downloader.ts";
 import { send } from "../platform/browser/ipc.ts";
 import { defaultSession } from "../platform/browser/session.ts";
 import { allWindows } from "../platform/browser/windows.ts";
@@ -123,7 +123,7 @@ async function createAgentHost(needs: Needs): Promise<AgentHost> {
     registry: agentPrograms({
       token: token.get,
       frontBin: account.frontBin,
-      ...(appNode() && { fallbackBin: shimFolder() }),
+      ...(appNode() && { fallbackBin: agentsVideoPath() }),
       codexHiddenSkills: agentSkills.codexHiddenSkills,
     }),
     store: new AgentSessionStore(own("sessions.json")),

@@ -2,14 +2,14 @@ import assert from "node:assert/strict";
 import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { readdir, readFile, rm, stat, utimes, writeFile } from "node:fs/promises";
-import { join } from "node:path";
+import { delimiter, dirname, join } from "node:path";
 import { text } from "node:stream/consumers";
 import { test } from "node:test";
 import { lookedAtOnWindows } from "../../../tests/looked-at.ts";
 import { offerYtDlp } from "../../../tests/yt-dlp-releases.ts";
 import { folder } from "../../platform/identity.ts";
 import { createManagedYtDlp } from "./managed-yt-dlp.ts";
-import { installVideoFetcher, shimFolder } from "./start-video-downloader.ts";
+import { agentsVideoPath, installVideoFetcher, shimFolder } from "./start-video-downloader.ts";
 import { ytDlpProgram } from "./yt-dlp-program.ts";
 
 const offered = offerYtDlp();
@@ -122,6 +122,19 @@ test("a newer release is taken a week later, and only as its maker listed it", a
   waiting.kill("SIGINT");
   assert.deepEqual(await once(waiting, "exit"), [7, null]); // the program's own answer to it
   assert.deepEqual((await readdir(tools)).sort(), ["bin", "video-fetcher.mjs", "yt-dlp"]);
+});
+
+test("agents on Windows run the program itself, which the studio keeps new", async (t) => {
+  const { platform } = process;
+  t.after(() => Object.defineProperty(process, "platform", { value: platform }));
+  process.env.APPDATA = dirname(folder("userData"));
+  Object.defineProperty(process, "platform", { value: "win32" });
+  const [first = "", ...others] = agentsVideoPath().split(delimiter);
+  assert.deepEqual([first, others], [join(tools, "yt-dlp"), [shimFolder()]]);
+  offered.release = offered.listed = "#!/bin/sh\necho newest\n";
+  await checked(8);
+  await installVideoFetcher(process.execPath, program);
+  assert.equal(await readFile(program.path, "utf8"), offered.release);
 });
 
 test("who can't fetch it is told, and what a killed fetch left goes", async () => {

@@ -1,4 +1,4 @@
-import { join } from "node:path";
+import { delimiter, dirname, join } from "node:path";
 import { installStudioCommand } from "../../agents/runtimes/studio-command.ts";
 import { browsingSession } from "../../browser/browsing-session.ts";
 import { devEnv } from "../../core/dev-env.ts";
@@ -9,35 +9,44 @@ import { appNode } from "../../shell/app-tools.ts";
 import type { KitNeeds } from "../kit.ts";
 import { createManagedYtDlp } from "./managed-yt-dlp.ts";
 import { createVideoDownloader } from "./video-downloader.ts";
-import { ytDlpProgram } from "./yt-dlp-program.ts";
+import { type YtDlpProgram, ytDlpProgram } from "./yt-dlp-program.ts";
 
 const PROXIES = ["HTTPS_PROXY", "HTTP_PROXY", "ALL_PROXY"].flatMap((name) => [
   name,
   name.toLowerCase(),
 ]);
 
+const CHECK_LIMIT_MS = 30_000;
+
 const log = scoped("agents");
 
 const toolsFolder = () => join(folder("userData"), "tools");
-/** Where agents find the command "yt-dlp", once it is there. */
+/** Where the agents' command "yt-dlp" lies, once it is there. */
 export const shimFolder = () => join(toolsFolder(), "bin");
 
 /** Where the latest release of yt-dlp is offered. */
 const releases = () =>
   devEnv("TAVREN_YTDLP_RELEASES") ?? "https://github.com/yt-dlp/yt-dlp/releases/latest/download";
 
+const ownProgram = () =>
+  ytDlpProgram({ tools: toolsFolder(), releases: releases(), fetch: defaultSession.fetch });
+
+/**
+ * Where agents look for "yt-dlp". On Windows they find the program itself before the command, once it has been
+ * fetched: PowerShell gives batch files nothing behind a "&" or "<", as many addresses and formats have them.
+ */
+export function agentsVideoPath(): string {
+  const folders = process.platform === "win32" ? [dirname(ownProgram().path)] : [];
+  return [...folders, shimFolder()].join(delimiter);
+}
+
 export function startVideoDownloader({
   ffmpeg,
   ffprobe,
   maxBytes,
 }: Pick<KitNeeds, "ffmpeg" | "ffprobe"> & { maxBytes?: number }) {
-  const program = ytDlpProgram({
-    tools: toolsFolder(),
-    releases: releases(),
-    fetch: defaultSession.fetch,
-  });
   return createVideoDownloader({
-    ytDlp: createManagedYtDlp({ program, shimFolder: shimFolder(), log }),
+    ytDlp: createManagedYtDlp({ program: ownProgram(), shimFolder: shimFolder(), log }),
     ffmpeg,
     ffprobe,
     scriptRuntime: appNode,
@@ -56,7 +65,7 @@ async function programEnv(): Promise<NodeJS.ProcessEnv> {
 }
 
 /** Writes the agents' command "yt-dlp". They look into its folder last, so the creator's own comes first. */
-export async function installVideoFetcher(node = appNode()) {
+export async function installVideoFetcher(node = appNode(), program: YtDlpProgram = ownProgram()) {
   if (!node) return; // nothing would run it
   try {
     await installStudioCommand({
@@ -67,6 +76,11 @@ export async function installVideoFetcher(node = appNode()) {
       bin: shimFolder(),
       node,
     });
+    // The command keeps the program new, but agents on Windows run that without it.
+    const isLeftAlone = process.platform === "win32" && (await program.isThere());
+    if (isLeftAlone && (await program.isDue())) {
+      await program.update(() => {}, { checkMs: CHECK_LIMIT_MS }).catch(() => {}); // the old one runs
+    }
   } catch (error) {
     log.warn(`video download tool not installed: ${faultMessage(error)}`);
   }
