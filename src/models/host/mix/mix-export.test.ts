@@ -181,6 +181,32 @@ test("a beeped word holds nothing but its tone, also where two people speak at o
   assert.equal(left[2.1 * RATE], 0);
 });
 
+test("music that is turned down under a voice, and up again, doesn't click", async () => {
+  const song = "aevalsrc=0.5*cos(2*PI*100*t):s=48000:d=3"; // loudest at the cuts
+  const source = await media.make("song.wav", "-f", "lavfi", "-i", song, "-c:a", "pcm_f32le");
+  const levels: [volumeDb: number, gain: number][] = [
+    [0, 1],
+    [-20, 0.1],
+    [0, 1],
+  ];
+  const segs = levels.map(([, gain], at) => piece(at, at, 1, { gain }));
+  const clips = levels.map(([volumeDb], at) => {
+    const clip = { id: `${at}`, role: "music", startSec: at, inSec: at, outSec: at + 1, volumeDb };
+    return { clip, source };
+  });
+  for (const plan of [{ segs, sources: { take: source } }, { clips }]) {
+    const { left } = await mixed({ totalSec: 3, ...plan });
+    const steps = left.subarray(1).map((sample, at) => Math.abs(sample - (left[at] as number)));
+    const highest = steps.reduce((most, step) => Math.max(most, step));
+    assert.ok(highest < 0.01, `a step of ${highest}`);
+    const heard = [0.99, 1.05, 1.99, 2.05].map((sec) => left[Math.round(sec * RATE)] as number);
+    assert.deepEqual(
+      heard.map((sample) => Math.round(100 * sample)),
+      [50, 5, 5, 50],
+    );
+  }
+});
+
 test("a silenced word of a talk doesn't click where the voice goes on", async () => {
   const voice = "aevalsrc=0.5*cos(2*PI*100*t):s=48000:d=3"; // loudest where the word begins and ends
   const take = await media.make("voice.wav", "-f", "lavfi", "-i", voice, "-c:a", "pcm_f32le");
