@@ -1,9 +1,23 @@
 import assert from "node:assert/strict";
-import fs from "node:fs/promises";
+import { once } from "node:events";
+import fs, { mkdir, mkdtempDisposable } from "node:fs/promises";
 import { syncBuiltinESMExports } from "node:module";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import { test } from "node:test";
 import { sideBySide } from "../../platform/files/side-by-side.ts";
-import { reachFile } from "./reach-file.ts";
+import { disks, reachFile } from "./reach-file.ts";
+
+test("a disk whose films were away is heard of once it is connected", async () => {
+  await using places = await mkdtempDisposable(join(tmpdir(), "tavren-places-"));
+  const shoot = join(places.path, "SSD", "Shoot");
+  await assert.rejects(reachFile(join(shoot, "take.mp4")), /ENOENT/);
+  await mkdir(shoot, { recursive: true });
+  const signal = AbortSignal.timeout(60_000);
+  const goOn = setInterval(() => {}, 1000);
+  await once(disks, "answered", { signal });
+  clearInterval(goOn);
+});
 
 test("films in many folders of a disk that doesn't answer leave threads for all else", async (t) => {
   const { mock } = t.mock.method(fs, "stat", () => new Promise(() => {}));

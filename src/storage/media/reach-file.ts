@@ -14,6 +14,10 @@ const MOST_WAITING = 8;
 /** For so long a folder that has answered isn't asked again: one pass looks at thousands of films. */
 const RECENT_MS = 1000;
 
+/** How often a look is taken whether folders that were missing are there again, and for how many. */
+const LOOK_AGAIN_MS = 2000;
+const MOST_MISSING = 20;
+
 /** The looks at folders that are under way. */
 const looks = new Map<string, Promise<Stats>>();
 /** When folders last answered. */
@@ -21,7 +25,11 @@ const answeredAt = new Map<string, number>();
 /** The looks that were waited for in vain and still aren't answered, each with its folder. */
 const silent = new Map<Promise<Stats>, string>();
 
-/** Hears when a disk answers that nobody waited for any more. */
+/** Folders of films that weren't there: mostly their disk isn't connected. */
+const missing = new Set<string>();
+let lookingAgain: NodeJS.Timeout | undefined;
+
+/** Hears when a disk answers that nobody waited for any more, or is connected again. */
 export const disks = new EventEmitter<{ answered: [] }>();
 
 /**
@@ -43,8 +51,29 @@ export async function reachFile(path: string, original?: string): Promise<Stats>
   const folder = dirname(resolve(dirname(path), target));
   if (silent.size >= MOST_WAITING) isSilent();
   const isRecent = performance.now() - (answeredAt.get(folder) ?? -Infinity) < RECENT_MS;
-  if (silent.size > 0 || !isRecent) await reach(folder);
+  if (silent.size > 0 || !isRecent) {
+    await reach(folder).catch((error) => {
+      if (error.code === "ENOENT") lookForSoon(folder);
+      throw error;
+    });
+  }
   return answerOf(stat(path), folder); // what is known of a folder may be from before
+}
+
+function lookForSoon(folder: string) {
+  missing.delete(folder);
+  missing.add(folder); // those asked for last are looked for
+  for (const former of missing) if (missing.size > MOST_MISSING) missing.delete(former);
+  lookingAgain ??= setInterval(lookForMissing, LOOK_AGAIN_MS).unref();
+}
+
+async function lookForMissing() {
+  const look = (folder: string) => reach(folder).then(() => missing.delete(folder));
+  const found = await Promise.allSettled(Array.from(missing, look));
+  if (found.some(({ status }) => status === "fulfilled")) disks.emit("answered");
+  if (missing.size > 0) return;
+  clearInterval(lookingAgain);
+  lookingAgain = undefined;
 }
 
 /**
