@@ -49,10 +49,20 @@ test("on Windows what is open elsewhere is told from what nobody may write", (t)
   t.after(() => Object.defineProperty(process, "platform", platform));
   Object.defineProperty(process, "platform", { value: "win32" });
   const said = (code: string, syscall: string) => {
-    const fault = Object.assign(new Error(code), { code, syscall, path: "D:\\a.mp4" });
+    const fault = Object.assign(new Error(`${code}: ${syscall}`), {
+      code,
+      syscall,
+      path: "D:\\a.mp4",
+    });
     return (explainDiskFault(fault) as Error).message;
   };
   for (const fault of [said("EPERM", "rename"), said("EBUSY", "unlink"), said("EBUSY", "open")])
     assert.match(fault, /^it is open in a program.* then try again \("D:\\a.mp4"\)$/);
   assert.match(said("EPERM", "open"), /^the system refuses access/);
+  assert.match(said("UNKNOWN", "read"), /^a disk gives errors, or a cloud can't be reached/);
+  const program = Object.assign(new Error("spawn a.exe UNKNOWN"), {
+    code: "UNKNOWN",
+    syscall: "spawn a.exe",
+  });
+  assert.equal(explainDiskFault(program), program);
 });

@@ -4,6 +4,8 @@ const NOT_ALLOWED = ["EACCES", "EPERM"];
 const FAILING = ["EIO", "ENXIO", "ENODEV", "ESTALE", "Unknown system error -11"];
 /** What is said of a network disk's or a cloud's files while their server is away. Of sites it is said, too. */
 const SERVER_AWAY = ["EHOSTDOWN", "EHOSTUNREACH", "ENETUNREACH", "ENOTCONN", "ETIMEDOUT"];
+/** What Node.js makes of Windows' words for the same, and for a cloud's file that can't be fetched now. */
+const AWAY_ON_WINDOWS = ["UNKNOWN", "ECONNRESET"];
 /** Calls that give a file another place, or take it away. */
 const MOVES = ["rename", "unlink", "rmdir", "rm"];
 
@@ -47,8 +49,8 @@ function failure(error: unknown) {
   if (!(error instanceof Error) || !("syscall" in error)) return;
   const { code = "", path: place = "" } = error as NodeJS.ErrnoException;
   const isOfFile = error.message.startsWith(`${code}:`); // of sites it is "connect CODE"
-  if (FAILING.includes(code) || (isOfFile && SERVER_AWAY.includes(code)))
-    return { kind: "failing", place } as const;
+  const isAway = isOfFile && [...SERVER_AWAY, ...AWAY_ON_WINDOWS].includes(code);
+  if (FAILING.includes(code) || isAway) return { kind: "failing", place } as const;
 }
 
 /**
