@@ -10,6 +10,7 @@ import { application } from "./platform/identity.ts";
 // Before the first file is read. With the usual four threads, four reads that wait for a download or for a
 // disk that doesn't answer would stop all others, and saves too.
 process.env.UV_THREADPOOL_SIZE ??= "32";
+delete process.env.MALLOC_ARENA_MAX; // "start" sets it for this process alone
 keepLargeFilesOffMemory();
 
 // What runs first. The browser takes the longest to start, so the features are loaded meanwhile, and

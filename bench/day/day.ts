@@ -201,6 +201,7 @@ async function day() {
     ...accounts,
     ...installAgent({}),
     TAVREN_DREAMINA_RELEASES: releases,
+    MALLOC_ARENA_MAX: "2", // as by ./start
     TMPDIR: temp,
   };
   await using studio = new Studio(home, env);
