@@ -12,6 +12,7 @@ const MENDABLE = [
   "disk.failing",
   "disk.away",
   "disk.noLargeFiles",
+  "disk.folderGone",
   "file.changed",
   "file.wentAway",
   "group.nameTaken",

@@ -26,10 +26,7 @@ export function classifyExportError(error: unknown): string {
 }
 
 export const stopped = () => new Error("the export was stopped");
-export const folderGone = () =>
-  new Error(
-    "the film could not be written: its folder is no longer there. Export it again, to another place",
-  );
+export const folderGone = () => mendableFault("disk.folderGone");
 export const stillMixing = () => new Error("the sound is still being mixed");
 
 /** What creators can do about a disk, by how ffmpeg's last words end. */
