@@ -3,6 +3,7 @@ import { run } from "./run.ts";
 const SETUP = `
 $ErrorActionPreference = 'Stop'
 $ProgressPreference = 'SilentlyContinue'
+$WarningPreference = 'SilentlyContinue' # they would stand among what is said
 trap { [Console]::Error.Write($_.Exception.Message); exit 1 }
 function Say($text) {
   $bytes = [Text.Encoding]::UTF8.GetBytes($text) # the console's own encoding lacks most letters
