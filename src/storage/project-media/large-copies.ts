@@ -46,7 +46,7 @@ export class LargeCopies {
     const key = [source, size, mtimeMs, id].join();
     let copy = this.#copies.get(key);
     if (!copy) {
-      await checkRoom(size, folder);
+      await checkRoom(size, folder, MOST_SPARE_BYTES);
       copy = this.#begin(key, source, placeBeside(join(folder, basename(target))));
     }
     if (!copy.isOver) throw new StillCopied(copy.made);
@@ -82,11 +82,11 @@ export async function copyLarge(source: string, target: string) {
 }
 
 /**
- * What doesn't fit would fill the disk for minutes, and then fail. Some room stays for all else: on Windows,
- * where links need rights, whole shoots are copied to the system's own disk.
+ * What doesn't fit would fill the disk for minutes, and then fail. Where nobody has asked for a copy, some room
+ * stays for all else: on Windows, where links need rights, whole shoots are copied to the system's own disk.
  */
-async function checkRoom(size: number, folder: string) {
+async function checkRoom(size: number, folder: string, mostSpare = 0) {
   const { blocks, bavail, bsize } = await statfs(folder);
-  const spare = Math.min((blocks * bsize) / 10, MOST_SPARE_BYTES);
+  const spare = Math.min((blocks * bsize) / 10, mostSpare);
   if (blocks > 0 && size > bavail * bsize - spare) throw new NoRoom(folder); // some network disks don't tell
 }
