@@ -3,19 +3,35 @@ import type { Asked } from "./mac-panels.ts";
 import { runPowerShell } from "./powershell.ts";
 
 /**
- * Windows lets no program bring itself forward while another one is used, as the browser is. What is shown
- * before `$front` is in front all the same, and has the keyboard: else a file's new name would go to the page.
+ * Windows lets no program come forward by itself while another one is used: it would only blink in the taskbar.
+ * What has a part in the input of that one can.
  */
+const FORWARD = `
+Add-Type -Namespace Own -Name Windows -MemberDefinition '
+  [DllImport("user32.dll")] public static extern bool SetProcessDPIAware();
+  [DllImport("user32.dll")] public static extern IntPtr GetForegroundWindow();
+  [DllImport("user32.dll")] public static extern int GetWindowThreadProcessId(IntPtr window, IntPtr pid);
+  [DllImport("kernel32.dll")] public static extern int GetCurrentThreadId();
+  [DllImport("user32.dll")] public static extern bool AttachThreadInput(int thread, int to, bool isOn);
+  [DllImport("user32.dll")] public static extern bool SetForegroundWindow(IntPtr window);'
+function Forward($window) {
+  $mine = [Own.Windows]::GetCurrentThreadId()
+  $used = [Own.Windows]::GetWindowThreadProcessId([Own.Windows]::GetForegroundWindow(), [IntPtr]::Zero)
+  [void][Own.Windows]::AttachThreadInput($mine, $used, $true)
+  [void][Own.Windows]::SetForegroundWindow($window)
+  [void][Own.Windows]::AttachThreadInput($mine, $used, $false)
+}`;
+
+/** Brings the window of a program forward. */
+export async function bringForward(pid: number): Promise<void> {
+  await runPowerShell(`${FORWARD}\nForward (Get-Process -Id $asked).MainWindowHandle`, pid);
+}
+
+/** What is shown before `$front` has the keyboard: else a file's new name would go to the page. */
 const IN_FRONT = `
 Add-Type -AssemblyName System.Windows.Forms
 try {
-  Add-Type -Namespace Own -Name Windows -MemberDefinition '
-    [DllImport("user32.dll")] public static extern bool SetProcessDPIAware();
-    [DllImport("user32.dll")] public static extern IntPtr GetForegroundWindow();
-    [DllImport("user32.dll")] public static extern int GetWindowThreadProcessId(IntPtr window, IntPtr pid);
-    [DllImport("kernel32.dll")] public static extern int GetCurrentThreadId();
-    [DllImport("user32.dll")] public static extern bool AttachThreadInput(int thread, int to, bool isOn);
-    [DllImport("user32.dll")] public static extern bool SetForegroundWindow(IntPtr window);'
+  ${FORWARD}
   [void][Own.Windows]::SetProcessDPIAware() # else all is blurred on most laptops
 } catch {}
 [Windows.Forms.Application]::EnableVisualStyles()
@@ -28,13 +44,7 @@ $front.Width = 1
 $front.Height = 1
 $front.TopMost = $true
 $front.Show()
-try {
-  $mine = [Own.Windows]::GetCurrentThreadId()
-  $used = [Own.Windows]::GetWindowThreadProcessId([Own.Windows]::GetForegroundWindow(), [IntPtr]::Zero)
-  [void][Own.Windows]::AttachThreadInput($mine, $used, $true)
-  [void][Own.Windows]::SetForegroundWindow($front.Handle)
-  [void][Own.Windows]::AttachThreadInput($mine, $used, $false)
-} catch {}`;
+try { Forward $front.Handle } catch {}`;
 
 const CHOOSE = `${IN_FRONT}
 if ($asked.isFolder) {

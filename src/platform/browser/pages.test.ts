@@ -294,6 +294,28 @@ test("on a Mac, links from mails that the system brings here open in the user's 
   }
 });
 
+test("on Windows a window comes forward while another program is used", async () => {
+  const folder = join(home, "windows");
+  const told = join(folder, "told");
+  mkdirSync(folder);
+  const script = `#!/bin/sh\nfor last; do :; done; echo "$last" > '${told}'\n`;
+  writeFileSync(join(folder, "powershell.exe"), script, { mode: 0o755 });
+  const { PATH } = process.env;
+  const { platform } = process;
+  process.env.PATH = `${folder}:${PATH}`;
+  Object.defineProperty(process, "platform", { value: "win32" });
+  try {
+    await window.focus();
+    const { pid } = (await defaultSession.start()).browser;
+    await until(() => existsSync(told) && readFileSync(told, "utf8").endsWith("\n"));
+    const asked = Buffer.from(readFileSync(told, "utf8"), "base64").toString("utf16le");
+    assert.match(asked, new RegExp(`ConvertFrom-Json '${pid}'`));
+  } finally {
+    Object.defineProperty(process, "platform", { value: platform });
+    process.env.PATH = PATH;
+  }
+});
+
 test("the browser's own keys do nothing, unless the page wants them", async () => {
   const { page } = window;
   const keys = ["Ctrl N", "Ctrl c", "Ctrl Shift T", "Ctrl Shift J", "s", "F1", "F7"];

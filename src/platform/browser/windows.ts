@@ -3,6 +3,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import type { Protocol } from "devtools-protocol";
 import { logger } from "../log.ts";
 import { run } from "../run.ts";
+import { bringForward } from "../windows-panels.ts";
 import { type Bridge, Page, type PageScript } from "./pages.ts";
 import { defaultSession, type Session, type Target } from "./session.ts";
 
@@ -162,6 +163,9 @@ export class Window extends EventEmitter<Events> {
     const { bounds, change } = await this.#frame();
     if (bounds.windowState === "minimized") await change({ windowState: "normal" });
     await this.page.bringToFront();
+    if (process.platform !== "win32") return;
+    const { pid } = (await this.page.session.start()).browser;
+    bringForward(pid).catch((error) => log.info(`a window may stay behind: ${error.message}`));
   }
 
   async minimize(): Promise<void> {
