@@ -11,6 +11,7 @@ import { TAVREN_MCP_NAME } from "./tool-permission.ts";
 const CODEX_CONFIG = {
   approval_policy: "never",
   sandbox_mode: "danger-full-access",
+  windows: { sandbox: "unelevated" }, // else it can read nothing there while it only plans
   web_search: "live",
   project_doc_max_bytes: 65_536,
   allow_login_shell: false, // it would set a search path of its own, without the studio's programs
