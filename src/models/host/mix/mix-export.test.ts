@@ -316,13 +316,22 @@ test("a take keeps its treble at another speed, wherever it begins", async () =>
   assert.ok(between > 0.95 * whole, `${between} of ${whole}`);
 });
 
-test("a take at another speed has no hole where it begins or is cut", async () => {
+test("a take at another speed has no hole where it begins or is cut, nor a click where it goes on", async () => {
   const tone = await media.make("take.wav", "-f", "lavfi", "-i", "sine=f=500:r=48000:d=4");
-  const segs = [0, 1, 2].map((at) => ({ ...piece(at * 0.8, at, 1), timelineEnd: at * 0.8 + 0.8 }));
-  const { left } = await mixed({ totalSec: 2.4, sources: { take: tone }, segs });
-  for (let at = 0; at < 2.39 * RATE; at += 240) {
-    const peak = left.subarray(at, at + 240).reduce((max, sample) => Math.max(max, sample), 0);
-    assert.ok(peak > 0.09 && peak < 0.16, `${peak} at ${at / RATE}`);
+  for (const leftOutSec of [0, 0.2]) {
+    const segs = [0, 1, 2].map((at) => {
+      const own = piece(at * 0.8, at * (1 + leftOutSec), 1);
+      return { ...own, timelineEnd: at * 0.8 + 0.8 };
+    });
+    const { left } = await mixed({ totalSec: 2.4, sources: { take: tone }, segs });
+    for (let at = 0; at < 2.39 * RATE; at += 240) {
+      const peak = left.subarray(at, at + 240).reduce((max, sample) => Math.max(max, sample), 0);
+      assert.ok(peak > 0.09 && peak < 0.16, `${peak} at ${at / RATE}`);
+    }
+    const whole = left.subarray(0, 2.39 * RATE);
+    const isStep = (sample: number, at: number) =>
+      Math.abs(sample - (whole[at - 1] ?? sample)) > 0.012;
+    if (leftOutSec === 0) assert.equal(whole.findIndex(isStep), -1);
   }
 });
 

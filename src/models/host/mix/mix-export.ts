@@ -6,7 +6,7 @@ import { tiledStretch } from "../../runtime/stretch/stretch.ts";
 import { stretchEngine } from "../../runtime/stretch/stretch-file.ts";
 import { LoudnessMeter, loudnessGainDb } from "../sound-scan/loudness-meter.ts";
 import { clipSegment, clipTones } from "./clip-segments.ts";
-import { withoutSteps } from "./level-steps.ts";
+import { stretchedAsOne, withoutSteps } from "./going-on.ts";
 import { MasterLimiter } from "./master-limiter.ts";
 import { type MixPlan, mixSegsOf } from "./mix-plan.ts";
 import { mixPcm } from "./mixer.ts";
@@ -97,7 +97,8 @@ async function prepare(
   }
   const { totalSec } = plan;
   const engine = tiledStretch(stretchEngine(stretch, signal));
-  return { segs: withoutSteps(segs), sources, tones, totalSec, stretch: engine };
+  const heard = stretchedAsOne(withoutSteps(segs));
+  return { segs: heard, sources, tones, totalSec, stretch: engine };
 }
 
 /** Probes each file once, and only a few at the same moment. */
