@@ -1,7 +1,8 @@
 /** Pieces of a sound that go on in each other, as where only the picture is cut, or the level changes. */
 import { fadeShape, SPLICE_FADE_SEC } from "../../../studio/clip-gain.ts";
 import { needsStretch } from "../../runtime/stretch/stretch.ts";
-import type { MixSegment } from "./mix-plan.ts";
+import { audioClipDefaults } from "./clip-timing.ts";
+import type { MixSegment, PlanClip } from "./mix-plan.ts";
 import { MIX_RATE } from "./pcm-source.ts";
 
 /** Less than half a frame. */
@@ -11,9 +12,30 @@ const ROUNDED = 0.002;
 /** Less than a hair of a level. */
 const ALIKE = 1e-6;
 
-const placeOf = ({ key }: MixSegment, sec: number) => `${key} ${Math.round(sec * MIX_RATE)}`;
+const placeOf = ({ key }: { key: string }, sec: number) => `${key} ${Math.round(sec * MIX_RATE)}`;
 const levelAt = ({ gain, fadeAt }: MixSegment, sec: number) => gain * (fadeAt?.(sec) ?? 1);
 const lengthOf = ({ timelineStart, timelineEnd }: MixSegment) => timelineEnd - timelineStart;
+
+/** Clips without the short fades that cuts have, where nothing is cut out: else a voice would have a hole. */
+export function withoutHoles(entries: PlanClip[]): PlanClip[] {
+  const timed = entries.map((entry) => {
+    const { startSec, inSec, outSec, speed } = audioClipDefaults(entry.clip);
+    const key = `${entry.clip.muted === true} ${speed} ${entry.source}`;
+    return { entry, key, startSec, endSec: startSec + (outSec - inSec) / speed, inSec, outSec };
+  });
+  const byStart = new Map(timed.map((one) => [placeOf(one, one.startSec), one.inSec]));
+  const byEnd = new Map(timed.map((one) => [placeOf(one, one.endSec), one.outSec]));
+  const isNear = (sec: number, other = Number.NaN) => Math.abs(sec - other) <= APART_SEC;
+  return timed.map(({ entry, key, startSec, endSec, inSec, outSec }) => {
+    const { fadeInSec, fadeOutSec } = entry.clip;
+    const clip = {
+      ...entry.clip,
+      ...(isNear(inSec, byEnd.get(placeOf({ key }, startSec))) && { fadeInSec: fadeInSec ?? 0 }),
+      ...(isNear(outSec, byStart.get(placeOf({ key }, endSec))) && { fadeOutSec: fadeOutSec ?? 0 }),
+    };
+    return { ...entry, clip };
+  });
+}
 
 /**
  * Music makes room for a voice as pieces of different levels. A piece that goes on from another one begins at

@@ -181,7 +181,7 @@ test("a beeped word holds nothing but its tone, also where two people speak at o
   assert.equal(left[2.1 * RATE], 0);
 });
 
-test("music that is turned down under a voice, and up again, doesn't click", async () => {
+test("music or a street that is turned down under a voice, and up again, has no click and no hole", async () => {
   const song = "aevalsrc=0.5*cos(2*PI*100*t):s=48000:d=3"; // loudest at the cuts
   const source = await media.make("song.wav", "-f", "lavfi", "-i", song, "-c:a", "pcm_f32le");
   const levels: [volumeDb: number, gain: number][] = [
@@ -190,11 +190,13 @@ test("music that is turned down under a voice, and up again, doesn't click", asy
     [0, 1],
   ];
   const segs = levels.map(([, gain], at) => piece(at, at, 1, { gain }));
-  const clips = levels.map(([volumeDb], at) => {
-    const clip = { id: `${at}`, role: "music", startSec: at, inSec: at, outSec: at + 1, volumeDb };
-    return { clip, source };
-  });
-  for (const plan of [{ segs, sources: { take: source } }, { clips }]) {
+  const clipsOf = (role: string) =>
+    levels.map(([volumeDb], at) => {
+      const place = { startSec: at, inSec: at, outSec: at + 1, durationSec: 3 };
+      return { clip: { id: `${at}`, role, ...place, volumeDb }, source };
+    });
+  const asClips = ["music", "sfx"].map((role) => ({ clips: clipsOf(role) }));
+  for (const plan of [{ segs, sources: { take: source } }, ...asClips]) {
     const { left } = await mixed({ totalSec: 3, ...plan });
     const steps = left.subarray(1).map((sample, at) => Math.abs(sample - (left[at] as number)));
     const highest = steps.reduce((most, step) => Math.max(most, step));
