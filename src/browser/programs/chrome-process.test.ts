@@ -1,28 +1,48 @@
 import assert from "node:assert/strict";
+import { spawn } from "node:child_process";
+import { once } from "node:events";
 import { mkdtempDisposable, readFile, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { delimiter, join } from "node:path";
-import test from "node:test";
-import { collectProcessTreePids } from "./chrome-process.ts";
+import test, { type TestContext } from "node:test";
+import { collectProcessTreePids, gracefullyTerminateChrome } from "./chrome-process.ts";
+
+/** Has one of its programs answer as Windows' own does. */
+async function onWindows(t: TestContext, folder: string, program: string, script: string) {
+  await writeFile(join(folder, program), `#!/bin/sh\n${script}\n`, { mode: 0o755 });
+  const { platform, env } = process;
+  const path = env.PATH;
+  t.after(() => {
+    Object.defineProperty(process, "platform", { value: platform });
+    env.PATH = path;
+  });
+  env.PATH = [folder, path].join(delimiter);
+  Object.defineProperty(process, "platform", { value: "win32" });
+}
+
+test("a browser on Windows ends in order, and so keeps a sign-in of just now", async (t) => {
+  await using temp = await mkdtempDisposable(join(tmpdir(), "tavren-processes-"));
+  const script = "trap 'exit 7' TERM; echo; while :; do sleep 0.05; done";
+  const browser = spawn("sh", ["-c", script]);
+  await once(browser.stdout, "data");
+  // Without force it leaves a tree alone in which a program has no window.
+  const answers = 'case "$*" in /F*) kill -9 "$3";; */T*) exit 1;; *) kill "$2";; esac';
+  await onWindows(t, temp.path, "taskkill", answers);
+  await gracefullyTerminateChrome(browser);
+  assert.equal(browser.exitCode, 7);
+});
 
 test("who looks after a browser's processes on Windows doesn't start a PowerShell each time", async (t) => {
   await using temp = await mkdtempDisposable(join(tmpdir(), "tavren-processes-"));
   const asked = join(temp.path, "asked");
-  const { pid, env } = process;
+  const { pid } = process;
   const rows = [
     { ProcessId: 7, ParentProcessId: pid },
     { ProcessId: 8, ParentProcessId: 7 },
     { ProcessId: 9, ParentProcessId: 1 },
   ];
-  const program = `#!/bin/sh\necho "$3" >> '${asked}'\necho '${JSON.stringify(rows)}'\n`;
-  await writeFile(join(temp.path, "powershell.exe"), program, { mode: 0o755 });
-  const [platform, path] = [process.platform, env.PATH];
-  t.after(() => {
-    Object.defineProperty(process, "platform", { value: platform });
-    env.PATH = path;
-  });
-  env.PATH = [temp.path, path].join(delimiter);
-  Object.defineProperty(process, "platform", { value: "win32" });
+  const answers = `echo "$3" >> '${asked}'\necho '${JSON.stringify(rows)}'`;
+  await onWindows(t, temp.path, "powershell.exe", answers);
   for (let look = 0; look < 3; look++) {
     assert.deepEqual(await collectProcessTreePids(pid), new Set([pid, 7, 8]));
   }

@@ -32,9 +32,10 @@ export async function gracefullyTerminateChrome(
 
 function stop(child: ChildProcess, signal: "SIGTERM" | "SIGKILL"): boolean {
   if (process.platform !== "win32" || !child.pid) return child.kill(signal);
-  const args = ["/PID", String(child.pid), "/T"];
-  const forced = signal === "SIGKILL" ? ["/F", ...args] : args;
-  execFile("taskkill", forced, { windowsHide: true }, () => {});
+  const id = ["/PID", String(child.pid)];
+  // Unforced, no tree whose programs lack windows is asked: the browser would lose the latest sign-in.
+  const args = signal === "SIGKILL" ? ["/F", ...id, "/T"] : id;
+  execFile("taskkill", args, { windowsHide: true }, () => {});
   return true;
 }
 
