@@ -1,3 +1,4 @@
+import { createHash } from "node:crypto";
 import { once } from "node:events";
 import { mkdirSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { connect, createServer, type Server } from "node:net";
@@ -30,8 +31,7 @@ export async function claimInstance(
 ): Promise<Claim | undefined> {
   const own = folder("userData");
   mkdirSync(own, { recursive: true, mode: 0o700 });
-  const socket =
-    process.platform === "win32" ? `\\\\.\\pipe\\${application.name}-copy` : join(own, "copy.sock");
+  const socket = process.platform === "win32" ? pipeFor(own) : join(own, "copy.sock");
   const signal = AbortSignal.timeout(FIRST_COPY_MS);
   while (!signal.aborted) {
     const lock = takeLock(join(own, "copy.lock"));
@@ -39,6 +39,12 @@ export async function claimInstance(
     if (await handOver(socket, signal)) return;
     await wait(50);
   }
+}
+
+/** All users of a computer with Windows share these names, and several may be signed in. */
+function pipeFor(own: string): string {
+  const user = createHash("sha256").update(own).digest("hex").slice(0, 16);
+  return `\\\\.\\pipe\\${application.name}-copy-${user}`;
 }
 
 function takeLock(file: string): DatabaseSync | undefined {
