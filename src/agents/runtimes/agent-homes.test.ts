@@ -49,8 +49,11 @@ test("on Windows, without links, both Codexes have the sign-in that was renewed 
     string,
     string,
   ];
-  const signIn = (account_id: string, day: number) =>
-    JSON.stringify({ tokens: { account_id }, last_refresh: `2027-01-0${day}T10:00:00Z` });
+  const signIn = (user: string, day: number) => {
+    const id_token = `x.${Buffer.from(JSON.stringify({ sub: user })).toString("base64url")}.x`;
+    const tokens = { account_id: "their team's", id_token };
+    return JSON.stringify({ tokens, last_refresh: `2027-01-0${day}T10:00:00Z` });
+  };
   const both = () => Promise.all([creators, own].map((file) => readFile(file, "utf8")));
   await mkdir(userHome);
   await mkdir(dir);

@@ -60,7 +60,11 @@ async function signInAt(path: string) {
   const text = (await readText(path)) ?? "";
   const { tokens, last_refresh } = asRecord(parse(text));
   const renewed = Date.parse(asText(last_refresh)) || 0;
-  return { path, text, renewed, account: asText(asRecord(tokens).account_id) };
+  const { account_id, id_token } = asRecord(tokens);
+  const [, claims = ""] = asText(id_token).split(".");
+  const { sub: user } = asRecord(parse(String(Buffer.from(claims, "base64url"))));
+  // All of a team have one account.
+  return { path, text, renewed, account: account_id && `${account_id} ${user}` };
 }
 
 export async function writeCodexConfig(folder: string, hiddenSkills: string[]): Promise<void> {
