@@ -23,6 +23,9 @@ import { Studio } from "../tests/studio.ts";
 
 const media = join(home, "Videos", "Tavren", "Harbour", "media");
 
+/** A file of Linux that not even root may read. */
+const CLOSED = "/sys/bus/platform/uevent";
+
 test("a creator puts a project's media in order, and the folder on disk agrees", async () => {
   const film = join(home, "take 1.webm");
   const source = ["-f", "lavfi", "-i", "testsrc=duration=2:size=64x36:rate=10", "-c:v", "libvpx"];
@@ -42,11 +45,13 @@ test("a creator puts a project's media in order, and the folder on disk agrees",
     document.querySelector("form button").click();
   }`);
 
-  const closed = join(home, "closed.mp4");
-  symlinkSync("/sys/bus/platform/uevent", closed); // not even root may read it
-  studio.choose(closed);
-  await click("[name=add]");
-  await shows("output", "refuses access");
+  if (existsSync(CLOSED)) {
+    const closed = join(home, "closed.mp4");
+    symlinkSync(CLOSED, closed);
+    studio.choose(closed);
+    await click("[name=add]");
+    await shows("output", "refuses access");
+  }
   studio.choose(twin, film, paper);
   await click("[name=add]");
   await shows("output", "In the project already: take 1.webm.");

@@ -47,10 +47,11 @@ test("an agent that asks for a film which is written anew at that moment hears t
   const at = studio();
   const film = await at.film("red");
   await at.save([film]);
+  let heardAt = 0;
   const { needs } = kitNeeds({
     editor: {
       "tavren/media": async () => {
-        const listed = await at.open();
+        const listed = Date.now() < heardAt ? [film] : await at.open();
         return { media: listed.map((one) => ({ ...one, id: one.assetId, kind: "video" })) };
       },
     },
@@ -58,7 +59,8 @@ test("an agent that asks for a film which is written anew at that moment hears t
   });
   const path = join(at.own, film.label);
   makeFilm(path, "blue");
-  await utimes(path, new Date(), new Date());
+  await utimes(path, new Date(), new Date(Date.now() - 4500));
+  heardAt = Date.now() + 250;
   assert.deepEqual(await listedSources(needs, { assetIds: [film.assetId] }, ctx), [
     { assetId: film.assetId, error: "unknown_id", fix: FIX.unknown_id },
   ]);

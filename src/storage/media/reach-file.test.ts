@@ -19,6 +19,18 @@ test("a disk whose films were away is heard of once it is connected", async () =
   clearInterval(goOn);
 });
 
+test("films that are away hold up one look while their disk doesn't answer", async (t) => {
+  t.mock.timers.enable({ apis: ["setTimeout"] });
+  const films = Array.from({ length: 9 }, (_, day) => `/nas/day ${day}/film.mp4`);
+  await Promise.allSettled(films.map((film) => reachFile(film)));
+  const { mock } = t.mock.method(fs, "stat", () => new Promise(() => {}));
+  syncBuiltinESMExports();
+  t.mock.timers.tick(2000);
+  assert.equal(mock.callCount(), 1);
+  mock.restore();
+  syncBuiltinESMExports();
+});
+
 test("films in many folders of a disk that doesn't answer leave threads for all else", async (t) => {
   const { mock } = t.mock.method(fs, "stat", () => new Promise(() => {}));
   syncBuiltinESMExports();

@@ -27,7 +27,7 @@ const silent = new Map<Promise<Stats>, string>();
 
 /** Folders of films that weren't there: mostly their disk isn't connected. */
 const missing = new Set<string>();
-let lookingAgain: NodeJS.Timeout | undefined;
+let isLookingAgain = false;
 
 /** Hears when a disk answers that nobody waited for any more, or is connected again. */
 export const disks = new EventEmitter<{ answered: [] }>();
@@ -64,16 +64,27 @@ function lookForSoon(folder: string) {
   missing.delete(folder);
   missing.add(folder); // those asked for last are looked for
   for (const former of missing) if (missing.size > MOST_MISSING) missing.delete(former);
-  lookingAgain ??= setInterval(lookForMissing, LOOK_AGAIN_MS).unref();
+  if (!isLookingAgain) lookLater();
+}
+
+function lookLater() {
+  isLookingAgain = missing.size > 0;
+  if (isLookingAgain) setTimeout(lookForMissing, LOOK_AGAIN_MS).unref();
 }
 
 async function lookForMissing() {
-  const look = (folder: string) => reach(folder).then(() => missing.delete(folder));
-  const found = await Promise.allSettled(Array.from(missing, look));
-  if (found.some(({ status }) => status === "fulfilled")) disks.emit("answered");
-  if (missing.size > 0) return;
-  clearInterval(lookingAgain);
-  lookingAgain = undefined;
+  const isThere = (folder: string) =>
+    reach(folder).then(
+      () => missing.delete(folder),
+      () => false,
+    );
+  let isAnyThere = false;
+  for (const folder of [...missing]) {
+    if (silent.size > 0) break; // each further look would hold up a thread, too
+    if (await isThere(folder)) isAnyThere = true;
+  }
+  lookLater();
+  if (isAnyThere) disks.emit("answered");
 }
 
 /**
