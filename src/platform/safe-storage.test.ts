@@ -1,6 +1,10 @@
 import assert from "node:assert/strict";
+import { mkdirSync, writeFileSync } from "node:fs";
+import { delimiter, join } from "node:path";
 import test from "node:test";
 import { openKeyring } from "../../tests/keyring.ts";
+import { home } from "../../tests/own-home.ts";
+import { folder } from "./identity.ts";
 
 /** As another start of the application has it. */
 async function start(name: string): Promise<typeof import("./safe-storage.ts").safeStorage> {
@@ -25,4 +29,34 @@ test("a sealed text opens as long as the keyring does, and only unchanged", asyn
   await assert.rejects(first.open(changed.toString("base64")));
   await assert.rejects(first.open(""));
   await assert.rejects(without.open(sealed), /no keyring/);
+});
+
+/** Seals as Windows does, for the user in USER. */
+const POWERSHELL = `#!${process.execPath}
+const script = Buffer.from(process.argv.at(-1), "base64").toString("utf16le");
+if (!/ProtectedData\\]::Unprotect[^]*ProtectedData\\]::Protect/.test(script)) process.exit(64);
+const { isSealed, text } = JSON.parse(/ConvertFrom-Json '(.*)'/.exec(script)[1]);
+const bytes = Buffer.from(text, "base64");
+const seal = Buffer.from("sealed for " + process.env.USER);
+if (isSealed && !bytes.subarray(0, seal.length).equals(seal)) process.exit(1);
+const done = isSealed ? bytes.subarray(seal.length) : Buffer.concat([seal, bytes]);
+process.stdout.write(done.toString("base64"));
+`;
+
+test("on Windows a sealed text opens after the next start, for the same user alone", async (t) => {
+  const [{ platform }, before] = [process, { ...process.env }];
+  t.after(() => {
+    Object.defineProperty(process, "platform", { value: platform });
+    Object.assign(process.env, before);
+  });
+  writeFileSync(join(home, "powershell.exe"), POWERSHELL, { mode: 0o755 });
+  Object.assign(process.env, { APPDATA: home, PATH: home + delimiter + before.PATH, USER: "ann" });
+  Object.defineProperty(process, "platform", { value: "win32" });
+  mkdirSync(folder("userData"), { recursive: true });
+  const sealed = await (await start("ann")).seal("é");
+  assert.equal(await (await start("ann again")).open(sealed), "é");
+  process.env.USER = "ben";
+  const other = await start("ben");
+  await assert.rejects(other.open(sealed));
+  assert.equal(await other.open(await other.seal("é")), "é");
 });

@@ -3,8 +3,11 @@ import { createCipheriv, createDecipheriv, randomBytes } from "node:crypto";
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { promisify } from "node:util";
-import { application } from "./identity.ts";
+import { readText } from "./files/read-files.ts";
+import { writeFileWhole } from "./files/write-file.ts";
+import { application, folder } from "./identity.ts";
 import { logger } from "./log.ts";
+import { runPowerShell } from "./powershell.ts";
 
 const log = logger("safe-storage");
 
@@ -18,8 +21,8 @@ const PATIENCE_MS = 30_000;
 let key: Promise<Buffer | null> | undefined;
 
 /**
- * Encrypts short texts with a key that lies in the keyring of the user's desktop. Without a keyring
- * it is not available, and nothing takes its place.
+ * Encrypts short texts with a key that lies in the keyring of the user's desktop, or that Windows keeps to the
+ * user. Where there is neither it is not available, and nothing takes its place.
  */
 export const safeStorage = {
   isAvailable: async () => (await keyringKey()) !== null,
@@ -60,6 +63,7 @@ function keyringKey(): Promise<Buffer | null> {
 }
 
 async function findKey(): Promise<Buffer> {
+  if (process.platform === "win32") return keyOnWindows();
   const { DBUS_SESSION_BUS_ADDRESS: bus, XDG_RUNTIME_DIR: runtime = "" } = process.env;
   // Without a bus the program would start one that nobody ends.
   if (!bus && !existsSync(join(runtime, "bus"))) throw new Error("no desktop session");
@@ -78,6 +82,30 @@ async function findKey(): Promise<Buffer> {
   await secretTool(["store", label, ...attributes], made.toString("base64"));
   return made;
 }
+
+async function keyOnWindows(): Promise<Buffer> {
+  const file = join(folder("userData"), "safe-storage.key");
+  const kept = await readText(file);
+  // Windows may have forgotten the user's own key, as with a new password. Then what was sealed is lost.
+  const found = kept && (await protect({ isSealed: true, text: kept }).catch(() => null));
+  if (found) return Buffer.from(found, "base64");
+  const made = randomBytes(KEY_BYTES);
+  await writeFileWhole(file, await protect({ isSealed: false, text: made.toString("base64") }));
+  return made;
+}
+
+const PROTECT = `
+Add-Type -AssemblyName System.Security
+$bytes = [Convert]::FromBase64String($asked.text)
+if ($asked.isSealed) {
+  $bytes = [Security.Cryptography.ProtectedData]::Unprotect($bytes, $null, 'CurrentUser')
+} else {
+  $bytes = [Security.Cryptography.ProtectedData]::Protect($bytes, $null, 'CurrentUser')
+}
+Say ([Convert]::ToBase64String($bytes))`;
+
+const protect = (asked: { isSealed: boolean; text: string }) =>
+  runPowerShell(PROTECT, asked, AbortSignal.timeout(PATIENCE_MS));
 
 async function secretTool(args: string[], input = ""): Promise<string> {
   const running = promisify(execFile)("secret-tool", args, { timeout: PATIENCE_MS });
