@@ -129,6 +129,7 @@ export async function rewritten(
 ) {
   const sigs = new Set(book.media.map(({ sig }) => sig));
   const renamed = new Map<MediaEntry, string>();
+  const foreign = foreignDisks(seen);
   const replaced = await sideBySide(book.media, STAT_BATCH, async (entry) => {
     const settledMs = inMedia(entry) ? SETTLED_MS : APP_SETTLED_MS;
     const { place, file } = seen.get(entry) ?? {};
@@ -146,9 +147,12 @@ export async function rewritten(
     if (now.file.contentSig !== entry.sig) {
       if (!looks.areDone) return [];
       // Films of the project may have got each other's names outside: a link goes on to its own.
-      const mayHaveMoved = sigs.has(now.file.contentSig) || (await isNextShoot(entry, place, file));
+      const isForeign = entry.kind === "link" && foreign.has(file.dev);
+      const mayHaveMoved =
+        isForeign || sigs.has(now.file.contentSig) || (await isNextShoot(entry, place, file));
       if (entry.kind === "link" && mayHaveMoved && (await original(entry.sig)))
         renamed.set(entry, place);
+      else if (isForeign) return [];
       else if (await isOtherRecording(entry, place, file))
         seen.set(entry, { place, isLink: true, file: null });
       else return [entry];
@@ -166,6 +170,24 @@ export async function rewritten(
 }
 
 /**
+ * The disks, by their numbers, that were connected in the place of those with the films: sticks are often called
+ * the same, and so are the files on them. Nothing there is as it was linked, and something is older than its link:
+ * nobody has written that as its film's next version.
+ */
+export function foreignDisks(seen: Look["seen"]): Set<number> {
+  const own = new Set<number>();
+  const foreign = new Set<number>();
+  for (const [entry, { isLink, file }] of seen) {
+    if (!isLink || !file) continue;
+    const cameMs = Math.max(file.mtimeMs, file.ctimeMs, file.birthtimeMs);
+    if (isSame(file, entry)) own.add(file.dev);
+    else if (cameMs < entry.addedAt - BIRTH_SLACK_MS) foreign.add(file.dev);
+  }
+  for (const disk of own) foreign.delete(disk);
+  return foreign;
+}
+
+/**
  * Whether a link leads to what a camera recorded since. Cameras write no film anew, but many count from 1 again
  * on a card that was emptied: the film that was linked is away, and clips must not go on with another. In a copy
  * of a card's folders it is the creator who changes files, unless it is the next card's.
@@ -174,8 +196,10 @@ export async function isOtherRecording(
   entry: MediaEntry,
   place: string,
   file: Stats,
+  foreign = new Set<number>(),
 ): Promise<boolean> {
   if (entry.kind !== "link" || isSame(file, entry)) return false;
+  if (foreign.has(file.dev)) return true;
   const [, top] = CARD.exec(entry.original ?? "") ?? [];
   if (!top) return false;
   const above = dirname(top);
