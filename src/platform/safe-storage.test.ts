@@ -34,13 +34,11 @@ test("a sealed text opens as long as the keyring does, and only unchanged", asyn
 /** Seals as Windows does, for the user in USER. */
 const POWERSHELL = `#!${process.execPath}
 const script = Buffer.from(process.argv.at(-1), "base64").toString("utf16le");
-if (!/ProtectedData\\]::Unprotect[^]*ProtectedData\\]::Protect/.test(script)) process.exit(64);
+if (!/ConvertTo-SecureString .+ConvertFrom-SecureString/.test(script)) process.exit(64);
 const { isSealed, text } = JSON.parse(/ConvertFrom-Json '(.*)'/.exec(script)[1]);
-const bytes = Buffer.from(text, "base64");
-const seal = Buffer.from("sealed for " + process.env.USER);
-if (isSealed && !bytes.subarray(0, seal.length).equals(seal)) process.exit(1);
-const done = isSealed ? bytes.subarray(seal.length) : Buffer.concat([seal, bytes]);
-process.stdout.write(done.toString("base64"));
+const seal = process.env.USER + " ";
+if (isSealed && !text.startsWith(seal)) process.exit(1);
+process.stdout.write(isSealed ? text.slice(seal.length) : seal + text);
 `;
 
 test("on Windows a sealed text opens after the next start, for the same user alone", async (t) => {

@@ -95,14 +95,11 @@ async function keyOnWindows(): Promise<Buffer> {
 }
 
 const PROTECT = `
-Add-Type -AssemblyName System.Security
-$bytes = [Convert]::FromBase64String($asked.text)
 if ($asked.isSealed) {
-  $bytes = [Security.Cryptography.ProtectedData]::Unprotect($bytes, $null, 'CurrentUser')
+  Say ([Net.NetworkCredential]::new('', (ConvertTo-SecureString $asked.text)).Password)
 } else {
-  $bytes = [Security.Cryptography.ProtectedData]::Protect($bytes, $null, 'CurrentUser')
-}
-Say ([Convert]::ToBase64String($bytes))`;
+  Say (ConvertTo-SecureString $asked.text -AsPlainText -Force | ConvertFrom-SecureString)
+}`;
 
 const protect = (asked: { isSealed: boolean; text: string }) =>
   runPowerShell(PROTECT, asked, AbortSignal.timeout(PATIENCE_MS));
