@@ -2,6 +2,7 @@ import { type ChildProcess, spawnSync } from "node:child_process";
 import { randomUUID } from "node:crypto";
 import { closeSync, openSync, readdirSync, readSync } from "node:fs";
 import { setTimeout as wait } from "node:timers/promises";
+import { run } from "./run.ts";
 
 const MARK = "PROGRAM_FAMILY";
 /** Desktops set one of these for an application that they open. */
@@ -45,7 +46,7 @@ export class ProgramFamily {
   kill(): number[] {
     if (process.platform === "win32") {
       const leader = this.#leaderId();
-      const args = ["/pid", String(leader), "/T", "/F"];
+      const args = treeOf(leader);
       const options = { stdio: "ignore", windowsHide: true } as const;
       if (leader && spawnSync("taskkill", args, options).status !== 0) this.leader?.kill();
       return [];
@@ -62,6 +63,12 @@ export class ProgramFamily {
 
   /** Asks all of it to end and makes those that don't. Resolves when they have gone. */
   async end(graceMs: number) {
+    const leader = process.platform === "win32" && this.#leaderId();
+    if (leader) {
+      // It takes some tenths of a second, in which all else goes on.
+      await run("taskkill", treeOf(leader)).catch(() => this.leader?.kill());
+      return;
+    }
     if (graceMs > 0) {
       const asked = this.#members();
       for (const pid of asked) signal(pid, "SIGTERM");
@@ -90,6 +97,9 @@ export class ProgramFamily {
     return Array.from(found, ({ pid }) => pid).filter((pid) => pid !== process.pid);
   }
 }
+
+/** How Windows is told to end a program with all that it has started. */
+const treeOf = (pid: number | undefined) => ["/pid", String(pid), "/T", "/F"];
 
 function signal(pid: number, name: NodeJS.Signals) {
   try {
