@@ -421,6 +421,20 @@ for (const isOther of [true, false]) {
   });
 }
 
+test("clips that went on with another stick's newer film have their own again when its stick is back", async () => {
+  await using at = await lightStudio();
+  const film = await at.original("video1.mp4");
+  await at.save([film], ["video1.mp4"]);
+  const stick = join(at.media, "../../../outside/video1.mp4");
+  const own = readFileSync(stick, "utf8");
+  for (const [laterMs, text] of [[120_000], [240_000, own]] as const) {
+    at.film(stick, text);
+    at.clock.laterMs = laterMs;
+    const { files } = await at.openWhole();
+    assert.deepEqual([files[0]?.sig, files[0]?.offline], [await at.sigOf(stick), false]);
+  }
+});
+
 test("a film is away, and not the next card's, when its copied card was archived elsewhere", async () => {
   await using at = await lightStudio();
   const film = "DCIM/C0001.mp4";

@@ -50,7 +50,7 @@ export async function panelView(
   );
   const found = [...media.files, ...made, ...looks.filter(({ path }) => /\.cube$/i.test(path))];
   const places = found.filter(({ path }) => !hidden.has(path) && !isPartialName(path));
-  const foreign = foreignDisks(seen);
+  const foreign = await foreignDisks(seen);
   const files = await sideBySide(places, STAT_BATCH, async (place) => {
     const entry = entries.get(place.path);
     const file = await lookAtFile(place, entry, entry && seen.get(entry)?.file, foreign);

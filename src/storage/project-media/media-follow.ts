@@ -43,6 +43,8 @@ const CARD = /^(.*?[\\/])(PRIVATE[\\/])?(DCIM|M4ROOT|AVCHD)[\\/]/i;
 const DRAWN = /\.(png|svg|gif|webp)$/i;
 /** How much later than its entry a file may be born: the clocks of disks are coarse. */
 const BIRTH_SLACK_MS = 1000;
+/** A link is at most that much older than the entry of the film that it was made for. */
+const LINKED_MS = 60_000;
 
 /**
  * Finds the files again that were moved or renamed inside the project. Only a `thorough` look drops the
@@ -129,7 +131,7 @@ export async function rewritten(
 ) {
   const sigs = new Set(book.media.map(({ sig }) => sig));
   const renamed = new Map<MediaEntry, string>();
-  const foreign = foreignDisks(seen);
+  const foreign = await foreignDisks(seen);
   const replaced = await sideBySide(book.media, STAT_BATCH, async (entry) => {
     const settledMs = inMedia(entry) ? SETTLED_MS : APP_SETTLED_MS;
     const { place, file } = seen.get(entry) ?? {};
@@ -172,16 +174,20 @@ export async function rewritten(
 /**
  * The disks, by their numbers, that were connected in the place of those with the films: sticks are often called
  * the same, and so are the files on them. Nothing there is as it was linked, and something is older than its link:
- * nobody has written that as its film's next version.
+ * nobody has written that as its film's next version. Where a link went on with another film before, its first one
+ * may have come back.
  */
-export function foreignDisks(seen: Look["seen"]): Set<number> {
+export async function foreignDisks(seen: Look["seen"]): Promise<Set<number>> {
   const own = new Set<number>();
   const foreign = new Set<number>();
-  for (const [entry, { isLink, file }] of seen) {
+  for (const [entry, { place, isLink, file }] of seen) {
     if (!isLink || !file) continue;
     const cameMs = Math.max(file.mtimeMs, file.ctimeMs, file.birthtimeMs);
     if (isSame(file, entry)) own.add(file.dev);
-    else if (cameMs < entry.addedAt - BIRTH_SLACK_MS) foreign.add(file.dev);
+    else if (cameMs < entry.addedAt - BIRTH_SLACK_MS) {
+      const link = await lstat(place).catch(() => null);
+      if (link && link.birthtimeMs > entry.addedAt - LINKED_MS) foreign.add(file.dev);
+    }
   }
   for (const disk of own) foreign.delete(disk);
   return foreign;
