@@ -142,9 +142,9 @@ test("on Windows files are opened, shown and kept for the trash whatever their n
     await rm(join(temp, "explored"));
     await showInFolder(film);
     assert.equal(await appears("explored"), `1 /select,"${film}"`);
-    await trash(film);
+    await trash(film, temp);
     const script = Buffer.from(await appears("recycled"), "base64").toString("utf16le");
-    assert.ok(script.includes(`ConvertFrom-Json '"${film.replace("’", "’’")}"'\n`));
+    assert.ok(script.includes(`ConvertFrom-Json '["${film.replace("’", "’’")}","${temp}"]'\n`));
     await standIn("powershell.exe", "exit 1"); // such as a drive without a bin
     await assert.rejects(trash(film));
   } finally {

@@ -59,12 +59,13 @@ export async function showInFolder(path: string): Promise<void> {
   }
 }
 
-/** Moves a file, a folder or a link (never what it leads to) to the user's trash. */
-export async function trash(path: string): Promise<void> {
+/** Moves files, folders or links (never what they lead to) that lie on one disk to the user's trash. */
+export async function trash(...paths: string[]): Promise<void> {
   const signal = AbortSignal.timeout(SHORT_CALL_MS);
-  if (process.platform === "darwin") await run("trash", [resolve(path)], signal);
-  else if (process.platform === "win32") await runPowerShell(RECYCLE, resolve(path), signal);
-  else await run("gio", ["trash", resolve(path)], signal);
+  const places = paths.map((path) => resolve(path));
+  if (process.platform === "darwin") await run("trash", places, signal);
+  else if (process.platform === "win32") await runPowerShell(RECYCLE, places, signal);
+  else await run("gio", ["trash", ...places], signal);
 }
 
 /**
@@ -72,7 +73,7 @@ export async function trash(path: string): Promise<void> {
  * that have none, and for what is too large the user is asked.
  */
 const RECYCLE = `
-$drive = New-Object IO.DriveInfo ([IO.Path]::GetPathRoot($asked))
+$drive = New-Object IO.DriveInfo ([IO.Path]::GetPathRoot($asked[0]))
 if ($drive.DriveType -ne 'Fixed') { throw 'there is no recycle bin on this drive' }
 Add-Type -Namespace Own -Name Shell -MemberDefinition '
   [StructLayout(LayoutKind.Sequential, CharSet = CharSet.Unicode)]
@@ -84,7 +85,7 @@ Add-Type -Namespace Own -Name Shell -MemberDefinition '
   public static extern int SHFileOperation(ref Job job);'
 $job = New-Object Own.Shell+Job
 $job.kind = 3 # delete
-$job.from = $asked + [char]0
+$job.from = ($asked -join [char]0) + [char]0
 $job.flags = 0x4454 # to the bin, silently, but with a warning where it would be for good
 $fault = [Own.Shell]::SHFileOperation([ref]$job)
 if ($fault -ne 0 -or $job.wasStopped) { throw "it did not go to the recycle bin ($fault)" }`;

@@ -351,6 +351,26 @@ test("once the creator has found a film again, the panel has those that lay besi
   assert.deepEqual(await at.rows("offline"), ["media/blue.mp4 false", "media/red.mp4 false"]);
 });
 
+test("many files go to the trash by one start of the system's program, which takes a second on Windows", async () => {
+  const at = desk();
+  await at.save([]);
+  const names = Array.from({ length: 9 }, (_, i) => `${i}.png`);
+  for (const name of names) writeFileSync(join(at.folder, "media", name), "");
+  const path = process.env.PATH;
+  const calls = join(at.own, "calls");
+  const program = `#!/bin/sh\necho >>'${calls}'\nexport PATH='${path}'\nexec gio "$@"`;
+  writeFileSync(join(at.own, "gio"), program, { mode: 0o755 });
+  process.env.PATH = `${at.own}:${path}`;
+  try {
+    const given = names.map((name) => `media/${name}`);
+    assert.deepEqual((await at.panel.trashFiles("trip", given)).trashed, given);
+  } finally {
+    process.env.PATH = path;
+  }
+  assert.equal(readFileSync(calls, "utf8").length, 1);
+  assert.deepEqual([at.trashed(), at.files()], [names, []]);
+});
+
 test("where there is no trash, what the creator removes is put aside next to the projects", async () => {
   const at = desk();
   await at.save([await at.keep("gen:made")]);

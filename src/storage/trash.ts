@@ -6,7 +6,11 @@ import { makeFolders } from "../platform/files/new-files.ts";
 import { onceFree } from "../platform/files/write-file.ts";
 import { queueByKey } from "../platform/queue.ts";
 import { trash as moveToTrash } from "../platform/system.ts";
+import { isThere } from "./project/project-index.ts";
 import { projectsRoot } from "./projects-root.ts";
+
+/** More may not fit on a command line. */
+const MOST_AT_ONCE = 20;
 
 const inTurn = queueByKey();
 
@@ -14,7 +18,16 @@ const inTurn = queueByKey();
  * Moves what lies in a project to the trash. Network shares, and disks that the creator may only write to in
  * places, have none: there it is put aside in a folder next to the projects.
  */
-export async function trash(path: string) {
+export async function trash(...paths: string[]) {
+  if (paths.length === 1) return trashOne(paths[0] ?? "");
+  for (let at = 0; at < paths.length; at += MOST_AT_ONCE) {
+    const some = paths.slice(at, at + MOST_AT_ONCE);
+    await moveToTrash(...some).catch(() => {}); // whatever stays goes by itself
+    for (const path of some) if (await isThere(path)) await trashOne(path);
+  }
+}
+
+async function trashOne(path: string) {
   try {
     await moveToTrash(path);
   } catch (error) {

@@ -6,6 +6,7 @@ import { folderSegment, nameIn } from "../../platform/files/file-names.ts";
 import { makeUnderFreeName, moveToNew } from "../../platform/files/new-files.ts";
 import { isOwnName } from "../../platform/files/own-name.ts";
 import { nullIfGone } from "../../platform/files/read-files.ts";
+import { sideBySide } from "../../platform/files/side-by-side.ts";
 import { kindFor } from "../media/media-kinds.ts";
 import {
   GENERATED_DIR,
@@ -26,6 +27,7 @@ import { shown } from "./media-panel.ts";
 import { groupAt, ownPath } from "./panel-paths.ts";
 
 const MOVABLE = ["link", "file", "copy", "generated", "library"];
+const AT_ONCE = 20;
 const MOVABLE_FROM = [MEDIA_DIR, GENERATED_DIR, LIBRARY_DIR];
 
 /** Gives a file another name. Its kind of file stays, whatever the creator types. */
@@ -125,35 +127,37 @@ export async function trashFiles(
 ): Promise<Removal> {
   const removed: string[] = [];
   const trashed: string[] = [];
+  const asked = await sideBySide(paths, AT_ONCE, async (one) => {
+    const own = await ownPath(folder, one);
+    const file = await lookAt(own.place);
+    return { ...own, isLink: file?.isSymbolicLink(), isFile: file && !file.isSymbolicLink() };
+  });
+  const files = asked.filter(({ isFile }) => isFile);
   try {
-    for (const one of paths) {
-      const { path, place } = await ownPath(folder, one);
-      const file = await lookAt(place);
-      if (file?.isSymbolicLink()) {
-        await rm(place);
-      } else if (file) {
-        await trash(place);
-        trashed.push(path);
-      }
+    for (const { place, isLink } of asked) if (isLink) await rm(place);
+    const pages = await sideBySide(files, AT_ONCE, pageOf);
+    if (files.length > 0) await trash(...files.map(({ place }) => place), ...pages.flat());
+  } finally {
+    for (const { path, place, isFile } of asked) {
+      if (await lookAt(place)) continue; // it could not be moved
+      if (isFile) trashed.push(path);
       const entry = book.media.find((entry) => entry.path === path);
       if (entry) {
         drop(book, entry);
         removed.push(entry.assetId);
       }
-      if (file && !file.isSymbolicLink()) await trashPageOf(path, place, trash);
     }
-  } finally {
     tombstone(book, removed);
   }
   return { removed, trashed };
 }
 
 /** A render may have a folder beside it, of its own name, with the page that it was made from. */
-async function trashPageOf(path: string, place: string, trash: MediaDeps["trash"]) {
+async function pageOf({ path, place }: { path: string; place: string }): Promise<string[]> {
   const extension = extname(place);
-  if (topOf(path) !== RENDERS_DIR || !extension) return;
+  if (topOf(path) !== RENDERS_DIR || !extension) return [];
   const page = place.slice(0, -extension.length);
-  if ((await lookAt(page))?.isDirectory()) await trash(page);
+  return (await lookAt(page))?.isDirectory() ? [page] : [];
 }
 
 function drop(book: MediaBook, entry: MediaEntry) {

@@ -23,7 +23,8 @@ export type MediaSources = {
   /** Makes a file known. Null for one without a signature. */
   register: (file: string) => Promise<RegisteredFile | null>;
   probe: MediaProbe;
-  trash: (path: string) => Promise<void>;
+  /** Many go at once: on Windows each call takes a second. */
+  trash: (...paths: string[]) => Promise<void>;
   newAssetId: () => string;
   now: () => number;
 };
