@@ -43,7 +43,7 @@ const CARD = /^(.*?[\\/])(PRIVATE[\\/])?(DCIM|M4ROOT|AVCHD)[\\/]/i;
 const DRAWN = /\.(png|svg|gif|webp)$/i;
 /** How much later than its entry a file may be born: the clocks of disks are coarse. */
 const BIRTH_SLACK_MS = 1000;
-/** A link is at most that much older than the entry of the film that it was made for. */
+/** A link and the entry of the film that it was made for come at most that much one after the other. */
 const LINKED_MS = 60_000;
 
 /**
@@ -186,7 +186,8 @@ export async function foreignDisks(seen: Look["seen"]): Promise<Set<number>> {
     if (isSame(file, entry)) own.add(file.dev);
     else if (cameMs < entry.addedAt - BIRTH_SLACK_MS) {
       const link = await lstat(place).catch(() => null);
-      if (link && link.birthtimeMs > entry.addedAt - LINKED_MS) foreign.add(file.dev);
+      const isFirst = link && Math.abs(link.birthtimeMs - entry.addedAt) < LINKED_MS;
+      if (isFirst) foreign.add(file.dev);
     }
   }
   for (const disk of own) foreign.delete(disk);
