@@ -1,12 +1,17 @@
 import { run } from "./run.ts";
 
+/** Has a script end at its first fault and say that alone: the console's own encoding lacks most letters. */
+export const SAY_FAULT = `$ErrorActionPreference = 'Stop'; $ProgressPreference = 'SilentlyContinue'; trap {
+  $fault = [Text.Encoding]::UTF8.GetBytes($_.Exception.Message)
+  [Console]::OpenStandardError().Write($fault, 0, $fault.Length)
+  exit 1
+}`;
+
 const SETUP = `
-$ErrorActionPreference = 'Stop'
-$ProgressPreference = 'SilentlyContinue'
+${SAY_FAULT}
 $WarningPreference = 'SilentlyContinue' # they would stand among what is said
-trap { [Console]::Error.Write($_.Exception.Message); exit 1 }
 function Say($text) {
-  $bytes = [Text.Encoding]::UTF8.GetBytes($text) # the console's own encoding lacks most letters
+  $bytes = [Text.Encoding]::UTF8.GetBytes($text)
   [Console]::OpenStandardOutput().Write($bytes, 0, $bytes.Length)
 }`;
 

@@ -1,5 +1,6 @@
 import { homedir } from "node:os";
 import { join } from "node:path";
+import { SAY_FAULT } from "../../platform/powershell.ts";
 import { type AgentPaths, baseEnv, pathFor } from "./agent-env.ts";
 import { detectWith } from "./detection.ts";
 import type { AgentListing, AgentSpec, LoginCommand, RuntimeSource } from "./records.ts";
@@ -65,7 +66,7 @@ function installCommand(
   }
   const { SystemRoot } = process.env;
   const folder = SystemRoot ? `${SystemRoot}\\System32\\WindowsPowerShell\\v1.0\\` : "";
-  const script = `$ErrorActionPreference = 'Stop'; irm ${scripts.windows} | iex`;
+  const script = `${SAY_FAULT}\nirm ${scripts.windows} | iex`;
   const args = ["-NoLogo", "-NoProfile", "-NonInteractive", "-Command", script];
   return { command: `${folder}powershell.exe`, args, env };
 }
