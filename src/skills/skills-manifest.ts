@@ -1,9 +1,9 @@
-import { rename, writeFile } from "node:fs/promises";
+import { writeFile } from "node:fs/promises";
 import { join, sep } from "node:path";
 import { asList, asRecord, asText } from "../agents/runtimes/loosely.ts";
+import { move } from "../platform/files/move.ts";
 import { parse, readText } from "../platform/files/read-files.ts";
 import { removeEntrySafe } from "../platform/files/remove-entry.ts";
-import { onceFree } from "../platform/files/write-file.ts";
 import { isRealFolder } from "./plain-path.ts";
 
 /** Says which folders beside it the studio has written. */
@@ -67,5 +67,5 @@ export async function writeManifest(folder: string, stage: string, manifest: Ski
   const path = join(folder, SKILLS_MANIFEST);
   await writeFile(part, text, { flush: true });
   if (await isRealFolder(path)) await removeEntrySafe(path);
-  await onceFree(() => rename(part, path));
+  await move(part, path);
 }

@@ -12,8 +12,8 @@ import {
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import test from "node:test";
+import { holdOpen } from "../../tests/held-open.ts";
 import { killedAnywhere } from "../../tests/killed-at.ts";
-import { lookedAtOnWindows } from "../../tests/looked-at.ts";
 import type { ExternalSkillRecord } from "./external-skills.ts";
 import { pickedSkillNote, skillsCodexHides } from "./installed-skills.ts";
 import { OwnSkills } from "./own-skills.ts";
@@ -123,9 +123,9 @@ test("an agent finds packages and the creator's skills, and what others put ther
   assert.equal(picked("ext-notes")?.externalId, "ext:a100000000000000");
 });
 
-test("agents have their skills also where an antivirus program looks at all that is new", async (t) => {
+test("agents have their skills also where an antivirus program looks at all that is new", async () => {
   await using world = await studio();
-  lookedAtOnWindows(t);
+  using _ = holdOpen(world.at("ws"), 80);
   assert.deepEqual(await world.open(), ["music", "voice"]);
   world.packages.set("voice", "two");
   assert.deepEqual(await world.open(), ["music", "voice"]);

@@ -1,12 +1,12 @@
-import { mkdir, readdir, realpath, rename, rm } from "node:fs/promises";
+import { mkdir, readdir, realpath, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { faultMessage } from "../core/log.ts";
 import { isTavrenSkill } from "../core/skill-names.ts";
+import { move } from "../platform/files/move.ts";
 import { isOwnName } from "../platform/files/own-name.ts";
 import { namesIn, readText } from "../platform/files/read-files.ts";
 import { removeEntrySafe } from "../platform/files/remove-entry.ts";
 import { sideBySide } from "../platform/files/side-by-side.ts";
-import { onceFree } from "../platform/files/write-file.ts";
 import type { Logger } from "../platform/log.ts";
 import type { ExternalSkillRecord } from "./external-skills.ts";
 import { isRealFolder, plainPath } from "./plain-path.ts";
@@ -111,8 +111,8 @@ export async function writeSkills(
     await sideBySide(names, FOLDERS_AT_ONCE, async (name) => {
       const place = join(folder, name);
       // An agent may be reading there: aside is quicker than gone.
-      await rename(place, join(stage, `.old-${name}`)).catch(() => removeEntrySafe(place));
-      await onceFree(() => rename(join(stage, name), place));
+      await move(place, join(stage, `.old-${name}`)).catch(() => removeEntrySafe(place));
+      await move(join(stage, name), place);
     });
     await writeManifest(folder, stage, {
       ...next,
@@ -144,7 +144,7 @@ async function stageOwn(
     try {
       const own = await copyOwn(skill, probe);
       if (taken.has(keyOf(own))) continue;
-      await onceFree(() => rename(join(probe, own), join(stage, own)));
+      await move(join(probe, own), join(stage, own));
       taken.add(keyOf(own));
       next.creator.set(own, id);
     } catch (error) {

@@ -1,9 +1,9 @@
-import { lstat, realpath, rename } from "node:fs/promises";
+import { lstat, realpath } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { isDiskFull, isInUse } from "../platform/files/disk-faults.ts";
 import { freeName } from "../platform/files/file-names.ts";
+import { move } from "../platform/files/move.ts";
 import { makeFolders } from "../platform/files/new-files.ts";
-import { onceFree } from "../platform/files/write-file.ts";
 import { queueByKey } from "../platform/queue.ts";
 import { trash as moveToTrash } from "../platform/system.ts";
 import { isThere } from "./project/project-index.ts";
@@ -38,7 +38,7 @@ async function trashOne(path: string) {
       await lstat(path);
       await makeFolders(aside);
       const place = join(aside, await freeName(aside, basename(path)));
-      await onceFree(() => rename(path, place));
+      await move(path, place);
     };
     await inTurn(aside, putAside).catch((fault) => {
       throw isDiskFull(fault) || isInUse(fault) ? fault : error;

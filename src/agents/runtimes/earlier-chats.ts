@@ -1,6 +1,7 @@
-import { cp, lstat, mkdir, readdir, realpath, rename, rm, stat } from "node:fs/promises";
+import { cp, lstat, mkdir, readdir, realpath, rm, stat } from "node:fs/promises";
 import { homedir } from "node:os";
 import { dirname, join } from "node:path";
+import { move } from "../../platform/files/move.ts";
 import { namesIn, nullIfGone } from "../../platform/files/read-files.ts";
 
 /** Where Claude Code keeps its own things. */
@@ -39,13 +40,13 @@ export async function mergeInto(source: string, target: string): Promise<void> {
 async function moveTree(source: string, target: string) {
   await mkdir(dirname(target), { recursive: true });
   try {
-    await rename(source, target);
+    await move(source, target);
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== "EXDEV") throw error;
     // A copy that breaks off must not pass for the whole when this runs again.
     const part = `${target}.moving`;
     await rm(part, { recursive: true, force: true });
     await cp(source, part, { recursive: true, verbatimSymlinks: true, preserveTimestamps: true });
-    await rename(part, target);
+    await move(part, target);
   }
 }

@@ -1,7 +1,8 @@
-import { copyFile, mkdtempDisposable, readdir, rename, rm, stat } from "node:fs/promises";
+import { copyFile, mkdtempDisposable, readdir, rm, stat } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { dirname, extname, join } from "node:path";
 import { digestOf } from "../../platform/files/digest.ts";
+import { move } from "../../platform/files/move.ts";
 import { makeFolders } from "../../platform/files/new-files.ts";
 import { buildFile } from "../../platform/files/write-file.ts";
 import type { CdpSession } from "../cdp/cdp-session.ts";
@@ -17,7 +18,7 @@ export async function captureDownload(
   destination: string,
   trigger: () => Promise<unknown>,
   options: Download,
-  { renameImpl = rename }: InterceptorDeps,
+  { renameImpl = move }: InterceptorDeps,
 ): Promise<DownloadResult> {
   const { maxBytes, onProgress } = options;
   await using folder = await mkdtempDisposable(join(tmpdir(), "tavren-cdp-dl-"));

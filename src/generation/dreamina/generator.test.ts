@@ -3,6 +3,7 @@ import { mkdtempDisposable, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { basename, join } from "node:path";
 import test from "node:test";
+import { holdOpen } from "../../../tests/held-open.ts";
 import { dreaminaGenerator } from "./generator.ts";
 import type { DreaminaSubmission } from "./operations.ts";
 import type { DreaminaRun } from "./program.ts";
@@ -88,6 +89,7 @@ test("what is made is waited for, and gets the extension of what it is", async (
   await using temp = await mkdtempDisposable(join(tmpdir(), "tavren-dreamina-"));
   const path = join(temp.path, "made");
   await writeFile(path, "x");
+  using _ = holdOpen(path, 80); // an antivirus program looks at it first
   const signal = AbortSignal.timeout(60_000);
   const into = { dir: temp.path, signal };
   const [done, queued] = [

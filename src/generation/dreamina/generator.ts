@@ -1,11 +1,12 @@
 import { randomUUID } from "node:crypto";
-import { mkdir, rename } from "node:fs/promises";
+import { mkdir } from "node:fs/promises";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { asList, asRecord, asText } from "../../agents/runtimes/loosely.ts";
 import type { DreaminaRegion } from "../../core/answers/dreamina.ts";
 import { faultMessage } from "../../core/log.ts";
 import { sliceUtf16Safe } from "../../platform/files/file-names.ts";
+import { move } from "../../platform/files/move.ts";
 import { online } from "../../platform/online.ts";
 import {
   ALL_MEDIA_KINDS,
@@ -300,6 +301,6 @@ async function named(path: string, contentType: string): Promise<string> {
   if (!path || !type || kindFor(path) !== null) return path;
   const extension = extensionsFor(ALL_MEDIA_KINDS).find((one) => mimeFor(`x.${one}`) === type);
   if (!extension) return path;
-  await rename(path, `${path}.${extension}`);
+  await move(path, `${path}.${extension}`);
   return `${path}.${extension}`;
 }

@@ -1,9 +1,9 @@
-import { chmod, mkdir, readdir, rename, rm, stat } from "node:fs/promises";
+import { chmod, mkdir, readdir, rm, stat } from "node:fs/promises";
 import { join } from "node:path";
 import type { DreaminaRegion } from "../../core/answers/dreamina.ts";
 import { faultMessage } from "../../core/log.ts";
 import { digestOf } from "../../platform/files/digest.ts";
-import { onceFree } from "../../platform/files/write-file.ts";
+import { move } from "../../platform/files/move.ts";
 import { run } from "../../platform/run.ts";
 import { type DreaminaReleases, dreaminaPlatform } from "./releases.ts";
 import { sharedInstalls } from "./shared-installs.ts";
@@ -72,7 +72,7 @@ export function createDreaminaInstaller(needs: Needs) {
       }
       await chmod(part, 0o755);
       if (os === "darwin") await unquarantine(part);
-      await onceFree(() => rename(part, program), SCANNED_MS);
+      await move(part, program, SCANNED_MS);
     } finally {
       await rm(part, { force: true }).catch(() => {});
     }

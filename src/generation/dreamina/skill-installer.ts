@@ -1,14 +1,14 @@
 import { randomBytes } from "node:crypto";
-import { mkdir, readFile, rename, rm, stat, writeFile } from "node:fs/promises";
+import { mkdir, readFile, rm, stat, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { promisify } from "node:util";
 import { gunzip } from "node:zlib";
 import type { DreaminaRegion } from "../../core/answers/dreamina.ts";
 import { digestOf } from "../../platform/files/digest.ts";
+import { move } from "../../platform/files/move.ts";
 import { nullIfGone } from "../../platform/files/read-files.ts";
 import { sideBySide } from "../../platform/files/side-by-side.ts";
 import { untar } from "../../platform/files/untar.ts";
-import { onceFree } from "../../platform/files/write-file.ts";
 import type { DreaminaReleases } from "./releases.ts";
 import { sharedInstalls } from "./shared-installs.ts";
 
@@ -63,8 +63,8 @@ export function createSkillInstaller({ root, releases, download, log }: Needs) {
         dreaminaSkillFiles(await promisify(gunzip)(await readFile(archive))),
       );
       await rm(stampOf(region), { force: true });
-      await onceFree(() => rename(path(region), old)).catch(nullIfGone);
-      await onceFree(() => rename(join(incoming, DREAMINA_SKILL), path(region)));
+      await move(path(region), old).catch(nullIfGone);
+      await move(join(incoming, DREAMINA_SKILL), path(region));
       await writeFile(stampOf(region), digest);
     } finally {
       for (const left of [archive, incoming, old]) {

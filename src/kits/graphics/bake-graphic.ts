@@ -1,5 +1,5 @@
 import { hash, randomBytes } from "node:crypto";
-import { rename, rm, writeFile } from "node:fs/promises";
+import { rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { asList, asRecord, asText } from "../../agents/runtimes/loosely.ts";
 import { editorCall } from "../../agents/tool-server/editor-call.ts";
@@ -8,9 +8,9 @@ import { receiptContent } from "../../agents/tool-server/receipts.ts";
 import type { ToolContext } from "../../agents/tool-server/tool-contract.ts";
 import { even } from "../../models/runtime/films/video-rate.ts";
 import { folderBeside } from "../../platform/files/folder-beside.ts";
+import { move } from "../../platform/files/move.ts";
 import { makeFolders, moveToNew } from "../../platform/files/new-files.ts";
 import { removeUnfinished } from "../../platform/files/unfinished.ts";
-import { onceFree } from "../../platform/files/write-file.ts";
 import { buildCodeStageUrl } from "../../render/stage/code-stage-url.ts";
 import { makeFolder, RENDERS_DIR } from "../../storage/project/project-layout.ts";
 import type { KitNeeds } from "../kit.ts";
@@ -189,7 +189,7 @@ async function makeFilm(
     const making = { ffmpeg: needs.ffmpeg(), report, signal };
     const { stage, leftOut } = await renderTransparent(url, film, making);
     signal.throwIfAborted();
-    await onceFree(() => rename(page, join(folder, id)));
+    await move(page, join(folder, id));
     const place = join(folder, `${id}.webm`);
     await moveToNew(out, place);
     return { film: place, stage, leftOut };

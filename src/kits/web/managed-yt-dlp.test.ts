@@ -5,7 +5,7 @@ import { readdir, readFile, rm, stat, utimes, writeFile } from "node:fs/promises
 import { delimiter, dirname, join } from "node:path";
 import { text } from "node:stream/consumers";
 import { test } from "node:test";
-import { lookedAtOnWindows } from "../../../tests/looked-at.ts";
+import { holdOpen } from "../../../tests/held-open.ts";
 import { offerYtDlp } from "../../../tests/yt-dlp-releases.ts";
 import { folder } from "../../platform/identity.ts";
 import { createManagedYtDlp } from "./managed-yt-dlp.ts";
@@ -71,8 +71,8 @@ test("the studio and its agents have one copy, whoever fetches it first", async 
   assert.deepEqual(offered.asked, []); // it was compared with the latest a moment ago
 });
 
-test("an antivirus program may look at the new copy first", async (t) => {
-  lookedAtOnWindows(t);
+test("an antivirus program may look at the new copy first", async () => {
+  using _ = holdOpen(tools, 80);
   const looked = ytDlpProgram({ tools: join(tools, "looked"), releases, fetch, platform: "linux" });
   await looked.fetch();
   assert.ok(await looked.isThere());

@@ -1,10 +1,10 @@
-import { mkdir, mkdtemp, readdir, rename, rm, stat, statfs } from "node:fs/promises";
+import { mkdir, mkdtemp, readdir, rm, stat, statfs } from "node:fs/promises";
 import { basename, extname, join } from "node:path";
 import { webFetch } from "../../browser/browsing-session.ts";
 import { faultMessage } from "../../core/log.ts";
 import { probeFile } from "../../models/runtime/films/probe-file.ts";
 import { sliceUtf16Safe } from "../../platform/files/file-names.ts";
-import { onceFree } from "../../platform/files/write-file.ts";
+import { move } from "../../platform/files/move.ts";
 import type { Logger } from "../../platform/log.ts";
 import { checkPublicUrl } from "../../platform/public-address.ts";
 import { run } from "../../platform/run.ts";
@@ -133,7 +133,7 @@ export function createVideoDownloader(needs: Needs) {
       const host = hostOf(url);
       const stamped = stampedName(name.trim() || title.trim() || `${host}-video`, "video");
       const path = join(outDir, stamped + (VIDEO_EXTS.includes(extension) ? extension : ".mp4"));
-      await onceFree(() => rename(file, path));
+      await move(file, path);
       report(1);
       return {
         ...about,

@@ -1,20 +1,10 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { createHash, randomBytes } from "node:crypto";
 import { once } from "node:events";
-import {
-  chmod,
-  mkdir,
-  readdir,
-  readFile,
-  rename,
-  rm,
-  stat,
-  utimes,
-  writeFile,
-} from "node:fs/promises";
+import { chmod, mkdir, readdir, readFile, rm, stat, utimes, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { downloadFile } from "../../platform/download-file.ts";
-import { onceFree } from "../../platform/files/write-file.ts";
+import { move } from "../../platform/files/move.ts";
 import { isRunning } from "../../platform/programs.ts";
 
 export type Fetch = (url: string, init: RequestInit) => Promise<Response>;
@@ -137,18 +127,18 @@ export function ytDlpProgram(needs: {
     await touch();
   }
 
-  const place = (staging: string) => onceFree(() => rename(staging, folder), SCANNED_MS);
+  const place = (staging: string) => move(staging, folder, SCANNED_MS);
 
   /** Puts the new folder in place of the old one, if there is one. */
   async function swapIn(staging: string, old: string) {
-    const hadOne = await rename(folder, old).then(
+    const hadOne = await move(folder, old).then(
       () => true,
       () => false,
     );
     try {
       await place(staging);
     } catch (error) {
-      if (hadOne) await rename(old, folder).catch(() => {});
+      if (hadOne) await move(old, folder).catch(() => {});
       throw error;
     } finally {
       if (await isThere()) await rm(old, { recursive: true, force: true }).catch(() => {});

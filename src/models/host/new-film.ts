@@ -1,7 +1,7 @@
-import { rename, rm } from "node:fs/promises";
+import { rm } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { nameWithEnd } from "../../platform/files/file-names.ts";
-import { onceFree } from "../../platform/files/write-file.ts";
+import { move } from "../../platform/files/move.ts";
 import { readUnchanged } from "../../storage/media/read-unchanged.ts";
 import { checkEnd, framesEvery } from "../runtime/films/frames.ts";
 import { sharedColours } from "../runtime/films/implied-matrix.ts";
@@ -72,7 +72,7 @@ export async function writeBeside(
   try {
     await readUnchanged([{ path }], () => write(part));
     signal.throwIfAborted();
-    await onceFree(() => rename(part, out));
+    await move(part, out);
   } catch (error) {
     await rm(part, { force: true }).catch(() => {});
     signal.throwIfAborted(); // a program that was stopped only says that it failed

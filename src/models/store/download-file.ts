@@ -1,9 +1,9 @@
 import { createHash, type Hash } from "node:crypto";
 import { createReadStream } from "node:fs";
-import { rename, rm, stat } from "node:fs/promises";
+import { rm, stat } from "node:fs/promises";
 import { setTimeout as wait } from "node:timers/promises";
 import { DiskWriter } from "../../platform/files/disk-writer.ts";
-import { onceFree } from "../../platform/files/write-file.ts";
+import { move } from "../../platform/files/move.ts";
 import { DownloadFault } from "./download-fault.ts";
 
 const PIECE_BYTES = 1024 * 1024;
@@ -50,7 +50,7 @@ async function tryOnce(file: Wanted, { signal, ...transfer }: Transfer) {
   const part = `${file.target}.part`;
   let have = await sizeOf(part);
   if (have === file.size && (await digestOf(part)) === file.digest) {
-    await onceFree(() => rename(part, file.target));
+    await move(part, file.target);
     return;
   }
   if (have >= file.size) {
@@ -74,7 +74,7 @@ async function tryOnce(file: Wanted, { signal, ...transfer }: Transfer) {
   } finally {
     clearTimeout(timer);
   }
-  await onceFree(() => rename(part, file.target));
+  await move(part, file.target);
 }
 
 async function receive(

@@ -1,7 +1,7 @@
 import { readFileSync, statSync } from "node:fs";
 import { mkdir, readdir, rename, rm, rmdir, stat, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import { onceFree } from "../../platform/files/write-file.ts";
+import { move } from "../../platform/files/move.ts";
 import { ModelUnavailable } from "./download-fault.ts";
 import { downloadFile, sizeOf, type Transfer } from "./download-file.ts";
 import { hasDigests, type ModelPin } from "./model-pins.ts";
@@ -78,7 +78,7 @@ export async function downloadPackage(root: string, pin: ModelPin, transfer: Pac
   const receipt = `${JSON.stringify({ id, rev, files })}\n`;
   await writeFile(join(staging, RECEIPT), receipt, { flush: true });
   await rm(folder, { recursive: true, force: true });
-  await onceFree(() => rename(staging, folder));
+  await move(staging, folder);
   await removeOthers(dirname(folder), [rev]);
 }
 

@@ -1,9 +1,10 @@
 import { constants } from "node:fs";
-import { copyFile, mkdir, rename, rm, stat } from "node:fs/promises";
+import { copyFile, mkdir, rm, stat } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { freeName } from "./file-names.ts";
+import { move } from "./move.ts";
 import { claimName } from "./unfinished.ts";
-import { buildFile, flush, onceFree } from "./write-file.ts";
+import { buildFile, flush } from "./write-file.ts";
 
 /** Makes a folder and those that it needs around it. Unlike Node.js, it says when a disk is read-only. */
 export async function makeFolders(path: string): Promise<void> {
@@ -19,10 +20,10 @@ export async function makeFolders(path: string): Promise<void> {
 }
 
 /** Moves a file to a place where nothing is. A plain rename would replace what came there meanwhile. */
-export async function moveToNew(from: string, to: string) {
+export async function moveToNew(from: string, to: string, withinMs?: number) {
   await claimName(to);
   try {
-    await onceFree(() => rename(from, to));
+    await move(from, to, withinMs);
   } catch (error) {
     await rm(to, { force: true }).catch(() => {});
     throw error;

@@ -1,13 +1,11 @@
-import { renameSync, rmSync, writeFileSync } from "node:fs";
+import { rmSync, writeFileSync } from "node:fs";
 import { open, rename, rm, writeFile } from "node:fs/promises";
-import { setTimeout as wait } from "node:timers/promises";
 import { queueByKey } from "../queue.ts";
-import { isDiskFull, isInUse } from "./disk-faults.ts";
+import { isDiskFull } from "./disk-faults.ts";
+import { moveNow, onceFree } from "./move.ts";
 import { placeBeside } from "./unfinished.ts";
 
 const inTurn = queueByKey();
-const LOOKED_AT_MS = 1000;
-const LOOK_EVERY_MS = 50;
 
 /** Lets `build` make a file beside its place and then `put`s it there, so that it appears whole. */
 export async function buildFile(
@@ -22,17 +20,6 @@ export async function buildFile(
   } catch (error) {
     await rm(part, { force: true }).catch(() => {});
     throw error;
-  }
-}
-
-/** Moves a file. On Windows antivirus programs keep new files for a moment, and what they replace. */
-export async function onceFree<T>(move: () => Promise<T>, withinMs = LOOKED_AT_MS): Promise<T> {
-  for (const end = performance.now() + withinMs; ; await wait(LOOK_EVERY_MS)) {
-    try {
-      return await move();
-    } catch (error) {
-      if (!isInUse(error) || performance.now() > end) throw error;
-    }
   }
 }
 
@@ -53,21 +40,10 @@ export function writeFileWholeNow(path: string, data: string) {
   const part = placeBeside(path);
   try {
     writeFileSync(part, data, { flush: true });
-    renameOnceFree(part, path);
+    moveNow(part, path);
   } catch (error) {
     rmSync(part, { force: true });
     throw error;
-  }
-}
-
-function renameOnceFree(from: string, to: string) {
-  for (const end = performance.now() + LOOKED_AT_MS; ; ) {
-    try {
-      return renameSync(from, to);
-    } catch (error) {
-      if (!isInUse(error) || performance.now() > end) throw error;
-      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, LOOK_EVERY_MS);
-    }
   }
 }
 

@@ -1,11 +1,12 @@
-import { lstat, mkdtemp, rename, rm, stat, writeFile } from "node:fs/promises";
+import { lstat, mkdtemp, rm, stat, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { basename, dirname, join } from "node:path";
 import type { ExportEncoding } from "../../core/answers/exports.ts";
 import { FfmpegRun } from "../../platform/ffmpeg-run.ts";
 import { beingWritten } from "../../platform/files/being-written.ts";
+import { move } from "../../platform/files/move.ts";
 import { makeUnderFreeName, moveToNew } from "../../platform/files/new-files.ts";
-import { flush, onceFree } from "../../platform/files/write-file.ts";
+import { flush } from "../../platform/files/write-file.ts";
 import { pace } from "../../platform/pace.ts";
 import { queueByKey } from "../../platform/queue.ts";
 import { contentSigForFile } from "../../storage/media/content-signature.ts";
@@ -487,14 +488,14 @@ async function putInPlace({ partial, target, replaces, sources }: Film): Promise
   const isSource = sources.has(await contentSigForFile(target).catch(() => ""));
   if (!isSource && (await versionOf(target)) === replaces) {
     try {
-      await onceFree(() => rename(partial, target));
+      await move(partial, target);
       return target;
     } catch (error) {
       fault = error;
     }
   }
   const beside = makeUnderFreeName(dirname(target), basename(target), async (path) => {
-    await onceFree(() => moveToNew(partial, path), FREE_AGAIN_MS);
+    await moveToNew(partial, path, FREE_AGAIN_MS);
     return path;
   });
   return beside.catch((error) => {

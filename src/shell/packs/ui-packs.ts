@@ -1,9 +1,10 @@
 import { type KeyObject, randomBytes } from "node:crypto";
 import { mkdirSync, statSync } from "node:fs";
-import { mkdir, readdir, rename, rm } from "node:fs/promises";
+import { mkdir, readdir, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { faultMessage } from "../../core/log.ts";
-import { onceFree, writeFileWholeNow } from "../../platform/files/write-file.ts";
+import { move } from "../../platform/files/move.ts";
+import { writeFileWholeNow } from "../../platform/files/write-file.ts";
 import type { UiPackRef } from "../site-policy.ts";
 import {
   lastOf,
@@ -220,7 +221,7 @@ export class UiPacks {
       if (this.#running?.dir === dir) return failed("pack directory is currently in use");
       this.#placing = dir;
       await rm(join(root, dir), { recursive: true, force: true });
-      await onceFree(() => rename(staging, join(root, dir)));
+      await move(staging, join(root, dir));
       const pack = { number, commit, sha256, shellLevel, dir };
       if (this.#isAbandoned(ref)) {
         await rm(join(root, dir), { recursive: true, force: true }).catch(() => {});

@@ -2,7 +2,7 @@ import { spawn } from "node:child_process";
 import type { KeyObject } from "node:crypto";
 import { EventEmitter } from "node:events";
 import { existsSync, lstatSync, realpathSync, renameSync, rmSync, symlinkSync } from "node:fs";
-import { mkdir, rename, rm } from "node:fs/promises";
+import { mkdir, rm } from "node:fs/promises";
 import { dirname, join, relative } from "node:path";
 import { z } from "zod";
 import { faultMessage } from "../../core/log.ts";
@@ -11,7 +11,7 @@ import type { SessionRequest } from "../../platform/browser/session-fetch.ts";
 import { isVirtual } from "../../platform/display.ts";
 import { downloadFile } from "../../platform/download-file.ts";
 import { digestOf } from "../../platform/files/digest.ts";
-import { onceFree } from "../../platform/files/write-file.ts";
+import { move } from "../../platform/files/move.ts";
 import { application, folder } from "../../platform/identity.ts";
 import { pace } from "../../platform/pace.ts";
 import { run } from "../../platform/run.ts";
@@ -155,7 +155,7 @@ export class UpdateClient extends EventEmitter<UpdateEvents> {
         const extract = ["--extract", "--gzip", "--no-same-owner", "--file", part, "-C", unpacked];
         await run("tar", extract, AbortSignal.timeout(UNPACK_TIMEOUT_MS));
         await keep(unpacked);
-        await onceFree(() => rename(unpacked, target), UNPACKED_MS);
+        await move(unpacked, target, UNPACKED_MS);
       } finally {
         await this.#clear(part, unpacked);
       }

@@ -1,10 +1,11 @@
-import { mkdir, rename, writeFile } from "node:fs/promises";
+import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { z } from "zod";
 import { keepDamaged } from "../../platform/files/keep-damaged.ts";
+import { move } from "../../platform/files/move.ts";
 import { namesIn, nullIfGone, parse, readText } from "../../platform/files/read-files.ts";
 import { removeEntrySafe } from "../../platform/files/remove-entry.ts";
-import { buildFile, onceFree } from "../../platform/files/write-file.ts";
+import { buildFile } from "../../platform/files/write-file.ts";
 import { ExternalSkillRecord } from "./external-record.ts";
 import { computePackageSha256, isIgnoredPath, type PackageFiles } from "./package-files.ts";
 import { readTreeVerified, writeFilesReadOnly } from "./package-tree.ts";
@@ -64,13 +65,13 @@ export class SkillShelf {
     try {
       await writeFilesReadOnly(stage, files, { flush: true });
       await removeEntrySafe(old);
-      await onceFree(() => rename(place, old)).catch(nullIfGone);
+      await move(place, old).catch(nullIfGone);
       try {
-        await onceFree(() => rename(stage, place));
+        await move(stage, place);
         await this.save(next);
       } catch (error) {
         await removeEntrySafe(place);
-        await rename(old, place).catch(nullIfGone);
+        await move(old, place).catch(nullIfGone);
         throw error;
       }
     } finally {
@@ -129,7 +130,7 @@ export class SkillShelf {
         (await this.#readAt(name, record.contentSha256)) !== null;
       if (isMeant) {
         await this.remove(dirName);
-        await rename(this.#place(name), this.#place(dirName));
+        await move(this.#place(name), this.#place(dirName));
       } else {
         await clear(name);
       }

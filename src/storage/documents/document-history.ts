@@ -1,11 +1,12 @@
 import { randomBytes } from "node:crypto";
-import { lstat, mkdir, rename, rm } from "node:fs/promises";
+import { lstat, mkdir, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { z } from "zod";
 import type { Author } from "../../core/answers/documents.ts";
 import { isRecord } from "../../core/payloads/fields.ts";
+import { move } from "../../platform/files/move.ts";
 import { namesIn, nullIfGone, parse, readText } from "../../platform/files/read-files.ts";
-import { onceFree, writeFileWhole } from "../../platform/files/write-file.ts";
+import { writeFileWhole } from "../../platform/files/write-file.ts";
 import { shortHash } from "./document-files.ts";
 
 /** The folder of a project's state folder that keeps a folder for each document. */
@@ -155,7 +156,7 @@ export async function moveHistory(folder: string, from: string, to: string) {
   if (from === to || !(await lstat(source).catch(nullIfGone))) return;
   const history = await readHistory(folder, from);
   await rm(placeOf(folder, to), { recursive: true, force: true });
-  await onceFree(() => rename(source, placeOf(folder, to)));
+  await move(source, placeOf(folder, to));
   await saveHistory(folder, to, { ...history, path: to });
 }
 

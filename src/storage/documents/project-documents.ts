@@ -1,4 +1,4 @@
-import { lstat, rename, stat } from "node:fs/promises";
+import { lstat, stat } from "node:fs/promises";
 import { basename, dirname, extname, join, parse } from "node:path";
 import type {
   DocumentVersion,
@@ -6,6 +6,7 @@ import type {
   ProjectDocument,
   WriteResult,
 } from "../../core/answers/documents.ts";
+import { move } from "../../platform/files/move.ts";
 import { makeUnderFreeName, moveToNew } from "../../platform/files/new-files.ts";
 import { isOwnName } from "../../platform/files/own-name.ts";
 import { nullIfGone } from "../../platform/files/read-files.ts";
@@ -306,7 +307,7 @@ async function giveName(
   if (await isOwnName(file, name)) {
     const renamed = join(dirname(file), name);
     await announce(renamed);
-    await rename(file, renamed);
+    await move(file, renamed);
     return renamed;
   }
   return makeUnderFreeName(dirname(file), name, async (free) => {

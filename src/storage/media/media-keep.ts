@@ -1,21 +1,12 @@
 import { hash, randomBytes } from "node:crypto";
 import { mkdirSync } from "node:fs";
-import {
-  lstat,
-  mkdir,
-  readdir,
-  readFile,
-  rename,
-  rm,
-  stat,
-  utimes,
-  writeFile,
-} from "node:fs/promises";
+import { lstat, mkdir, readdir, readFile, rm, stat, utimes, writeFile } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { z } from "zod";
+import { move } from "../../platform/files/move.ts";
 import { overLimits, type PruneLimits, removeEntries } from "../../platform/files/prune-files.ts";
 import { CLOCK_SLACK_MS } from "../../platform/files/unfinished.ts";
-import { flush, onceFree } from "../../platform/files/write-file.ts";
+import { flush } from "../../platform/files/write-file.ts";
 import { queueByKey } from "../../platform/queue.ts";
 import {
   CONTENT_SIG_PREFIX,
@@ -194,12 +185,12 @@ export class MediaStore {
         const { ino } = await stat(part);
         if (await stat(path).catch(() => null)) await flush(part);
         await writeFile(nextNotes, JSON.stringify({ ...meta, ino }), { flush: true });
-        await onceFree(() => rename(part, path));
+        await move(part, path);
       } catch (error) {
         await rm(nextNotes, { force: true }).catch(() => {});
         throw error;
       }
-      await onceFree(() => rename(nextNotes, notes));
+      await move(nextNotes, notes);
     });
   }
 
@@ -273,7 +264,7 @@ async function metaOf(path: string): Promise<KeptMeta | null> {
   const [, notes, nextNotes] = filesOf(path);
   const next = await readNotes(nextNotes);
   const isNext = next?.ino === file.ino;
-  if (isNext) await rename(nextNotes, notes).catch(() => {});
+  if (isNext) await move(nextNotes, notes).catch(() => {});
   const kept = isNext ? next : await readNotes(notes);
   if (kept?.size !== file.size) return null;
   const { ino: _, ...meta } = kept;

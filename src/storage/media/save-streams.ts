@@ -1,8 +1,9 @@
 import { once } from "node:events";
 import { createWriteStream, type WriteStream } from "node:fs";
-import { rename, rm } from "node:fs/promises";
+import { rm } from "node:fs/promises";
 import { finished } from "node:stream/promises";
 import { scoped } from "../../core/log.ts";
+import { move } from "../../platform/files/move.ts";
 import { newHandle } from "./media-handle.ts";
 
 /** Enough to write while the next chunk arrives. Measured: four times as much halves the speed. */
@@ -51,11 +52,11 @@ export class SaveStreams {
     refuseClosed(stream);
   }
 
-  /** `move` brings the complete file to its place. */
+  /** `put` brings the complete file to its place. */
   async finish(
     ownerId: number,
     id: string,
-    move: (part: string, path: string) => Promise<void> = rename,
+    put: (part: string, path: string) => Promise<void> = move,
   ): Promise<{ path: string; bytes: number }> {
     const stream = this.#held(ownerId, id);
     this.#streams.delete(id);
@@ -64,7 +65,7 @@ export class SaveStreams {
       refuseClosed(stream);
       writer.end();
       await finished(writer);
-      await move(part, path);
+      await put(part, path);
     } catch (error) {
       await discard(stream);
       throw error;

@@ -1,8 +1,9 @@
-import { lstat, rename, rm } from "node:fs/promises";
+import { lstat, rm } from "node:fs/promises";
 import { basename, dirname, extname, join } from "node:path";
 import type { Removal, RenamedFile } from "../../core/answers/panel.ts";
 import { mendableFault } from "../../core/mendable-faults.ts";
 import { folderSegment, nameIn } from "../../platform/files/file-names.ts";
+import { move } from "../../platform/files/move.ts";
 import { makeUnderFreeName, moveToNew } from "../../platform/files/new-files.ts";
 import { isOwnName } from "../../platform/files/own-name.ts";
 import { nullIfGone } from "../../platform/files/read-files.ts";
@@ -48,7 +49,7 @@ export async function renameFile(
   const renamed = { assetId: entry?.assetId ?? null, path: `${parentOf(path)}/${label}`, label };
   if (renamed.path === path) return renamed;
   if (await isOwnName(place, label)) {
-    await rename(place, join(dirname(place), label));
+    await move(place, join(dirname(place), label));
   } else {
     const there = await nameIn(dirname(place), label);
     await moveToNew(place, join(dirname(place), there ?? label)).catch(explainTaken);

@@ -1,8 +1,8 @@
-import { lstat, rename } from "node:fs/promises";
+import { lstat } from "node:fs/promises";
 import type { GroupsView } from "../../core/answers/panel.ts";
 import { mendableFault } from "../../core/mendable-faults.ts";
+import { move } from "../../platform/files/move.ts";
 import { nullIfGone } from "../../platform/files/read-files.ts";
-import { onceFree } from "../../platform/files/write-file.ts";
 import {
   groupIn,
   groupOf,
@@ -93,7 +93,7 @@ export async function renameGroup(
   }
 
   await makeFolder(folder, parentOf(mediaPath("", group)));
-  await onceFree(() => rename(place, target), PLAYED_MS);
+  await move(place, target, PLAYED_MS);
   for (const entry of book.media) {
     if (!under(entry.path, former)) continue;
     entry.path = mediaPath(group, entry.path.slice(mediaPath(former, "").length));

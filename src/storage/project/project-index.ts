@@ -1,13 +1,13 @@
-import { lstat, realpath, rename, rm, rmdir, stat } from "node:fs/promises";
+import { lstat, realpath, rm, rmdir, stat } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import { projectId } from "../../core/payloads/fields.ts";
 import { isWrittenInto } from "../../platform/files/being-written.ts";
 import { isInUse } from "../../platform/files/disk-faults.ts";
 import { folderSegment, freeFolder } from "../../platform/files/file-names.ts";
+import { move } from "../../platform/files/move.ts";
 import { makeFolders } from "../../platform/files/new-files.ts";
 import { namesIn, nullIfGone } from "../../platform/files/read-files.ts";
-import { onceFree } from "../../platform/files/write-file.ts";
 import { queueByKey } from "../../platform/queue.ts";
 import { reach } from "../media/reach-file.ts";
 import { FormerNames } from "./former-names.ts";
@@ -274,11 +274,11 @@ export class ProjectIndex {
   async remove(project: Project) {
     const { id, folder, stateFolder } = project;
     const leaving = `${stateFolder}.${this.#needs.now()}${LEAVING}`;
-    await onceFree(() => rename(stateFolder, leaving));
+    await move(stateFolder, leaving);
     try {
       if (await isThere(folder)) await this.#needs.trash(folder);
     } catch (error) {
-      await onceFree(() => rename(leaving, stateFolder));
+      await move(leaving, stateFolder);
       throw error;
     }
     await this.formerNames.close(id);

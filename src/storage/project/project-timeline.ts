@@ -1,7 +1,8 @@
-import { readFile, rename } from "node:fs/promises";
+import { readFile } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { isRecord } from "../../core/payloads/fields.ts";
+import { move } from "../../platform/files/move.ts";
 import { namesIn, nullIfGone, parse, readText } from "../../platform/files/read-files.ts";
 import { writeFileWhole } from "../../platform/files/write-file.ts";
 import { HISTORY_DIR, listCheckpoints, readCheckpoint } from "./checkpoints.ts";
@@ -82,7 +83,7 @@ async function recoverTimeline(
     return unreadable;
   }
   const transcripts = join(project.stateFolder, TRANSCRIPTS_DIR);
-  await rename(transcripts, `${transcripts}.${mark}`).catch(nullIfGone); // they may be newer
+  await move(transcripts, `${transcripts}.${mark}`).catch(nullIfGone); // they may be newer
   await needs.goBack(timeline);
   await store(project, splitTimeline(timeline), needs.log);
   const outcome = "and the project opens at its last kept version";
