@@ -401,23 +401,28 @@ for (const { isBirthless, isKept } of edits) {
 
 for (const isOther of [true, false]) {
   const what = isOther
-    ? "keep their films while another stick of the same name is connected"
+    ? "keep their films while another stick of the same name is connected, which shares one"
     : "go on with an older version that was put onto their stick";
   test(`clips ${what}`, async () => {
     await using at = await lightStudio();
     at.clock.laterMs = 10_000; // all that lies on sticks is older than the links
-    const names = ["video1.mp4", "video2.mp4"];
-    const films = [await at.original("video1.mp4"), await at.original("video2.mp4")];
+    const names = ["video1.mp4", "video2.mp4", "video3.mp4"];
+    const films = await Promise.all(names.map((name) => at.original(name)));
     await at.save(films, names);
     const stick = join(at.media, "../../../outside");
-    for (const name of isOther ? names : ["video1.mp4"]) at.film(join(stick, name));
+    const changed = names.slice(0, isOther ? 2 : 1);
+    for (const name of changed) at.film(join(stick, name));
     await at.restart();
     await at.open();
     const { files = [], replaced } = (await at.panel.panel("trip")) ?? {};
-    const shown = files.map(({ sig, offline }) => [sig, offline]);
-    const next = isOther ? films[0]?.contentSig : await at.sigOf(join(stick, "video1.mp4"));
-    const expected = [next, films[1]?.contentSig].map((sig) => [sig, isOther]);
-    assert.deepEqual([shown, replaced?.length], [expected, isOther ? undefined : 1]);
+    const own = films.map(({ contentSig }) => contentSig);
+    if (!isOther) own[0] = await at.sigOf(join(stick, "video1.mp4"));
+    const expected = own.map((sig, i) => [sig, isOther && i < changed.length]);
+    assert.deepEqual(
+      files.map(({ sig, offline }) => [sig, offline]),
+      expected,
+    );
+    assert.equal(replaced?.length, isOther ? undefined : 1);
   });
 }
 

@@ -173,24 +173,23 @@ export async function rewritten(
 
 /**
  * The disks, by their numbers, that were connected in the place of those with the films: sticks are often called
- * the same, and so are the files on them. Nothing there is as it was linked, and something is older than its link:
+ * the same, and so are the files on them. Little there is as it was linked, and something is older than its link:
  * nobody has written that as its film's next version. Where a link went on with another film before, its first one
  * may have come back.
  */
 export async function foreignDisks(seen: Look["seen"]): Promise<Set<number>> {
-  const own = new Set<number>();
   const foreign = new Set<number>();
+  /** How many more files of each disk are others than are as they were linked. */
+  const others = new Map<number, number>();
   for (const [entry, { place, isLink, file }] of seen) {
     if (!isLink || !file) continue;
+    others.set(file.dev, (others.get(file.dev) ?? 0) + (isSame(file, entry) ? -1 : 1));
     const cameMs = Math.max(file.mtimeMs, file.ctimeMs, file.birthtimeMs);
-    if (isSame(file, entry)) own.add(file.dev);
-    else if (cameMs < entry.addedAt - BIRTH_SLACK_MS) {
-      const link = await lstat(place).catch(() => null);
-      const isFirst = link && Math.abs(link.birthtimeMs - entry.addedAt) < LINKED_MS;
-      if (isFirst) foreign.add(file.dev);
-    }
+    if (isSame(file, entry) || cameMs >= entry.addedAt - BIRTH_SLACK_MS) continue;
+    const link = await lstat(place).catch(() => null);
+    if (link && Math.abs(link.birthtimeMs - entry.addedAt) < LINKED_MS) foreign.add(file.dev);
   }
-  for (const disk of own) foreign.delete(disk);
+  for (const [disk, count] of others) if (count <= 0) foreign.delete(disk);
   return foreign;
 }
 
