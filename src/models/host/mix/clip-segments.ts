@@ -1,3 +1,4 @@
+import { dbToGain } from "../../../studio/clip-gain.ts";
 import { durationInPlace, type SoundFacts } from "../../runtime/sound/sound.ts";
 import { isAudioFxActive } from "./audio-fx.ts";
 import { audioClipDefaults, audioClipWindow, buildScopedEnvelope } from "./clip-timing.ts";
@@ -22,19 +23,19 @@ export function clipSegment(
   totalSec: number,
   key: string,
 ): MixSegment | null {
-  const { startSec, inSec, outSec, speed } = audioClipDefaults(clip);
+  const { startSec, inSec, outSec, speed, volumeDb } = audioClipDefaults(clip);
   const planned = Math.min(totalSec, audioClipWindow(clip, totalSec).end);
   const known = sound.duration > 0 ? durationInPlace(sound) : Infinity;
   const srcEnd = Math.min(outSec, inSec + (planned - startSec) * speed, known);
   if (planned <= startSec || srcEnd <= inSec) return null;
-  const gainAt = buildScopedEnvelope(clip, masks, totalSec);
+  const gainAt = buildScopedEnvelope({ ...clip, volumeDb: 0 }, masks, totalSec);
   return {
     key,
     srcStart: inSec,
     srcEnd,
     timelineStart: startSec,
     timelineEnd: known < Infinity ? startSec + (srcEnd - inSec) / speed : planned,
-    gain: 1,
+    gain: dbToGain(volumeDb),
     fadeAt: (sec) => gainAt(startSec + sec),
     ...(isAudioFxActive(clip.audioFx) && { audioFx: clip.audioFx }),
     ...(clip.preservePitch === false && { preservePitch: false }),

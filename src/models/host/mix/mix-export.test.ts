@@ -181,7 +181,7 @@ test("a beeped word holds nothing but its tone, also where two people speak at o
   assert.equal(left[2.1 * RATE], 0);
 });
 
-test("music or a street that is turned down under a voice, and up again, has no click and no hole", async () => {
+test("music that is turned down under a voice, and up again, doesn't click", async () => {
   const song = "aevalsrc=0.5*cos(2*PI*100*t):s=48000:d=3"; // loudest at the cuts
   const source = await media.make("song.wav", "-f", "lavfi", "-i", song, "-c:a", "pcm_f32le");
   const levels: [volumeDb: number, gain: number][] = [
@@ -190,13 +190,11 @@ test("music or a street that is turned down under a voice, and up again, has no 
     [0, 1],
   ];
   const segs = levels.map(([, gain], at) => piece(at, at, 1, { gain }));
-  const clipsOf = (role: string) =>
-    levels.map(([volumeDb], at) => {
-      const place = { startSec: at, inSec: at, outSec: at + 1, durationSec: 3 };
-      return { clip: { id: `${at}`, role, ...place, volumeDb }, source };
-    });
-  const asClips = ["music", "sfx"].map((role) => ({ clips: clipsOf(role) }));
-  for (const plan of [{ segs, sources: { take: source } }, ...asClips]) {
+  const clips = levels.map(([volumeDb], at) => {
+    const clip = { id: `${at}`, role: "music", startSec: at, inSec: at, outSec: at + 1, volumeDb };
+    return { clip, source };
+  });
+  for (const plan of [{ segs, sources: { take: source } }, { clips }]) {
     const { left } = await mixed({ totalSec: 3, ...plan });
     const steps = left.subarray(1).map((sample, at) => Math.abs(sample - (left[at] as number)));
     const highest = steps.reduce((most, step) => Math.max(most, step));
@@ -206,6 +204,25 @@ test("music or a street that is turned down under a voice, and up again, has no 
       heard.map((sample) => Math.round(100 * sample)),
       [50, 5, 5, 50],
     );
+  }
+});
+
+test("music that goes on after a fade, or fades in anew, is no louder than told", async () => {
+  const cutSec = 31 / 30;
+  const clip = { id: "a", role: "music", volumeDb: -6 };
+  const next = { ...clip, id: "b", startSec: cutSec, inSec: cutSec, outSec: 2 };
+  const former = { ...clip, outSec: cutSec };
+  for (const [one, two] of [
+    [former, { ...next, fadeInSec: 0.5 }],
+    [
+      { ...former, fadeOutSec: 0.5 },
+      { ...next, volumeDb: -20 },
+    ],
+  ]) {
+    const clips = [one, two].map((own) => ({ clip: own as typeof clip, source: saw }));
+    const { left } = await mixed({ totalSec: 2, clips });
+    const after = left.subarray(Math.ceil(cutSec * RATE), (cutSec + 0.04) * RATE);
+    assert.ok(after.every((sample) => Math.abs(sample) < 0.06));
   }
 });
 

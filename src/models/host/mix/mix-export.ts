@@ -6,7 +6,7 @@ import { tiledStretch } from "../../runtime/stretch/stretch.ts";
 import { stretchEngine } from "../../runtime/stretch/stretch-file.ts";
 import { LoudnessMeter, loudnessGainDb } from "../sound-scan/loudness-meter.ts";
 import { clipSegment, clipTones } from "./clip-segments.ts";
-import { stretchedAsOne, withoutHoles, withoutSteps } from "./going-on.ts";
+import { stretchedAsOne, withoutSteps } from "./going-on.ts";
 import { MasterLimiter } from "./master-limiter.ts";
 import { type MixPlan, mixSegsOf } from "./mix-plan.ts";
 import { mixPcm } from "./mixer.ts";
@@ -67,7 +67,7 @@ async function prepare(
   const sounds = Object.entries(plan.sources).map(([key, sig]) => {
     return { key, path: pathOf(sig, `sound of ${key}`) };
   });
-  const clips = withoutHoles(plan.clips).map((entry) => {
+  const clips = plan.clips.map((entry) => {
     return { entry, path: pathOf(entry.source, `audio clip ${entry.clip.id}`) };
   });
   const found = await probeAll(
@@ -97,8 +97,8 @@ async function prepare(
   }
   const { totalSec } = plan;
   const engine = tiledStretch(stretchEngine(stretch, signal));
-  const heard = stretchedAsOne(withoutSteps(segs));
-  return { segs: heard, sources, tones, totalSec, stretch: engine };
+  const heard = segs.filter(({ gain }) => gain > 0);
+  return { segs: stretchedAsOne(withoutSteps(heard)), sources, tones, totalSec, stretch: engine };
 }
 
 /** Probes each file once, and only a few at the same moment. */
