@@ -88,6 +88,57 @@ const faults: [thrown: Error, shown: string][] = [
   ],
 ];
 
+/** What can be done about it, and what is said of it, which stays behind that. */
+const advised: [advice: string, ...said: string[]][] = [
+  [
+    "処理が予期せず終了したか、時間がかかりすぎました。もう一度お試しください。",
+    "the model process ended (137)",
+    "encoding stopped: Cannot allocate memory",
+    "the export windows did not start in time",
+    "the inspection expired; inspect the skill again before loading",
+  ],
+  [
+    "ファイルを読み込めません。破損しているか、一部が欠けている可能性があります。もう一度コピーまたはダウンロードしてください。",
+    "ffprobe 1: /a.mp4: Invalid data found when processing input",
+    "a.wav was cut off, so the rest of its sound is missing: copy or download it again",
+    "the video could not be read",
+  ],
+  [
+    "ファイルまたはフォルダが見つかりません。元の場所に戻すか、別の場所を選択してください。",
+    "ENOENT: no such file or directory, open '/stick/film.mp4'",
+    "a.mp4 is no longer there: it was moved or deleted",
+    "this project was removed",
+  ],
+  [
+    "エージェントが作成したページにエラーがあるか、描画に時間がかかりすぎています。エージェントに修正を依頼してください。",
+    "code stage frame error at t=2: title is not defined",
+  ],
+  [
+    "インターネットに接続できないか、サイトが応答しません。接続を確認してから、もう一度お試しください。",
+    "the operation was aborted due to timeout",
+    "rife could not be downloaded (damaged): the file does not match its pin",
+  ],
+  [
+    "すでに作成され、クレジットが消費されている可能性があります。もう一度試す前に、プロジェクトとクレジットを確認してください。",
+    "upstream 503: busy. It may have been made and charged all the same: tell the creator before you call it again.",
+  ],
+  [
+    "時間内にサインインが完了しませんでした。もう一度サインインしてください。",
+    "sign_in_timed_out: account sign-in was not completed",
+  ],
+  [
+    "音声がありません。音声を追加するか、ビデオとして書き出してください。",
+    "there is no sound to export",
+  ],
+];
+for (const [advice, ...said] of advised) {
+  for (const words of said) {
+    const shown = `${advice} (${words})`;
+    // What a window that draws for another one has been told stays so.
+    faults.push([new Error(words), shown], [new Error(shown), shown]);
+  }
+}
+
 let fault = new Error("the first line\nand a second");
 let window: Window;
 before(async () => {

@@ -15,11 +15,20 @@ const MENDABLE = [
   "disk.folderGone",
   "file.changed",
   "file.wentAway",
+  "file.gone",
+  "file.unreadable",
   "group.nameTaken",
   "file.nameTaken",
+  "work.failed",
+  "page.faulty",
+  "skill.none",
+  "export.noSound",
+  "dialog.missing",
   "net.silent",
   "account.signIn",
   "account.changed",
+  "credits.unsure",
+  "agent.missing",
   "agent.signIn",
   "agent.signInLate",
   "agent.slow",
@@ -45,19 +54,30 @@ export function inCreatorsLanguage(error: unknown): unknown {
   return message === error.message ? error : new Error(message, { cause: error });
 }
 
-/** What Node.js says of sites that it can't reach, and what is said of models that don't come. */
+/** What is said of faults where nobody thinks of creators, the first that fits. */
 const SAID: [said: RegExp, key: Mendable][] = [
-  [/^fetch failed|could not be downloaded \(offline\)/, "net.silent"],
-  [/bytes and the disk has \d+ free/, "startup.diskFull"],
+  [/may have been made and charged/, "credits.unsure"],
+  [/bytes and the disk has \d+ free|no space left/i, "startup.diskFull"],
+  [/^fetch failed|due to timeout$/, "net.silent"],
+  [/could not be downloaded \((offline|unavailable|damaged)\)/, "net.silent"],
+  [/\bcode stage (page|frame)/, "page.faulty"],
+  [/Invalid data found|cut off, so/, "file.unreadable"],
+  [/(video|picture|sound) could not be read|could not read the (video|sound)/, "file.unreadable"],
+  [/^ENOENT|is no longer there|^no such project|project was removed/, "file.gone"],
+  [/no sound to export/, "export.noSound"],
+  [/^sign_in_timed_out/, "agent.signInLate"],
+  [/process (ended|keeps ending|did not start)|timed out$|inspection expired/, "work.failed"],
+  [/encoding stopped|export windows? /, "work.failed"],
 ];
 
 export function faultForCreator(message: string): string {
-  const [, said] = SAID.find(([said]) => said.test(message)) ?? [];
-  const told = said ? explained(said, message) : message;
   const language = shellLanguage();
-  const key = MENDABLE.find((key) => told.includes(asThrown(key)));
-  if (!key || language === "en") return told;
-  return told.replace(asThrown(key), shellText(language, key));
+  const known = MENDABLE.find((key) => message.includes(asThrown(key)));
+  const key = known ?? SAID.find(([said]) => said.test(message))?.[1];
+  // Windows that draw for another one hand on what they were told.
+  if (!key || message.includes(shellText(language, key))) return message;
+  const told = known ? message : explained(key, message);
+  return language === "en" ? told : told.replace(asThrown(key), shellText(language, key));
 }
 
 /** Errors begin small and have no final stop. */

@@ -13,6 +13,7 @@ const SAID: [said: RegExp, key: Mendable][] = [
   [/did not (start|open a session|answer) in time/, "agent.slow"],
   [/agent runtime (exited|closed)/, "agent.ended"],
   [/did not stop when asked/, "agent.stopped"],
+  [/CLI is not installed|is not bundled/, "agent.missing"],
 ];
 
 export function explainAgentFault(message: string): string {

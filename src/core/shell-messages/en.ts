@@ -45,13 +45,26 @@ export const SHELL_MESSAGES_EN = {
     "The film could not be written: its folder is no longer there. Export it again, to another place.",
   "file.changed": "Changed while it was read: try again.",
   "file.wentAway": "Went away while it was read: put it back or connect its disk, then try again.",
+  "file.gone": "A file or folder is no longer there: put it back, or choose another place.",
+  "file.unreadable":
+    "The file can't be read, as if it were damaged or cut off: copy or download it again.",
   "group.nameTaken": "A group of that name exists.",
   "file.nameTaken": "A file of that name is there.",
+  "work.failed": "The work ended unexpectedly, or took too long: try again.",
+  "page.faulty":
+    "A page that an agent made has a fault, or takes too long to draw: ask the agent to mend it.",
+  "skill.none":
+    "No skill can be had from there: check the address and the connection, or choose another one.",
+  "export.noSound": "There is no sound in it: add some, or export a film.",
+  "dialog.missing": "Choosing files needs zenity: install it first.",
   "net.silent":
     "The internet can't be reached, or a site doesn't answer: check the connection, then try again.",
   "account.signIn": "This needs your Tavren account: sign in, then try again.",
   "account.changed":
     "Your sign-in to Tavren has changed: if your last message got no answer, send it again.",
+  "credits.unsure":
+    "It may have been made and charged: look at your project and your credits before you try again.",
+  "agent.missing": "This agent is not on this computer: install it, then try again.",
   "agent.signIn": "This agent needs your account with it: sign in there, then try again.",
   "agent.signInLate": "The sign-in was not finished in time: begin it again.",
   "agent.slow": "The agent took too long: try again.",

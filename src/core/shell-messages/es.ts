@@ -48,13 +48,28 @@ export const SHELL_MESSAGES_ES: ShellMessages = {
   "file.changed": "cambió mientras se leía: vuelve a intentarlo.",
   "file.wentAway":
     "desapareció mientras se leía: restáuralo o conecta su disco y vuelve a intentarlo.",
+  "file.gone":
+    "Un archivo o una carpeta ya no está en su sitio: restáuralo o elige otra ubicación.",
+  "file.unreadable":
+    "No se puede leer el archivo, que parece dañado o incompleto: cópialo o descárgalo de nuevo.",
   "group.nameTaken": "Ya existe un grupo con ese nombre.",
   "file.nameTaken": "Ya hay un archivo con ese nombre.",
+  "work.failed":
+    "La operación se interrumpió inesperadamente o tardó demasiado: vuelve a intentarlo.",
+  "page.faulty":
+    "Una página creada por un agente tiene un error o tarda demasiado en dibujarse: pídele al agente que la corrija.",
+  "skill.none":
+    "No se pudo obtener ninguna habilidad de ahí: comprueba la dirección y la conexión, o elige otra.",
+  "export.noSound": "No contiene sonido: añádelo o exporta un video.",
+  "dialog.missing": "Para elegir archivos se necesita el programa zenity: instálalo primero.",
   "net.silent":
     "No hay conexión a internet o un sitio no responde: comprueba la conexión y vuelve a intentarlo.",
   "account.signIn": "Para esto necesitas tu cuenta de Tavren: inicia sesión y vuelve a intentarlo.",
   "account.changed":
     "Tu sesión de Tavren ha cambiado: si tu último mensaje no tuvo respuesta, vuelve a enviarlo.",
+  "credits.unsure":
+    "Es posible que se haya creado y cobrado: revisa tu proyecto y tus créditos antes de volver a intentarlo.",
+  "agent.missing": "Este agente no está en este equipo: instálalo y vuelve a intentarlo.",
   "agent.signIn":
     "Para usar este agente necesitas una cuenta de su servicio: inicia sesión y vuelve a intentarlo.",
   "agent.signInLate": "El inicio de sesión no se completó a tiempo: vuelve a empezarlo.",

@@ -3,6 +3,7 @@ import { basename, resolve } from "node:path";
 import type { SavedSkill, SkillUpdate } from "../../core/answers/skills.ts";
 import { handle } from "../../core/handle.ts";
 import { IPC } from "../../core/ipc-table.ts";
+import { explained } from "../../core/mendable-faults.ts";
 import { shellLanguage } from "../../core/settings.ts";
 import { shellText } from "../../core/shell-messages.ts";
 import { windowOf } from "../../platform/browser/windows.ts";
@@ -11,6 +12,7 @@ import { writeFileWhole } from "../../platform/files/write-file.ts";
 import { toDesktopSkill } from "./external-record.ts";
 import type { ExternalSkills } from "./external-skills.ts";
 import type { SkillInspections } from "./skill-inspections.ts";
+import { SkillSourceError } from "./skill-source-error.ts";
 
 const ARCHIVE = /\.(?:zip|skill)$/i;
 /** What pages inspect, only pages can install. */
@@ -33,7 +35,9 @@ export function registerExternalSkillsIpc(skills: ExternalSkills, inspections: S
   });
 
   handle(IPC.skillsInspectExternal, async (_call, { localArchivePath, source, skill, ref }) => {
-    if (!localArchivePath) return inspections.inspect({ source, skill, ref }, UI);
+    if (!localArchivePath) {
+      return inspections.inspect({ source, skill, ref }, UI).catch(explainSource);
+    }
     const path = await realpath(localArchivePath).catch(() => "");
     if (!picked.has(path)) throw new Error("Choose a skill archive from the file picker first.");
     return inspections.inspect({ source: path, skill }, { ...UI, allowLocalFile: true });
@@ -68,4 +72,9 @@ export function registerExternalSkillsIpc(skills: ExternalSkills, inspections: S
     await writeFileWhole(path, zipBuffer);
     return { canceled: false, path, fileName: basename(path) };
   });
+}
+
+function explainSource(error: unknown): never {
+  if (!(error instanceof SkillSourceError)) throw error;
+  throw new Error(explained("skill.none", error.message), { cause: error });
 }
