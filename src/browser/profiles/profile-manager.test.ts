@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { existsSync } from "node:fs";
+import { writeFile } from "node:fs/promises";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import { after, test } from "node:test";
@@ -102,6 +103,21 @@ test("a browser for a sign-in by hand ends with its limit, and is known until th
   assert.equal(profiles.managedBrowserPids().size, 0);
   const signal = AbortSignal.abort();
   assert.equal((await profiles.runUnattachedChromeAuth({ ...asked, signal })).outcome, "cancelled");
+});
+
+test("on a Mac a sign-in by hand goes on when its window is closed, though the browser stays", async (t) => {
+  const asked = { profile: accountOf("g"), loginUrl: "data:text/html,<script>close()</script>" };
+  const signal = AbortSignal.abort();
+  const { userDataDir } = await profiles.runUnattachedChromeAuth({ ...asked, signal });
+  // What the browser notes some seconds after its window has opened.
+  const notes = { profile: { last_active_profiles: ["Default"] } };
+  await writeFile(join(userDataDir, "Local State"), JSON.stringify(notes));
+  const { platform } = process;
+  t.after(() => Object.defineProperty(process, "platform", { value: platform }));
+  Object.defineProperty(process, "platform", { value: "darwin" });
+  const executablePath = browserProgram(home, 'set -- --keep-alive-for-test "$@"');
+  const signedIn = await profiles.runUnattachedChromeAuth({ ...asked, executablePath });
+  assert.equal(signedIn.outcome, "closed_by_user");
 });
 
 test("a creator who closes the browser in which they should sign in has cancelled", async () => {

@@ -1,5 +1,8 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { mkdir } from "node:fs/promises";
+import { join } from "node:path";
+import { z } from "zod";
+import { parse, readText } from "../../platform/files/read-files.ts";
 import { endingWithUs } from "../../platform/programs.ts";
 import type { ChromeFinder } from "../programs/chrome-finder.ts";
 import { collectProcessTreePids, gracefullyTerminateChrome } from "../programs/chrome-process.ts";
@@ -9,6 +12,11 @@ import { waitForProfileUnlock } from "../programs/profile-lock.ts";
 
 export const DEFAULT_SIGN_IN_LIMIT_MS = 10 * 60_000;
 const LOOK_EVERY_MS = 2000;
+
+/** Of a browser's own notes: the profiles that have windows. It writes them down some seconds later. */
+const BrowserNotes = z.object({
+  profile: z.object({ last_active_profiles: z.array(z.unknown()) }),
+});
 
 export type SignInOutcome = "confirmed_by_ui" | "closed_by_user" | "timed_out" | "cancelled";
 
@@ -46,14 +54,13 @@ export class UnattachedSignIns {
     const mode = "unattached-auth";
     const args = buildChromeLaunchArgs({ userDataDir, mode, locale, initialUrl: loginUrl });
     const child = spawn(...endingWithUs(program, args), { stdio: "ignore" });
-    const stopLooking = this.#watch(child);
-
     const settled = Promise.withResolvers<SignInOutcome>();
     let wanted: SignInOutcome = "closed_by_user";
     const stop = (outcome: SignInOutcome) => {
       wanted = outcome;
       void gracefullyTerminateChrome(child);
     };
+    const stopLooking = this.#watch(child, userDataDir, () => stop("closed_by_user"));
     const abort = () => {
       settled.resolve("cancelled");
       stop("cancelled");
@@ -79,13 +86,19 @@ export class UnattachedSignIns {
     }
   }
 
-  #watch(child: ChildProcess): () => void {
+  #watch(child: ChildProcess, userDataDir: string, windowsClosed: () => void): () => void {
     const { pid } = child;
     const own = pid ? [pid] : [];
     this.#running.set(child, new Set(own));
+    let hadWindows = false;
     const look = async () => {
       const found = await collectProcessTreePids(pid).catch(() => []);
       if (this.#running.has(child)) this.#running.set(child, new Set([...own, ...found]));
+      // On a Mac a browser goes on without windows, and the sign-in would wait for its end.
+      if (process.platform !== "darwin") return;
+      const hasWindows = await notesWindows(userDataDir);
+      if (hadWindows && hasWindows === false && this.#running.has(child)) windowsClosed();
+      hadWindows = hasWindows ?? hadWindows;
     };
     void look();
     const timer = setInterval(look, LOOK_EVERY_MS).unref();
@@ -98,4 +111,10 @@ export class UnattachedSignIns {
   async end() {
     await Promise.all([...this.#running.keys()].map((child) => gracefullyTerminateChrome(child)));
   }
+}
+
+async function notesWindows(userDataDir: string): Promise<boolean | undefined> {
+  const text = await readText(join(userDataDir, "Local State")).catch(() => null);
+  const { data } = BrowserNotes.safeParse(parse(text));
+  return data && data.profile.last_active_profiles.length > 0;
 }
