@@ -151,3 +151,44 @@ test("on Windows files are opened, shown and kept for the trash whatever their n
     Object.defineProperty(process, "platform", { value: platform });
   }
 });
+
+/** Runs its script as the real one would, with a trash in the home folder. */
+const OSASCRIPT = `#!${process.execPath}
+const [language, name, option, script, ...given] = process.argv.slice(2);
+if ([language, name, option].join(" ") !== "-l JavaScript -e") process.exit(2);
+const trashItemAtURLResultingItemURLError = (file, made, fault) => {
+  if (made !== null || fault !== null) throw new Error("these can't be given back");
+  const path = require("url").fileURLToPath(file);
+  try {
+    require("fs").renameSync(path, process.env.HOME + "/.Trash/" + require("path").basename(path));
+    return true;
+  } catch {
+    return false;
+  }
+};
+const $ = {
+  NSURL: { URLWithString: (text) => new URL(text) },
+  NSFileManager: { defaultManager: { trashItemAtURLResultingItemURLError } },
+};
+new Function("$", "ObjC", script + "; return run")($, { import() {} })(given);
+`;
+
+test("on every Mac files go to the trash whatever their names, and what stays is told", async () => {
+  const { platform } = process;
+  const { HOME } = process.env;
+  await writeFile(join(temp, "osascript"), OSASCRIPT, { mode: 0o755 });
+  await mkdir(join(temp, ".Trash"));
+  const names = ["50% #1?.mp4", "가 é.mp4"];
+  for (const name of names) await writeFile(join(temp, name), name);
+  process.env.HOME = temp;
+  Object.defineProperty(process, "platform", { value: "darwin" });
+  try {
+    await trash(...names.map((name) => join(temp, name)));
+    for (const name of names)
+      assert.equal(await readFile(join(temp, ".Trash", name), "utf8"), name);
+    await assert.rejects(trash(join(temp, "gone.mp4")), /no trash for .*gone\.mp4/);
+  } finally {
+    Object.defineProperty(process, "platform", { value: platform });
+    process.env.HOME = HOME;
+  }
+});

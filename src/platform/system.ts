@@ -63,10 +63,23 @@ export async function showInFolder(path: string): Promise<void> {
 export async function trash(...paths: string[]): Promise<void> {
   const signal = AbortSignal.timeout(SHORT_CALL_MS);
   const places = paths.map((path) => resolve(path));
-  if (process.platform === "darwin") await run("trash", places, signal);
-  else if (process.platform === "win32") await runPowerShell(RECYCLE, places, signal);
+  if (process.platform === "darwin") {
+    const urls = places.map((place) => pathToFileURL(place).href);
+    await run("osascript", ["-l", "JavaScript", "-e", TRASH_ON_MAC, ...urls], signal);
+  } else if (process.platform === "win32") await runPowerShell(RECYCLE, places, signal);
   else await run("gio", ["trash", ...places], signal);
 }
+
+/** Macs have a program for it only since macOS 15. */
+const TRASH_ON_MAC = `
+ObjC.import("Foundation");
+function run(urls) {
+  const files = $.NSFileManager.defaultManager;
+  for (const url of urls) {
+    const file = $.NSURL.URLWithString(url);
+    if (!files.trashItemAtURLResultingItemURLError(file, null, null)) throw new Error("no trash for " + url);
+  }
+}`;
 
 /**
  * Without its flags, what finds no place in the recycle bin would be deleted for good: so it fails on drives
