@@ -9,9 +9,8 @@ import { logIn } from "../browser/proxy-login.ts";
 import { refuseWindow } from "../browser/refused-windows.ts";
 import { runScript } from "../browser/run-script.ts";
 import { PERMISSIONS } from "../browser/session.ts";
-import { deadline } from "../deadline.ts";
+import { deadline, TimedOut } from "../deadline.ts";
 import type { Proxy } from "../proxy/proxy.ts";
-import { withinPatience } from "../within-patience.ts";
 import { FrameClock, type PictureFile } from "./frame-clock.ts";
 import { type PaintProgram, startPaintProgram } from "./paint-program.ts";
 import { type CapturedImage, decodePicture, type Rect } from "./picture.ts";
@@ -179,8 +178,12 @@ export class PaintedPage extends EventEmitter<Events> {
     picture: Promise<T>,
     { waitMs, tooLate, isLast }: { waitMs: number; tooLate: string; isLast: boolean },
   ): Promise<T> {
-    if (!isLast && !(await withinPatience(picture, { waitMs }))) await this.#clock.giveUp();
-    return deadline(picture, waitMs, tooLate);
+    const pictured = () => deadline(picture, waitMs, tooLate);
+    if (isLast) return pictured();
+    return pictured().catch(async (error) => {
+      if (error instanceof TimedOut) await this.#clock.giveUp();
+      return pictured();
+    });
   }
 
   async clearCache() {
