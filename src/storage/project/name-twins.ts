@@ -1,5 +1,5 @@
-import { rename } from "node:fs/promises";
 import { join } from "node:path";
+import { move } from "../../platform/files/move.ts";
 import { makeUnderFreeName, moveToNew } from "../../platform/files/new-files.ts";
 import { entriesIn } from "../../platform/files/read-files.ts";
 import { MAX_DEPTH } from "./project-layout.ts";
@@ -18,8 +18,8 @@ export async function partTwins(folder: string, depth = 0): Promise<void> {
   for (const item of items) {
     const composed = item.name.normalize("NFC");
     if (composed === item.name || !names.has(composed)) continue;
-    const move = item.isDirectory() ? rename : moveToNew;
-    const number = (free: string) => move(join(folder, item.name), free);
+    const put = item.isDirectory() ? move : moveToNew;
+    const number = (free: string) => put(join(folder, item.name), free);
     await makeUnderFreeName(folder, composed, number).catch(() => {}); // perhaps the folder is closed
   }
 }
