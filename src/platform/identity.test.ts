@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { writeFile } from "node:fs/promises";
+import { mkdir, writeFile } from "node:fs/promises";
 import { homedir } from "node:os";
 import { join } from "node:path";
 import { test } from "node:test";
@@ -69,6 +69,8 @@ test("on Windows the videos folder is where its user has moved it", async (t) =>
   const reg = `#!/bin/sh\n[ "$1 $4" = "export /y" ] && [ "\${2##*\\\\}" = "Shell Folders" ] && cp '${home}/listed' "$3"`;
   await writeFile(join(home, "reg"), reg, { mode: 0o755 });
   Object.assign(process.env, { PATH: `${home}:${PATH}`, HOME: join(home, "none") });
+  await mkdir(join(home, "none", "Videos"), { recursive: true });
+  await writeFile(join(home, "none", "Videos", "desktop.ini"), "");
   Object.defineProperty(process, "platform", { value: "win32" });
   assert.equal(folder("videos"), "D:\\Vídeos 映像");
   assert.equal(folder("downloads"), join(home, "none", "Downloads"));

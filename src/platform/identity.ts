@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, rmSync } from "node:fs";
+import { readdirSync, readFileSync, rmSync } from "node:fs";
 import { homedir, tmpdir } from "node:os";
 import { dirname, isAbsolute, join } from "node:path";
 import { fileURLToPath } from "node:url";
@@ -139,6 +139,15 @@ function movedFolder(key: string): string | undefined {
   return movedFolders.get(key);
 }
 
+/** What was moved may leave an empty folder behind. */
+function isLeft(folder: string): boolean {
+  try {
+    return readdirSync(folder).every((name) => name === "desktop.ini");
+  } catch {
+    return true;
+  }
+}
+
 /** By a file, as what the program prints lacks many letters. */
 function fromRegistry(name: string): string | undefined {
   const { execFileSync } = process.getBuiltinModule("node:child_process");
@@ -160,7 +169,7 @@ function fromRegistry(name: string): string | undefined {
 /** Linux desktops may name these folders in the user's language or put them elsewhere. */
 function userFolder(key: string, usual: string): string {
   const fallback = join(homedir(), usual);
-  if (process.platform === "win32" && !existsSync(fallback)) return movedFolder(key) ?? fallback;
+  if (process.platform === "win32" && isLeft(fallback)) return movedFolder(key) ?? fallback;
   if (process.platform !== "linux") return fallback;
   try {
     const text = readFileSync(join(settingsFolder(), "user-dirs.dirs"), "utf8");
