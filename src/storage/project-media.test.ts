@@ -735,6 +735,20 @@ test("where there are no links, originals are shared or copied", async (t) => {
   }
 });
 
+test("a screenshot that is dragged in from a Mac's corner stays when its passing file goes", async () => {
+  const at = studio();
+  const passing = join(at.own, "TemporaryItems", "NSIRD");
+  mkdirSync(passing, { recursive: true });
+  makeFilm(join(passing, "shot.mp4"), "red");
+  const { contentSig } = await at.registry.register(join(passing, "shot.mp4"));
+  const shot = { assetId: "a", contentSig, label: "shot.mp4" };
+  await at.save([shot]);
+  rmSync(passing, { recursive: true });
+  await at.save([shot]);
+  assert.deepEqual(await at.open(), [shot]);
+  assert.ok(existsSync(join(at.folder, "media", "shot.mp4")));
+});
+
 test("a project is saved and gets a new title while a large film is copied to a disk without links", async (t) => {
   await using disk = await smallDisk(200 * 1024);
   if (!disk) return t.skip("no small disk can be mounted here");

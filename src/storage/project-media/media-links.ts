@@ -27,17 +27,22 @@ import type { WantedMedia } from "./wanted-media.ts";
  */
 const NO_LINKS = ["EPERM", "EACCES", "ENOTSUP", "ENOSYS", "EISDIR"];
 
+/** Where a Mac puts what is dragged out of a fresh screenshot or another program, until it has landed. */
+const PASSING = /\/TemporaryItems\//;
+
 type Copy = (source: string, target: string) => Promise<void>;
 
-/** Where there are no symbolic links, a hard link or a copy takes their place. */
+/** Where there are no symbolic links, or the original won't stay, a hard link or a copy takes their place. */
 export async function linkFileOrFallback(
   source: string,
   target: string,
   { text = source, copy = cloneInto }: { text?: string; copy?: Copy } = {},
 ): Promise<"symlink" | "copy"> {
   try {
-    await symlink(text, target);
-    return "symlink";
+    if (!PASSING.test(source)) {
+      await symlink(text, target);
+      return "symlink";
+    }
   } catch (error) {
     if (!NO_LINKS.includes((error as NodeJS.ErrnoException).code ?? "")) throw error;
   }
