@@ -123,7 +123,11 @@ test("a new name gets its extension, and takes no other file's place unasked", a
 /** Has the Mac's panels answer, whose script runs here as it would there. */
 const MAC_PANELS = `#!${process.execPath}
 const [, , , , , text, asked] = process.argv;
-const panel = { runModal: 1 };
+const panel = {
+  level: 0,
+  // The system leaves the studio in front, whose window would hide it.
+  get runModal() { return this.level > 0 ? 1 : 0; },
+};
 const path = (name) => ({ path: panel.directoryURL + "/" + name });
 Object.defineProperties(panel, {
   URL: { get: () => path(panel.nameFieldStringValue) },

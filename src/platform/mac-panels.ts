@@ -30,6 +30,7 @@ function run([text]) {
     panel.allowsMultipleSelection = asked.multi;
   }
   application.activateIgnoringOtherApps(true);
+  panel.level = 8; // since macOS 14 no program comes forward by itself: it lies above the others' windows
   if (panel.runModal != 1) return "[]";
   if (asked.isSaving) return JSON.stringify([ObjC.unwrap(panel.URL.path)]);
   const paths = [];
