@@ -7,6 +7,7 @@ const MENDABLE = [
   "startup.diskFull",
   "startup.readOnly",
   "startup.noAccess",
+  "startup.private",
   "disk.inUse",
   "disk.silent",
   "disk.failing",

@@ -31,6 +31,8 @@ export const SHELL_MESSAGES_EN = {
   "startup.diskFull": "The disk is full: free some space, then try again.",
   "startup.readOnly": "The disk is read-only: choose another place.",
   "startup.noAccess": "The system refuses access: allow reading and writing there, then try again.",
+  "startup.private":
+    "This Mac keeps that place private: allow it in System Settings, Privacy & Security, Files & Folders, then try again.",
   "disk.silent": "A disk doesn't answer: connect it, then try again.",
   "disk.inUse":
     "It is open in a program, or being read here: close it there or wait a moment, then try again.",

@@ -34,6 +34,8 @@ export const SHELL_MESSAGES_ES: ShellMessages = {
   "startup.readOnly": "El disco es de solo lectura: elige otra ubicación.",
   "startup.noAccess":
     "El sistema deniega el acceso: permite leer y escribir ahí y vuelve a intentarlo.",
+  "startup.private":
+    "Este Mac no da acceso a ese lugar: permítelo en Ajustes del Sistema, Privacidad y seguridad, Archivos y carpetas, y vuelve a intentarlo.",
   "disk.silent": "Un disco no responde: conéctalo y vuelve a intentarlo.",
   "disk.inUse":
     "Está abierto en un programa o se está leyendo aquí: ciérralo allí o espera un momento y vuelve a intentarlo.",

@@ -32,6 +32,8 @@ export const SHELL_MESSAGES_KO: ShellMessages = {
   "startup.diskFull": "디스크가 가득 찼습니다. 공간을 확보한 후 다시 시도하세요.",
   "startup.readOnly": "읽기 전용 디스크입니다. 다른 위치를 선택하세요.",
   "startup.noAccess": "시스템이 접근을 거부했습니다. 읽기 및 쓰기를 허용한 후 다시 시도하세요.",
+  "startup.private":
+    "이 Mac에서 해당 위치에 대한 접근을 허용하지 않습니다. ‘시스템 설정 > 개인정보 보호 및 보안 > 파일 및 폴더’에서 허용한 후 다시 시도하세요.",
   "disk.silent": "디스크가 응답하지 않습니다. 연결을 확인한 후 다시 시도하세요.",
   "disk.inUse":
     "다른 프로그램에서 열려 있거나 여기에서 읽는 중입니다. 그 프로그램에서 닫거나 잠시 기다린 후 다시 시도하세요.",

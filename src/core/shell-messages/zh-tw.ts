@@ -31,6 +31,8 @@ export const SHELL_MESSAGES_ZH_TW: ShellMessages = {
   "startup.diskFull": "磁碟已滿。請釋放一些空間，然後再試一次。",
   "startup.readOnly": "磁碟是唯讀的。請選擇其他位置。",
   "startup.noAccess": "系統拒絕存取。請允許讀寫該位置，然後再試一次。",
+  "startup.private":
+    "這部 Mac 不允許存取該位置。請在「系統設定 > 隱私權與安全性 > 檔案與檔案夾」中允許，然後再試一次。",
   "disk.silent": "磁碟沒有回應。請檢查連線，然後再試一次。",
   "disk.inUse":
     "它已在某個程式中開啟，或正在此處讀取。請在該程式中將其關閉或稍候片刻，然後再試一次。",

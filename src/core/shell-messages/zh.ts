@@ -31,6 +31,8 @@ export const SHELL_MESSAGES_ZH: ShellMessages = {
   "startup.diskFull": "磁盘已满。请释放一些空间，然后重试。",
   "startup.readOnly": "磁盘是只读的。请选择其他位置。",
   "startup.noAccess": "系统拒绝访问。请允许读写该位置，然后重试。",
+  "startup.private":
+    "此 Mac 不允许访问该位置。请在“系统设置 > 隐私与安全性 > 文件与文件夹”中允许，然后重试。",
   "disk.silent": "磁盘没有响应。请检查连接，然后重试。",
   "disk.inUse": "它已在某个程序中打开，或正在此处读取。请在该程序中将其关闭或稍等片刻，然后重试。",
   "disk.failing": "磁盘出错，或者无法获取仅存于云端的文件。请检查连接，然后重试。",

@@ -26,6 +26,9 @@ export function diskRefusal(error: unknown) {
   const place = dest ?? path ?? "";
   if (isDiskFull(error)) return { kind: "diskFull", place } as const;
   if (code === "EROFS") return { kind: "readOnly", place } as const;
+  // So Macs say of folders that they ask their user about, such as the desktop.
+  const isPrivate = code === "EPERM" && process.platform === "darwin";
+  if (isPrivate) return { kind: "private", place } as const;
   if (NOT_ALLOWED.includes(code)) return { kind: "noAccess", place } as const;
 }
 
@@ -68,6 +71,8 @@ export function explainDiskFault(error: unknown): unknown {
     readOnly: "the disk is read-only: choose another place",
     inUse:
       "it is open in a program, or being read here: close it there or wait a moment, then try again",
+    private:
+      "this Mac keeps that place private: allow it in System Settings, Privacy & Security, Files & Folders, then try again",
     noAccess: "the system refuses access: allow reading and writing there, then try again",
   };
   const where = place && kind !== "diskFull" ? ` ("${place}")` : "";
