@@ -351,24 +351,27 @@ test("once the creator has found a film again, the panel has those that lay besi
   assert.deepEqual(await at.rows("offline"), ["media/blue.mp4 false", "media/red.mp4 false"]);
 });
 
-test("many files go to the trash by one start of the system's program, which takes a second on Windows", async () => {
+test("many files go to the trash by one start of its program, which takes a second on Windows", async () => {
   const at = desk();
   await at.save([]);
   const names = Array.from({ length: 9 }, (_, i) => `${i}.png`);
-  for (const name of names) writeFileSync(join(at.folder, "media", name), "");
-  const path = process.env.PATH;
+  const given = names.map((name) => `media/${name}`);
   const calls = join(at.own, "calls");
-  const program = `#!/bin/sh\necho >>'${calls}'\nexport PATH='${path}'\nexec gio "$@"`;
-  writeFileSync(join(at.own, "gio"), program, { mode: 0o755 });
+  const path = process.env.PATH;
   process.env.PATH = `${at.own}:${path}`;
   try {
-    const given = names.map((name) => `media/${name}`);
-    assert.deepEqual((await at.panel.trashFiles("trip", given)).trashed, given);
+    for (const end of ["exec gio", "exit 1 #"]) {
+      const program = `#!/bin/sh\necho >>'${calls}'\nexport PATH='${path}'\n${end} "$@"`;
+      writeFileSync(join(at.own, "gio"), program, { mode: 0o755 });
+      for (const name of names) writeFileSync(join(at.folder, "media", name), "");
+      assert.deepEqual((await at.panel.trashFiles("trip", given)).trashed, given);
+    }
   } finally {
     process.env.PATH = path;
   }
-  assert.equal(readFileSync(calls, "utf8").length, 1);
-  assert.deepEqual([at.trashed(), at.files()], [names, []]);
+  assert.equal(readFileSync(calls, "utf8").length, 2);
+  const aside = readdirSync(join(at.root, "Tavren Trash")).sort();
+  assert.deepEqual([at.trashed(), aside, at.files()], [names, names, []]);
 });
 
 test("where there is no trash, what the creator removes is put aside next to the projects", async () => {
