@@ -4,6 +4,8 @@
 # looks. Further arguments name more needs: a program or a file, and the Debian package that has it.
 prepare() {
   local root=$1
+  # What is opened from a Mac's Dock finds nothing of what Homebrew has installed.
+  if [[ $OSTYPE == darwin* ]]; then export PATH=$PATH:/opt/homebrew/bin:/usr/local/bin; fi
   local needs=(npm:npm ffmpeg:ffmpeg vips:libvips-tools "${@:2}")
   if [[ $OSTYPE == linux* ]]; then
     needs+=(chromium:chromium Xvfb:xvfb zenity:zenity xwininfo:x11-utils xdg-open:xdg-utils gio:libglib2.0-bin)
