@@ -40,7 +40,7 @@ test("a photo becomes one JPEG, however many ask for it at once", async (t) => {
 });
 
 test("a phone's photo has its colours also where the system itself can't read it", async (t) => {
-  if (process.platform !== "linux") return t.skip("other systems read such photos themselves");
+  if (process.platform !== "linux") return t.skip("its photo is made by programs of Linux");
   await using temp = await mkdtempDisposable(join(tmpdir(), "tavren-stills-"));
   const at = (name: string) => join(temp.path, name);
   const signal = AbortSignal.timeout(60_000);
@@ -50,6 +50,9 @@ test("a phone's photo has its colours also where the system itself can't read it
   await run("vips", ["copy", at("phone.png"), `${at("phone.heic")}[Q=90]`], signal);
   const registry = new LocalMediaRegistry(at("media.json"));
   const vision = new VisionHelper(null);
+  // A Mac without the application's own program for it.
+  t.after(() => Object.defineProperty(process, "platform", { value: "linux" }));
+  Object.defineProperty(process, "platform", { value: "darwin" });
   const still = await createStills({ folder: at("stills"), registry, vision })(at("phone.heic"));
   const seen = ["-vf", "scale=1:1", "-f", "rawvideo", "-pix_fmt", "rgb24", "-"];
   const found = await run("ffmpeg", ["-v", "error", "-i", still?.path ?? "", ...seen], signal);

@@ -4,7 +4,7 @@ import { mkdir, writeFile } from "node:fs/promises";
 import { extname, join } from "node:path";
 import type { PublicMediaEntry } from "../core/answers/media.ts";
 import { buildFile } from "../platform/files/write-file.ts";
-import { vips } from "../platform/vips.ts";
+import { hasVips, vips } from "../platform/vips.ts";
 import { STILL_EXTENSIONS } from "../storage/media/media-kinds.ts";
 import type { LocalMediaRegistry } from "../storage/media/media-registry.ts";
 import { type MediaFile, readUnchanged } from "../storage/media/read-unchanged.ts";
@@ -16,7 +16,7 @@ type Needs = {
   /** Where the stills stay. */
   folder: string;
   registry: Pick<LocalMediaRegistry, "register">;
-  /** What reads such photos on a Mac. */
+  /** What reads such photos on a Mac, where it comes with the application. */
   vision: { readonly available: boolean; still(path: string, out: string): Promise<unknown> };
 };
 
@@ -33,7 +33,7 @@ export function createStills({ folder, registry, vision }: Needs) {
 
   return async function stillOf(path: string): Promise<PublicMediaEntry | null> {
     const extension = extname(path).slice(1).toLowerCase();
-    const isReadable = vision.available || process.platform === "linux";
+    const isReadable = vision.available || hasVips();
     if (!isReadable || !STILL_EXTENSIONS.includes(extension)) return null;
     const photo = await registry.register(path).catch(() => null);
     const sig = photo?.contentSig;

@@ -1,5 +1,5 @@
 import { readFile } from "node:fs/promises";
-import { vips } from "../../../platform/vips.ts";
+import { hasVips, vips } from "../../../platform/vips.ts";
 import { fitLongEdge, type Picture } from "../picture-size.ts";
 import { wholeOutput } from "../program-output.ts";
 import { headOf } from "./film-entry.ts";
@@ -35,7 +35,7 @@ export async function readRaw(ffmpeg: string, args: string[], input?: Uint8Array
  */
 export async function pictureSource(path: string): Promise<[name: string, bytes?: Uint8Array]> {
   const head = await headOf(path);
-  if (process.platform === "linux" && PHONES.test(head)) {
+  if (PHONES.test(head) && hasVips()) {
     return ["pipe:0", await vips(["copy", path, ".png[compression=1]"])];
   }
   if (isStrange(head)) {
