@@ -353,9 +353,10 @@ test("once the creator has found a film again, the panel has those that lay besi
 
 test("many files go to the trash by one start of its program, which takes a second on Windows", async () => {
   const at = desk();
-  await at.save([]);
+  await at.save([await at.keep("gen:a"), await at.keep("gen:b")]);
   const names = Array.from({ length: 9 }, (_, i) => `${i}.png`);
   const given = names.map((name) => `media/${name}`);
+  const made = ["generated/gen a.mp4", "generated/gen b.mp4"];
   const calls = join(at.own, "calls");
   const path = process.env.PATH;
   process.env.PATH = `${at.own}:${path}`;
@@ -366,12 +367,13 @@ test("many files go to the trash by one start of its program, which takes a seco
       for (const name of names) writeFileSync(join(at.folder, "media", name), "");
       assert.deepEqual((await at.panel.trashFiles("trip", given)).trashed, given);
     }
+    assert.deepEqual((await at.panel.removeFiles("trip", made, [])).trashed, made);
   } finally {
     process.env.PATH = path;
   }
-  assert.equal(readFileSync(calls, "utf8").length, 2);
+  assert.equal(readFileSync(calls, "utf8").length, 3);
   const aside = readdirSync(join(at.root, "Tavren Trash")).sort();
-  assert.deepEqual([at.trashed(), aside, at.files()], [names, names, []]);
+  assert.deepEqual([at.trashed(), aside], [names, [...names, "gen a.mp4", "gen b.mp4"]]);
 });
 
 test("where there is no trash, what the creator removes is put aside next to the projects", async () => {

@@ -87,13 +87,15 @@ export async function moveFiles(paths: string[], into: string, { folder, book }:
 export async function removeFiles(
   paths: string[],
   inUse: ReadonlySet<string>,
-  { folder, book, trash }: MediaDeps,
+  deps: MediaDeps,
 ): Promise<Removal> {
+  const { folder, book } = deps;
   const removed: string[] = [];
-  const trashed: string[] = [];
-  const isNeeded = ({ sig, assetId }: MediaEntry) =>
-    inUse.has(sig) &&
-    !book.media.some((one) => one.sig === sig && !one.hidden && one.assetId !== assetId);
+  const leaving = new Map<MediaEntry, string>();
+  const isNeeded = ({ sig, assetId }: MediaEntry) => {
+    const isSpare = (one: MediaEntry) => one.sig === sig && !one.hidden && one.assetId !== assetId;
+    return inUse.has(sig) && !book.media.some((one) => isSpare(one) && !leaving.has(one));
+  };
   try {
     for (const one of paths) {
       const { path, place } = await ownPath(folder, one);
@@ -106,11 +108,9 @@ export async function removeFiles(
       if (entry.kind !== "link" && isNeeded(entry)) {
         Object.assign(entry, { hidden: true, inIndex: false });
       } else {
-        const noteTrashed = async (file: string) => {
-          await trash(file);
-          trashed.push(path);
-        };
-        const isGone = (await letGo(entry, { folder, trash: noteTrashed })) === "gone";
+        const trash = async () => void leaving.set(entry, path);
+        const isGone = (await letGo(entry, { folder, trash })) === "gone";
+        if (leaving.has(entry)) continue;
         if (isGone) drop(book, entry);
       }
       removed.push(entry.assetId);
@@ -118,7 +118,8 @@ export async function removeFiles(
   } finally {
     tombstone(book, removed); // also before a failure, or they would come back
   }
-  return { removed, trashed };
+  const gone = await trashFiles([...leaving.values()], deps);
+  return { removed: [...removed, ...gone.removed], trashed: gone.trashed };
 }
 
 /** Moves files to the trash, the creator's own too. Of a link only the link goes. */
