@@ -3,7 +3,7 @@ import { existsSync, mkdirSync, mkdtempDisposableSync } from "node:fs";
 import fs from "node:fs/promises";
 import { syncBuiltinESMExports } from "node:module";
 import { tmpdir } from "node:os";
-import { dirname, join } from "node:path";
+import path, { dirname, join } from "node:path";
 import { test } from "node:test";
 import { MovedFiles } from "./moved-files.ts";
 
@@ -62,4 +62,25 @@ test("films of several cards are found in the folder where one of them is now", 
   moved.hear(at("camera/1.mp4"), at("ssd/Trip/1.mp4"));
   const copy = at("ssd/Trip/2.mp4");
   assert.equal(await moved.find(at("drone/2.mp4"), async (path) => path === copy), copy);
+});
+
+test("films of a disk that has another letter on Windows now are found", async (t) => {
+  using temp = mkdtempDisposableSync(join(tmpdir(), "tavren-moved-"));
+  const own = { cwd: process.cwd(), path: { ...path } };
+  const speak = ({ basename, dirname, join, relative }: typeof own.path) => {
+    Object.assign(path, { basename, dirname, join, relative });
+    syncBuiltinESMExports();
+  };
+  process.chdir(temp.path); // where a folder of such a name stands for the disk
+  mkdirSync("F:\\");
+  t.mock.property(process, "platform", "win32");
+  speak(path.win32);
+  try {
+    const film = "F:\\DCIM\\100\\sea.mp4";
+    const isIt = async (place: string) => place === film;
+    assert.equal(await new MovedFiles().find("E:\\DCIM\\100\\sea.mp4", isIt), film);
+  } finally {
+    speak(own.path);
+    process.chdir(own.cwd);
+  }
 });

@@ -100,8 +100,10 @@ export class MovedFiles {
     if (above !== folder && !(await isFolder(above))) return this.#searchFor(above);
     // Where a disk or a card's copy was, an empty folder, another disk or the next card may be now.
     const levels: Move[][] = [];
-    for (let at = folder; levels.length <= CARD_LEVELS; at = dirname(at))
+    for (let at = folder; levels.length <= CARD_LEVELS; at = dirname(at)) {
       levels.push(await movesOf(at));
+      if (dirname(at) === at) break;
+    }
     const [beside = [], besideAbove = [], ...upper] = levels;
     // A project whose folder was put away has an empty one again.
     const inside = [await placesInside(beside), beside, await placesInside(besideAbove)];
@@ -115,6 +117,7 @@ export class MovedFiles {
 /** From a folder to each one beside it. */
 async function movesOf(folder: string): Promise<Move[]> {
   const above = dirname(folder);
+  if (above === folder) return thatAnswer(otherLetters(folder));
   if (dirname(above) === above) return []; // beside the top folders lie the system's own
   const items = await entriesIn(above).catch(() => []);
   const places = items
@@ -122,6 +125,13 @@ async function movesOf(folder: string): Promise<Move[]> {
     .filter(({ name }) => name !== basename(folder))
     .map(({ name }) => ({ from: folder, to: join(above, name) }));
   return thatAnswer(places.slice(0, MOST_IN_VAIN));
+}
+
+/** A disk of Windows may have another letter each time that it is connected. */
+function otherLetters(disk: string) {
+  const letters = process.platform === "win32" ? "DEFGHIJKLMNOPQRSTUVWXYZ" : "";
+  const places = Array.from(letters, (letter) => ({ from: disk, to: `${letter}:\\` }));
+  return places.filter(({ to }) => to !== disk);
 }
 
 /** To the folders of its name that lie inside those beside it, where creators put things in order. */
