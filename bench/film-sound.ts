@@ -68,10 +68,9 @@ export default async function filmSound(): Promise<string[]> {
 
   await using lane = startLane();
   const [film = ""] = tracks;
-  const [scan = 0, pack = 0, decode = 0] = await mediansMs(
+  const [scan = 0, decode = 0] = await mediansMs(
     5,
     () => lane.scanSound(film, ["peaks", "level", "loudness"]),
-    () => lane.measure(film, { op: "speech" }),
     async () =>
       execFileSync("sh", ["-c", 'ffmpeg -v error -i "$0" -f f32le - | cat > /dev/null', film]),
   );
@@ -83,6 +82,5 @@ export default async function filmSound(): Promise<string[]> {
     `ratio: ${(long / short).toFixed(2)} (at most 1.2)`,
     `waveform, level and loudness of 10 minutes: ${seconds(scan)}, decoding ${seconds(decode)}`,
     `ratio: ${(scan / decode).toFixed(2)} (at most 1.5)`,
-    `packing 10 minutes for speech recognition: ${seconds(pack)}`,
   ];
 }

@@ -17,12 +17,6 @@ const ENDLESS_SEC = 10_000_000;
 /** Sounds that begin this little later are meant to begin with the film. */
 const SAME_TIME_SEC = 0.02;
 
-/**
- * Recognisers hear nothing above 8 kHz. Without what lies far above, the quick coder keeps more of a voice than
- * the careful one does with it, which takes a minute for an hour of talk.
- */
-const SMALL = ["-ar", "24000", "-c:a", "aac", "-aac_coder", "fast", "-b:a", "48k"];
-
 /** A film's sound as a small file; null where there is none. The file lies in `folder` meanwhile. */
 export async function speech(
   path: string,
@@ -40,7 +34,7 @@ export async function speech(
   const end = range ? Math.max(range.start + MIN_LENGTH_SEC, range.end) : ENDLESS_SEC;
   if (end <= offset) return null;
   const { input, mono } = await monoInPlace("ffmpeg", path, offset, end - offset, signal);
-  const sound = [...mono, ...SMALL];
+  const sound = [...mono, "-c:a", "aac", "-b:a", "48k"];
   const packed = ["-movflags", "+faststart", file];
   const quietly = ["-hide_banner", "-v", "error", "-y"];
   await run("ffmpeg", [...quietly, ...input, ...sound, ...packed], { timeoutMs: left(), signal });
