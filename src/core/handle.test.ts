@@ -116,6 +116,7 @@ const advised: [advice: string, ...said: string[]][] = [
   [
     "インターネットに接続できないか、サイトが応答しません。接続を確認してから、もう一度お試しください。",
     "the operation was aborted due to timeout",
+    "navigation_failed: net::ERR_TUNNEL_CONNECTION_FAILED",
     "rife could not be downloaded (damaged): the file does not match its pin",
   ],
   [

@@ -60,6 +60,7 @@ const SAID: [said: RegExp, key: Mendable][] = [
   [/may have been made and charged/, "credits.unsure"],
   [/bytes and the disk has \d+ free|no space left/i, "startup.diskFull"],
   [/^fetch failed|due to timeout$/, "net.silent"],
+  [/net::ERR_(INTERNET|NETWORK|TUNNEL|NAME|CONNECTION|TIMED)_/, "net.silent"],
   [/could not be downloaded \((offline|unavailable|damaged)\)/, "net.silent"],
   [/\bcode stage (page|frame)/, "page.faulty"],
   [/Invalid data found|cut off, so/, "file.unreadable"],

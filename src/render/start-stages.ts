@@ -5,6 +5,7 @@ import { IPC } from "../core/ipc-table.ts";
 import { scoped } from "../core/log.ts";
 import { whilePageAsks } from "../core/page-asks.ts";
 import { onShutdown } from "../core/shutdown.ts";
+import { because, messageOf } from "../platform/because.ts";
 import { send } from "../platform/browser/ipc.ts";
 import { closeNamedSessions } from "../platform/browser/named-session.ts";
 import type { Page } from "../platform/browser/pages.ts";
@@ -60,7 +61,11 @@ export function startStages({ workFolders, workspacesOf, uiDir }: Needs) {
     return sessionId;
   });
   handle(IPC.codeStageCaptureFrame, ({ ownerId }, { sessionId, t }) =>
-    renderer.frame(ownerId, sessionId, t),
+    renderer.frame(ownerId, sessionId, t).catch((error) => {
+      // What the page's own script throws doesn't say where it comes from.
+      const isOurs = messageOf(error).includes("code stage");
+      throw isOurs ? error : because(`code stage frame error at t=${t}`, error);
+    }),
   );
   handle(IPC.codeStageCaptureClose, ({ ownerId }, { sessionId }) =>
     renderer.close(ownerId, sessionId),
