@@ -72,7 +72,7 @@ test("a creator slows, enlarges and cleans a film, plays the results, and loses 
   for (const [pid, command] of processesFor(home)) {
     if (command.startsWith("tavren-video")) process.kill(pid, "SIGKILL");
   }
-  await shows("output", "try again (the model process ended");
+  await shows("output", "That failed: the model process ended");
   await nothingIsLeft();
 
   // The project gets another name meanwhile, and its folder afterwards.

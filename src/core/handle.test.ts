@@ -54,7 +54,9 @@ const refusal = (code: string) =>
   Object.assign(new Error(`${code}: write`), { code, syscall: "write", path: "/a.mp4" });
 const faults: [thrown: Error, shown: string][] = [
   [new Error("the film has no sound"), "the film has no sound"],
-  [new Error("upload_failed: fetch failed"), "upload_failed: fetch failed"],
+  ...["upload_failed: timed out", "ffprobe 1: a.mp4: no space left"].map(
+    (said): [Error, string] => [new Error(said), said], // by their beginning pages know them
+  ),
   [new Error("the page did not answer in time"), "the page did not answer in time"],
   [refusal("ENOSPC"), "ディスクがいっぱいです。空き容量を増やしてから、もう一度お試しください。"],
   [refusal("EROFS"), 'ディスクは読み取り専用です。別の場所を選択してください。 ("/a.mp4")'],
@@ -99,7 +101,6 @@ const advised: [advice: string, ...said: string[]][] = [
   ],
   [
     "ファイルを読み込めません。破損しているか、一部が欠けている可能性があります。もう一度コピーまたはダウンロードしてください。",
-    "ffprobe 1: /a.mp4: Invalid data found when processing input",
     "a.wav was cut off, so the rest of its sound is missing: copy or download it again",
     "the video could not be read",
   ],
@@ -116,16 +117,11 @@ const advised: [advice: string, ...said: string[]][] = [
   [
     "インターネットに接続できないか、サイトが応答しません。接続を確認してから、もう一度お試しください。",
     "the operation was aborted due to timeout",
-    "navigation_failed: net::ERR_TUNNEL_CONNECTION_FAILED",
     "rife could not be downloaded (damaged): the file does not match its pin",
   ],
   [
     "すでに作成され、クレジットが消費されている可能性があります。もう一度試す前に、プロジェクトとクレジットを確認してください。",
     "upstream 503: busy. It may have been made and charged all the same: tell the creator before you call it again.",
-  ],
-  [
-    "時間内にサインインが完了しませんでした。もう一度サインインしてください。",
-    "sign_in_timed_out: account sign-in was not completed",
   ],
   [
     "音声がありません。音声を追加するか、ビデオとして書き出してください。",

@@ -55,31 +55,35 @@ export function inCreatorsLanguage(error: unknown): unknown {
   return message === error.message ? error : new Error(message, { cause: error });
 }
 
-/** What is said of faults where nobody thinks of creators, the first that fits. */
+/** What is said in English of faults where nobody thinks of creators, the first that fits. */
 const SAID: [said: RegExp, key: Mendable][] = [
   [/may have been made and charged/, "credits.unsure"],
   [/bytes and the disk has \d+ free|no space left/i, "startup.diskFull"],
   [/^fetch failed|due to timeout$/, "net.silent"],
-  [/net::ERR_(INTERNET|NETWORK|TUNNEL|NAME|CONNECTION|TIMED)_/, "net.silent"],
   [/could not be downloaded \((offline|unavailable|damaged)\)/, "net.silent"],
   [/\bcode stage (page|frame)/, "page.faulty"],
-  [/Invalid data found|cut off, so/, "file.unreadable"],
+  [/cut off, so/, "file.unreadable"],
   [/(video|picture|sound) could not be read|could not read the (video|sound)/, "file.unreadable"],
   [/^ENOENT|is no longer there|^no such project|project was removed/, "file.gone"],
   [/no sound to export/, "export.noSound"],
-  [/^sign_in_timed_out/, "agent.signInLate"],
   [/process (ended|keeps ending|did not start)|timed out$|inspection expired/, "work.failed"],
   [/encoding stopped|export windows? /, "work.failed"],
 ];
 
+/** By how these begin, pages know what to say themselves. */
+const KNOWN_TO_PAGES = /^([a-z]+_[a-z_]+|ff(mpeg|probe) -?\w+):/;
+
 export function faultForCreator(message: string): string {
   const language = shellLanguage();
-  const known = MENDABLE.find((key) => message.includes(asThrown(key)));
-  const key = known ?? SAID.find(([said]) => said.test(message))?.[1];
+  const told = MENDABLE.find((key) => message.includes(asThrown(key)));
+  if (told && language === "en") return message;
+  if (told) return message.replace(asThrown(told), shellText(language, told));
+  const isPlain = language === "en" && !message.startsWith("fetch failed");
+  if (isPlain || KNOWN_TO_PAGES.test(message)) return message;
+  const key = SAID.find(([said]) => said.test(message))?.[1];
   // Windows that draw for another one hand on what they were told.
   if (!key || message.includes(shellText(language, key))) return message;
-  const told = known ? message : explained(key, message);
-  return language === "en" ? told : told.replace(asThrown(key), shellText(language, key));
+  return explained(key, message).replace(asThrown(key), shellText(language, key));
 }
 
 /** Errors begin small and have no final stop. */

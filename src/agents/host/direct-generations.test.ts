@@ -85,7 +85,10 @@ test("a creator without a network reads what to do, but never to pay twice", asy
   appLanguage().choose("es");
   const faults: [code: string, told: RegExp][] = [
     ["ENOTFOUND", /^upstream unreachable: No hay conexión a internet.* vuelve a intentarlo/],
-    ["UND_ERR_SOCKET", /^upstream unreachable: fetch failed\. It may have been made and charged/],
+    [
+      "UND_ERR_SOCKET",
+      /^Es posible que se haya creado y cobrado.*\(upstream unreachable: fetch failed\./,
+    ],
   ];
   for (const [code, told] of faults) {
     const fetch = () => Promise.reject(new TypeError("fetch failed", { cause: { code } }));
