@@ -399,44 +399,16 @@ for (const { isBirthless, isKept } of edits) {
   });
 }
 
-for (const isOther of [true, false]) {
-  const what = isOther
-    ? "keep their films while another stick of the same name is connected, which shares one"
-    : "go on with an older version that was put onto their stick";
-  test(`clips ${what}`, async () => {
-    await using at = await lightStudio();
-    at.clock.laterMs = 10_000; // all that lies on sticks is older than the links
-    const names = ["video1.mp4", "video2.mp4", "video3.mp4"];
-    const films = await Promise.all(names.map((name) => at.original(name)));
-    await at.save(films, names);
-    const stick = join(at.media, "../../../outside");
-    const changed = names.slice(0, isOther ? 2 : 1);
-    for (const name of changed) at.film(join(stick, name));
-    await at.restart();
-    await at.open();
-    const { files = [], replaced } = (await at.panel.panel("trip")) ?? {};
-    const own = films.map(({ contentSig }) => contentSig);
-    if (!isOther) own[0] = await at.sigOf(join(stick, "video1.mp4"));
-    const expected = own.map((sig, i) => [sig, isOther && i < changed.length]);
-    assert.deepEqual(
-      files.map(({ sig, offline }) => [sig, offline]),
-      expected,
-    );
-    assert.equal(replaced?.length, isOther ? undefined : 1);
-  });
-}
-
-test("clips that went on with another stick's newer film have their own again when its stick is back", async () => {
+test("clips go on with an older version of their film, and with the film once it is back", async () => {
   await using at = await lightStudio();
-  const film = await at.original("video1.mp4");
-  await at.save([film], ["video1.mp4"]);
-  const stick = join(at.media, "../../../outside/video1.mp4");
-  const own = readFileSync(stick, "utf8");
-  for (const [laterMs, text] of [[120_000], [240_000, own]] as const) {
-    at.film(stick, text);
-    at.clock.laterMs = laterMs;
+  at.clock.laterMs = 10_000; // nothing is younger than its link, as on sticks where copies keep all dates
+  await at.save([await at.original("song.mp3")], ["song.mp3"]);
+  const song = join(at.media, "../../../outside/song.mp3");
+  for (const text of [undefined, readFileSync(song, "utf8")]) {
+    at.film(song, text);
+    await at.restart();
     const { files } = await at.openWhole();
-    assert.deepEqual([files[0]?.sig, files[0]?.offline], [await at.sigOf(stick), false]);
+    assert.deepEqual([files[0]?.sig, files[0]?.offline], [await at.sigOf(song), false]);
   }
 });
 

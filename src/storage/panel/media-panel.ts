@@ -17,7 +17,7 @@ import {
 import type { MediaBook, MediaEntry } from "../project/project-manifest.ts";
 import { isPartialName } from "../project-media/media-book.ts";
 import type { MediaDeps } from "../project-media/media-deps.ts";
-import { foreignDisks, isOtherRecording, type Seen } from "../project-media/media-follow.ts";
+import { isOtherRecording, type Seen } from "../project-media/media-follow.ts";
 import { type FoundFile, walkMade, walkMedia } from "../project-media/media-walk.ts";
 import { TOP_FOLDERS } from "./panel-paths.ts";
 
@@ -50,10 +50,9 @@ export async function panelView(
   );
   const found = [...media.files, ...made, ...looks.filter(({ path }) => /\.cube$/i.test(path))];
   const places = found.filter(({ path }) => !hidden.has(path) && !isPartialName(path));
-  const foreign = await foreignDisks(seen);
   const files = await sideBySide(places, STAT_BATCH, async (place) => {
     const entry = entries.get(place.path);
-    const file = await lookAtFile(place, entry, entry && seen.get(entry)?.file, foreign);
+    const file = await lookAtFile(place, entry, entry && seen.get(entry)?.file);
     if (!file) return null;
     // An empty file has no signature. Just now, it may still be on its way here.
     const isEmpty = file.size === 0 && FILM.test(file.kind) && now() - file.modifiedAt > SETTLED_MS;
@@ -67,12 +66,10 @@ async function lookAtFile(
   { path, full, isLink }: FoundFile,
   entry: MediaEntry | undefined,
   seen: Stats | null | undefined,
-  foreign: Set<number>,
 ): Promise<PanelFile | null> {
   const reached = seen ?? (await (isLink ? reachFile : stat)(full).catch(() => null));
   const file = reached ?? (await lstat(full).catch(() => null));
   if (!file) return null;
-  const isOther = entry && reached && (await isOtherRecording(entry, full, reached, foreign));
   const kind = kindOf(path);
   const isPlain = kind === "file" || kind === "doc";
   return {
@@ -84,7 +81,7 @@ async function lookAtFile(
     assetId: entry?.assetId ?? null,
     sig: entry?.sig || null,
     inIndex: entry?.inIndex ?? false,
-    offline: isLink && (!reached || Boolean(isOther)),
+    offline: isLink && (!reached || (entry ? await isOtherRecording(entry, full, reached) : false)),
     size: file.size,
     modifiedAt: Math.round(file.mtimeMs),
   };

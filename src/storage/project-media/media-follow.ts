@@ -43,8 +43,6 @@ const CARD = /^(.*?[\\/])(PRIVATE[\\/])?(DCIM|M4ROOT|AVCHD)[\\/]/i;
 const DRAWN = /\.(png|svg|gif|webp)$/i;
 /** How much later than its entry a file may be born: the clocks of disks are coarse. */
 const BIRTH_SLACK_MS = 1000;
-/** A link and the entry of the film that it was made for come at most that much one after the other. */
-const LINKED_MS = 60_000;
 
 /**
  * Finds the files again that were moved or renamed inside the project. Only a `thorough` look drops the
@@ -131,7 +129,6 @@ export async function rewritten(
 ) {
   const sigs = new Set(book.media.map(({ sig }) => sig));
   const renamed = new Map<MediaEntry, string>();
-  const foreign = await foreignDisks(seen);
   const replaced = await sideBySide(book.media, STAT_BATCH, async (entry) => {
     const settledMs = inMedia(entry) ? SETTLED_MS : APP_SETTLED_MS;
     const { place, file } = seen.get(entry) ?? {};
@@ -149,12 +146,9 @@ export async function rewritten(
     if (now.file.contentSig !== entry.sig) {
       if (!looks.areDone) return [];
       // Films of the project may have got each other's names outside: a link goes on to its own.
-      const isForeign = entry.kind === "link" && foreign.has(file.dev);
-      const mayHaveMoved =
-        isForeign || sigs.has(now.file.contentSig) || (await isNextShoot(entry, place, file));
+      const mayHaveMoved = sigs.has(now.file.contentSig) || (await isNextShoot(entry, place, file));
       if (entry.kind === "link" && mayHaveMoved && (await original(entry.sig)))
         renamed.set(entry, place);
-      else if (isForeign) return [];
       else if (await isOtherRecording(entry, place, file))
         seen.set(entry, { place, isLink: true, file: null });
       else return [entry];
@@ -172,28 +166,6 @@ export async function rewritten(
 }
 
 /**
- * The disks, by their numbers, that were connected in the place of those with the films: sticks are often called
- * the same, and so are the files on them. Little there is as it was linked, and something is older than its link:
- * nobody has written that as its film's next version. Where a link went on with another film before, its first one
- * may have come back.
- */
-export async function foreignDisks(seen: Look["seen"]): Promise<Set<number>> {
-  const foreign = new Set<number>();
-  /** How many more files of each disk are others than are as they were linked. */
-  const others = new Map<number, number>();
-  for (const [entry, { place, isLink, file }] of seen) {
-    if (!isLink || !file) continue;
-    others.set(file.dev, (others.get(file.dev) ?? 0) + (isSame(file, entry) ? -1 : 1));
-    const cameMs = Math.max(file.mtimeMs, file.ctimeMs, file.birthtimeMs);
-    if (isSame(file, entry) || cameMs >= entry.addedAt - BIRTH_SLACK_MS) continue;
-    const link = await lstat(place).catch(() => null);
-    if (link && Math.abs(link.birthtimeMs - entry.addedAt) < LINKED_MS) foreign.add(file.dev);
-  }
-  for (const [disk, count] of others) if (count <= 0) foreign.delete(disk);
-  return foreign;
-}
-
-/**
  * Whether a link leads to what a camera recorded since. Cameras write no film anew, but many count from 1 again
  * on a card that was emptied: the film that was linked is away, and clips must not go on with another. In a copy
  * of a card's folders it is the creator who changes files, unless it is the next card's.
@@ -202,10 +174,8 @@ export async function isOtherRecording(
   entry: MediaEntry,
   place: string,
   file: Stats,
-  foreign = new Set<number>(),
 ): Promise<boolean> {
   if (entry.kind !== "link" || isSame(file, entry)) return false;
-  if (foreign.has(file.dev)) return true;
   const [, top] = CARD.exec(entry.original ?? "") ?? [];
   if (!top) return false;
   const above = dirname(top);
