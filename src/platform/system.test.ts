@@ -183,10 +183,10 @@ test("on every Mac files go to the trash whatever their names, and what stays is
   process.env.HOME = temp;
   Object.defineProperty(process, "platform", { value: "darwin" });
   try {
-    await trash(...names.map((name) => join(temp, name)));
+    const all = ["gone.mp4", ...names].map((name) => join(temp, name));
+    await assert.rejects(trash(...all), /no trash for .*gone\.mp4$/m);
     for (const name of names)
       assert.equal(await readFile(join(temp, ".Trash", name), "utf8"), name);
-    await assert.rejects(trash(join(temp, "gone.mp4")), /no trash for .*gone\.mp4/);
   } finally {
     Object.defineProperty(process, "platform", { value: platform });
     process.env.HOME = HOME;

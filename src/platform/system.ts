@@ -59,7 +59,10 @@ export async function showInFolder(path: string): Promise<void> {
   }
 }
 
-/** Moves files, folders or links (never what they lead to) that lie on one disk to the user's trash. */
+/**
+ * Moves files, folders or links (never what they lead to) that lie on one disk to the user's trash. One that
+ * can't go, such as an open one, keeps none of the others.
+ */
 export async function trash(...paths: string[]): Promise<void> {
   const signal = AbortSignal.timeout(SHORT_CALL_MS);
   const places = paths.map((path) => resolve(path));
@@ -75,10 +78,9 @@ const TRASH_ON_MAC = `
 ObjC.import("Foundation");
 function run(urls) {
   const files = $.NSFileManager.defaultManager;
-  for (const url of urls) {
-    const file = $.NSURL.URLWithString(url);
-    if (!files.trashItemAtURLResultingItemURLError(file, null, null)) throw new Error("no trash for " + url);
-  }
+  const left = urls.filter((url) =>
+    !files.trashItemAtURLResultingItemURLError($.NSURL.URLWithString(url), null, null));
+  if (left.length) throw new Error("no trash for " + left.join(", "));
 }`;
 
 /**
@@ -96,12 +98,15 @@ Add-Type -Namespace Own -Name Shell -MemberDefinition '
   }
   [DllImport("shell32.dll", CharSet = CharSet.Unicode)]
   public static extern int SHFileOperation(ref Job job);'
-$job = New-Object Own.Shell+Job
-$job.kind = 3 # delete
-$job.from = ($asked -join [char]0) + [char]0
-$job.flags = 0x4454 # to the bin, silently, but with a warning where it would be for good
-$fault = [Own.Shell]::SHFileOperation([ref]$job)
-if ($fault -ne 0 -or $job.wasStopped) { throw "it did not go to the recycle bin ($fault)" }`;
+$left = foreach ($path in $asked) {
+  $job = New-Object Own.Shell+Job
+  $job.kind = 3 # delete
+  $job.from = $path + [char]0
+  $job.flags = 0x4454 # to the bin, silently, but with a warning where it would be for good
+  $fault = [Own.Shell]::SHFileOperation([ref]$job)
+  if ($fault -ne 0 -or $job.wasStopped) { "$path ($fault)" }
+}
+if ($left) { throw "it did not go to the recycle bin: $left" }`;
 
 /** Explorer reads its arguments in a way of its own, and tells nothing by how it ends. */
 async function explore(item: string) {

@@ -384,14 +384,19 @@ test("where there is no trash, what the creator removes is put aside next to the
   writeFileSync(join(at.own, "data/Trash"), ""); // in place of the folder
   const film = "generated/gen made.mp4";
   {
-    using _ = holdOpen(join(at.folder, film), 60_000);
-    await assert.rejects(at.panel.trashFiles("trip", [film]), { code: "EBUSY" });
+    mkdirSync(join(at.folder, "renders/Title"), { recursive: true });
+    for (const name of ["renders/Title.mov", "media/shore.png"])
+      writeFileSync(join(at.folder, name), "");
+    using _ = holdOpen(join(at.folder, "renders/Title.mov"), 60_000);
+    const both = at.panel.trashFiles("trip", ["renders/Title.mov", "media/shore.png"]);
+    await assert.rejects(both, { code: "EBUSY" });
+    assert.ok(existsSync(join(at.folder, "renders/Title")), "the page of a render that stays");
   }
   assert.deepEqual((await at.panel.trashFiles("trip", [film])).trashed, [film]);
   writeFileSync(join(at.folder, film), "another");
   await at.panel.trashFiles("trip", [film, "media/sea.mp4"]);
   const aside = readdirSync(join(at.root, "Tavren Trash")).sort();
-  assert.deepEqual(aside, ["gen made 2.mp4", "gen made.mp4", "sea.mp4"]);
+  assert.deepEqual(aside, ["gen made 2.mp4", "gen made.mp4", "sea.mp4", "shore.png"]);
 
   renameSync(join(at.root, "Tavren"), join(at.own, "larger disk"));
   symlinkSync(join(at.own, "larger disk"), join(at.root, "Tavren"));

@@ -16,17 +16,22 @@ const inTurn = queueByKey();
 
 /**
  * Moves what lies in a project to the trash. Network shares, and disks that the creator may only write to in
- * places, have none: there it is put aside in a folder next to the projects.
+ * places, have none: there it is put aside in a folder next to the projects. What can't go, such as an open
+ * file, keeps none of the others.
  */
 export async function trash(...paths: string[]) {
+  const faults: unknown[] = [];
   for (let at = 0; at < paths.length; at += MOST_AT_ONCE) {
     const some = paths.slice(at, at + MOST_AT_ONCE);
     try {
       await moveToTrash(...some);
     } catch (error) {
-      for (const path of some) if (await isThere(path)) await putAside(path, error);
+      for (const path of some) {
+        if (await isThere(path)) await putAside(path, error).catch((fault) => faults.push(fault));
+      }
     }
   }
+  if (faults.length > 0) throw faults[0];
 }
 
 async function putAside(path: string, error: unknown) {

@@ -137,12 +137,15 @@ export async function trashFiles(
   const files = asked.filter(({ isFile }) => isFile);
   try {
     for (const { place, isLink } of asked) if (isLink) await rm(place);
-    const pages = await sideBySide(files, AT_ONCE, pageOf);
-    if (files.length > 0) await trash(...files.map(({ place }) => place), ...pages.flat());
+    if (files.length > 0) await trash(...files.map(({ place }) => place));
   } finally {
+    const pages: string[] = [];
     for (const { path, place, isFile } of asked) {
       if (await lookAt(place)) continue; // it could not be moved
-      if (isFile) trashed.push(path);
+      if (isFile) {
+        trashed.push(path);
+        pages.push(...(await pageOf(path, place)));
+      }
       const entry = book.media.find((entry) => entry.path === path);
       if (entry) {
         drop(book, entry);
@@ -150,12 +153,13 @@ export async function trashFiles(
       }
     }
     tombstone(book, removed);
+    if (pages.length > 0) await trash(...pages);
   }
   return { removed, trashed };
 }
 
 /** A render may have a folder beside it, of its own name, with the page that it was made from. */
-async function pageOf({ path, place }: { path: string; place: string }): Promise<string[]> {
+async function pageOf(path: string, place: string): Promise<string[]> {
   const extension = extname(place);
   if (topOf(path) !== RENDERS_DIR || !extension) return [];
   const page = place.slice(0, -extension.length);
