@@ -248,7 +248,8 @@ export class LocalMediaRegistry {
     if (size === null) return null;
     const isIt = async (path: string) =>
       (await stat(path)).size === size && (await contentSigForFile(path)) === sig;
-    const near = (path: string) => this.#renamedFiles.find(path, size, isIt);
+    const near = (path: string, mostFolders?: number) =>
+      this.#renamedFiles.find(path, size, isIt, mostFolders);
     // Where another film is now, this one may have been, and lie beside it.
     const replaced = this.#entries.get(this.#formerly.get(sig) ?? "");
     for (const { handle, kept, path: former } of [...this.#allWith(sig), replaced ?? []].flat()) {

@@ -1,10 +1,11 @@
 import assert from "node:assert/strict";
-import { existsSync, mkdirSync, mkdtempDisposableSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempDisposableSync, rmSync, writeFileSync } from "node:fs";
 import fs from "node:fs/promises";
 import { syncBuiltinESMExports } from "node:module";
 import { tmpdir } from "node:os";
 import path, { dirname, join } from "node:path";
 import { test } from "node:test";
+import { LocalMediaRegistry } from "./media-registry.ts";
 import { MovedFiles } from "./moved-files.ts";
 
 test("however many films of a disk are away, few places are tried for them", async () => {
@@ -35,6 +36,31 @@ test("however many folders lie beside a film's, its disk is asked for few of the
   mock.restore();
   syncBuiltinESMExports();
   assert.ok(asked > 0 && asked < 6000, `${asked} folders were asked for`);
+});
+
+test("while a shoot is put away, the library beside it isn't looked through for its films", async (t) => {
+  using temp = mkdtempDisposableSync(join(tmpdir(), "tavren-moved-"));
+  const library = join(temp.path, "Disk/Videos/Work/Shoots");
+  for (let film = 0; film < 1000; film++) {
+    const day = join(library, "2026", `${film % 50}`);
+    mkdirSync(day, { recursive: true });
+    writeFileSync(join(day, `${film}.mp4`), "film");
+  }
+  const registry = new LocalMediaRegistry(join(temp.path, "local-media.json"));
+  const path = join(library, "Beach/film.mp4");
+  mkdirSync(dirname(path));
+  writeFileSync(path, "the film");
+  const { contentSig = "" } = await registry.register(path);
+  rmSync(dirname(path), { recursive: true });
+  const { stat } = fs;
+  const { mock } = t.mock.method(fs, "stat", (path: string) => stat(path));
+  syncBuiltinESMExports();
+  assert.equal(await registry.originalBySig(contentSig), null);
+  const asked = mock.callCount();
+  mock.restore();
+  syncBuiltinESMExports();
+  await registry.flush();
+  assert.ok(asked > 0 && asked < 100, `${asked} files were asked for`);
 });
 
 test("films of a disk that has another name now are found beside one that doesn't answer", async (t) => {

@@ -46,7 +46,7 @@ export class MovedFiles {
   async find(
     path: string,
     isIt: (path: string) => Promise<boolean>,
-    findNear: (path: string) => Promise<string | null> = async () => null,
+    findNear: (path: string, mostFolders?: number) => Promise<string | null> = async () => null,
   ): Promise<string | null> {
     if (performance.now() - this.#since > RECENT_MS) {
       this.#searches.clear();
@@ -81,7 +81,8 @@ export class MovedFiles {
       search.inVain++;
     }
     for (const { from, to } of search.changed) {
-      const file = await findNear(to + path.slice(from.length));
+      // Beside a shoot that was put away may lie a whole library, on a slow disk.
+      const file = await findNear(to + path.slice(from.length), 1);
       if (file) this.hear(path, file);
       if (file) return file;
     }

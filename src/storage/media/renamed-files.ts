@@ -20,15 +20,19 @@ export class RenamedFiles {
   /** The media in a folder by their sizes, for a moment or until something in it changes. */
   #folders = new RecentlyUsed<Promise<Map<number, string[]>>>(MOST_FOLDERS);
 
-  /** What a file is called now; `isIt` tells it from others of its size. */
+  /**
+   * What a file is called now; `isIt` tells it from others of its size. So many folders are looked into, from its
+   * own one down.
+   */
   async find(
     formerPath: string,
     size: number,
     isIt: (path: string) => Promise<boolean>,
+    most = MOST_SORTED_INTO,
   ): Promise<string | null> {
     const folder = dirname(formerPath);
     for (const [place, mostFolders] of [
-      [folder, MOST_SORTED_INTO],
+      [folder, most],
       [dirname(folder), 1],
     ] as const) {
       const found = await stat(place).catch(() => null);
