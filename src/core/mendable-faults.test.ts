@@ -1,3 +1,4 @@
+import { otherSystem } from "../../tests/other-system.ts";
 import "../../tests/own-home.ts";
 import assert from "node:assert/strict";
 import { test } from "node:test";
@@ -5,11 +6,9 @@ import { explainDiskFault } from "../platform/files/disk-faults.ts";
 import { inCreatorsLanguage } from "./mendable-faults.ts";
 import { appLanguage } from "./settings.ts";
 
-test("who has kept a folder private on a Mac reads in their language where to allow it", (t) => {
-  const { platform } = process;
-  t.after(() => Object.defineProperty(process, "platform", { value: platform }));
+test("who has kept a folder private on a Mac reads in their language where to allow it", () => {
   appLanguage().choose("es");
-  Object.defineProperty(process, "platform", { value: "darwin" });
+  using _ = otherSystem("darwin");
   const refused = { code: "EPERM", syscall: "scandir", path: "/Users/ann/Desktop" };
   const fault = Object.assign(new Error("EPERM: operation not permitted, scandir"), refused);
   const { message } = inCreatorsLanguage(explainDiskFault(fault)) as Error;

@@ -4,6 +4,7 @@ import { tmpdir } from "node:os";
 import { basename, delimiter, join } from "node:path";
 import test from "node:test";
 import { setTimeout as sleep } from "node:timers/promises";
+import { otherSystem } from "../../tests/other-system.ts";
 import { messageBox, openDialog, saveDialog } from "./dialogs.ts";
 import { folder } from "./identity.ts";
 import { run } from "./run.ts";
@@ -158,21 +159,16 @@ test("on a Mac the system's own panels choose files, folders and where to save",
   await writeFile(join(temp.path, "osascript"), MAC_PANELS, { mode: 0o755 });
   process.env.PATH = `${temp.path}${delimiter}${process.env.PATH}`;
   process.env.HOME = temp.path;
-  const { platform } = process;
-  Object.defineProperty(process, "platform", { value: "darwin" });
-  try {
-    const filter = { name: "Media", extensions: ["mp4", "wav"] };
-    const save = { defaultPath: "/films/Mein Film.mp4", filter };
-    assert.equal(await saveDialog(save), "/films/Mein Film.mp4");
-    const open = { files: true, folders: true, multi: true, filters: [filter] };
-    const names = (await openDialog(open))?.map((path) => basename(path));
-    assert.deepEqual(names, ["eins\n.mp4", "mp4,wav"]);
-    process.env.PATH = temp.path; // here no window of our own can open, either
-    const question = { message: "Leave?", detail: "Now", buttons: ["Stay", "Leave"], cancelId: 0 };
-    assert.equal(await messageBox({ type: "error", ...question, defaultId: 1 }), 1);
-  } finally {
-    Object.defineProperty(process, "platform", { value: platform });
-  }
+  using _ = otherSystem("darwin");
+  const filter = { name: "Media", extensions: ["mp4", "wav"] };
+  const save = { defaultPath: "/films/Mein Film.mp4", filter };
+  assert.equal(await saveDialog(save), "/films/Mein Film.mp4");
+  const open = { files: true, folders: true, multi: true, filters: [filter] };
+  const names = (await openDialog(open))?.map((path) => basename(path));
+  assert.deepEqual(names, ["eins\n.mp4", "mp4,wav"]);
+  process.env.PATH = temp.path; // here no window of our own can open, either
+  const question = { message: "Leave?", detail: "Now", buttons: ["Stay", "Leave"], cancelId: 0 };
+  assert.equal(await messageBox({ type: "error", ...question, defaultId: 1 }), 1);
 });
 
 /** Reads its script as the real one would, and stands for who chooses or reads what is shown. */
@@ -193,26 +189,21 @@ test("on Windows the system's own panels choose files, a folder and where to sav
   await using temp = await mkdtempDisposable(join(tmpdir(), "tavren-dialogs-"));
   await writeFile(join(temp.path, "powershell.exe"), POWERSHELL, { mode: 0o755 });
   process.env.PATH = temp.path;
-  const { platform } = process;
-  Object.defineProperty(process, "platform", { value: "win32" });
-  try {
-    const filter = { name: "Film|Ton", extensions: ["mp4", "wav"] };
-    const defaultPath = "/films/Jim’s 'Film' 保存.mp4";
-    assert.equal(await saveDialog({ defaultPath, filter }), defaultPath);
-    const choosing = () => openDialog({ files: true, multi: true, filters: [filter] });
-    const pressedTwice = await Promise.all([choosing(), choosing()]);
-    assert.deepEqual(pressedTwice, [["eins.mp4", "*.mp4;*.wav"], undefined]);
-    assert.equal(await openDialog({ files: true }), undefined); // cancelled
-    assert.deepEqual(await openDialog({ folders: true }), ["."]); // where the last files were
-    const question = {
-      message: "Läuft nicht",
-      detail: "満杯",
-      buttons: ["Log", "Quit"],
-      cancelId: 1,
-    };
-    assert.equal(await messageBox({ type: "error", ...question, defaultId: 1 }), 1);
-    assert.equal(await readFile(join(temp.path, "told"), "utf8"), "Läuft nicht\n\n満杯");
-  } finally {
-    Object.defineProperty(process, "platform", { value: platform });
-  }
+  using _ = otherSystem("win32");
+  const filter = { name: "Film|Ton", extensions: ["mp4", "wav"] };
+  const defaultPath = "/films/Jim’s 'Film' 保存.mp4";
+  assert.equal(await saveDialog({ defaultPath, filter }), defaultPath);
+  const choosing = () => openDialog({ files: true, multi: true, filters: [filter] });
+  const pressedTwice = await Promise.all([choosing(), choosing()]);
+  assert.deepEqual(pressedTwice, [["eins.mp4", "*.mp4;*.wav"], undefined]);
+  assert.equal(await openDialog({ files: true }), undefined); // cancelled
+  assert.deepEqual(await openDialog({ folders: true }), ["."]); // where the last files were
+  const question = {
+    message: "Läuft nicht",
+    detail: "満杯",
+    buttons: ["Log", "Quit"],
+    cancelId: 1,
+  };
+  assert.equal(await messageBox({ type: "error", ...question, defaultId: 1 }), 1);
+  assert.equal(await readFile(join(temp.path, "told"), "utf8"), "Läuft nicht\n\n満杯");
 });

@@ -7,6 +7,7 @@ import { tmpdir } from "node:os";
 import { delimiter, join } from "node:path";
 import test, { after } from "node:test";
 import { setTimeout as sleep } from "node:timers/promises";
+import { otherSystem } from "../../tests/other-system.ts";
 import { openExternal, openPath, powerBlocker, showInFolder, trash } from "./system.ts";
 
 // No test may open windows on the developer's desktop: these stand in for its programs.
@@ -134,22 +135,17 @@ test("on Windows files are opened, shown and kept for the trash whatever their n
   await writeFile(film, "film");
   await standIn("explorer.exe", 'echo "$#" "$1" >explored; exit 1'); // as the real one always ends
   await standIn("powershell.exe", 'for last; do :; done; echo "$last" >recycled');
-  const { platform } = process;
-  Object.defineProperty(process, "platform", { value: "win32" });
-  try {
-    assert.equal(await openPath(film), "");
-    assert.equal(await appears("explored"), `1 "${film}"`);
-    await rm(join(temp, "explored"));
-    await showInFolder(film);
-    assert.equal(await appears("explored"), `1 /select,"${film}"`);
-    await trash(film, temp);
-    const script = Buffer.from(await appears("recycled"), "base64").toString("utf16le");
-    assert.ok(script.includes(`ConvertFrom-Json '["${film.replace("’", "’’")}","${temp}"]'\n`));
-    await standIn("powershell.exe", "exit 1"); // such as a drive without a bin
-    await assert.rejects(trash(film));
-  } finally {
-    Object.defineProperty(process, "platform", { value: platform });
-  }
+  using _ = otherSystem("win32");
+  assert.equal(await openPath(film), "");
+  assert.equal(await appears("explored"), `1 "${film}"`);
+  await rm(join(temp, "explored"));
+  await showInFolder(film);
+  assert.equal(await appears("explored"), `1 /select,"${film}"`);
+  await trash(film, temp);
+  const script = Buffer.from(await appears("recycled"), "base64").toString("utf16le");
+  assert.ok(script.includes(`ConvertFrom-Json '["${film.replace("’", "’’")}","${temp}"]'\n`));
+  await standIn("powershell.exe", "exit 1"); // such as a drive without a bin
+  await assert.rejects(trash(film));
 });
 
 /** Runs its script as the real one would, with a trash in the home folder. */

@@ -24,6 +24,7 @@ import { test } from "node:test";
 import { setImmediate, setTimeout as sleep } from "node:timers/promises";
 import { killSaves } from "../../tests/kill-saves.ts";
 import { killedAnywhere } from "../../tests/killed-at.ts";
+import { otherSystem } from "../../tests/other-system.ts";
 import { smallDisk } from "../../tests/small-disk.ts";
 import { beingWritten } from "../platform/files/being-written.ts";
 import { ProjectDocuments } from "./documents/project-documents.ts";
@@ -385,9 +386,7 @@ test("a folder that another program holds gets its new name when it is free", as
 
 for (const system of ["linux", "win32"]) {
   test(`on ${system}, what somebody at work puts under a former name of the folder lies in the project`, async (t) => {
-    const platform = Object.getOwnPropertyDescriptor(process, "platform") ?? {};
-    t.after(() => Object.defineProperty(process, "platform", platform));
-    Object.defineProperty(process, "platform", { value: system });
+    using _ = otherSystem(system);
     if (system === "win32") {
       const { symlinkSync } = fs;
       const { mock } = t.mock.method(

@@ -3,6 +3,7 @@ import { mkdir, mkdtempDisposable, readFile, readlink, stat, writeFile } from "n
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import test from "node:test";
+import { otherSystem } from "../../../tests/other-system.ts";
 import { until } from "../../../tests/processes.ts";
 import { linkIfPresent, prepareClaudeConfigDir, prepareCodexHome } from "./agent-homes.ts";
 import { claudePermissionDenyRules, claudeSessionMeta } from "./claude-options.ts";
@@ -39,10 +40,8 @@ test("Codex gets a home of its own with the creator's sign-in", async () => {
   assert.equal(await readFile(signIn, "utf8"), "creator");
 });
 
-test("on Windows, without links, both Codexes have the sign-in that was renewed last", async (t) => {
-  const { platform } = process;
-  t.after(() => Object.defineProperty(process, "platform", { value: platform }));
-  Object.defineProperty(process, "platform", { value: "win32" });
+test("on Windows, without links, both Codexes have the sign-in that was renewed last", async () => {
+  using _ = otherSystem("win32");
   await using temp = await mkdtempDisposable(join(tmpdir(), "tavren-homes-"));
   const [userHome, dir] = [join(temp.path, "creator"), join(temp.path, "codex-home")];
   const [creators, own] = [userHome, dir].map((home) => join(home, "auth.json")) as [

@@ -8,6 +8,7 @@ import { join } from "node:path";
 import { after, test } from "node:test";
 import { WebSocketServer } from "ws";
 import { browserProgram } from "../../../tests/browser-program.ts";
+import { otherSystem } from "../../../tests/other-system.ts";
 import { until } from "../../../tests/processes.ts";
 import { home, publish } from "../../../tests/public-web.ts";
 import { document } from "../../../tests/upload-site.ts";
@@ -105,16 +106,14 @@ test("a browser for a sign-in by hand ends with its limit, and is known until th
   assert.equal((await profiles.runUnattachedChromeAuth({ ...asked, signal })).outcome, "cancelled");
 });
 
-test("on a Mac a sign-in by hand goes on when its window is closed, though the browser stays", async (t) => {
+test("on a Mac a sign-in by hand goes on when its window is closed, though the browser stays", async () => {
   const asked = { profile: accountOf("g"), loginUrl: "data:text/html,<script>close()</script>" };
   const signal = AbortSignal.abort();
   const { userDataDir } = await profiles.runUnattachedChromeAuth({ ...asked, signal });
   // What the browser notes some seconds after its window has opened.
   const notes = { profile: { last_active_profiles: ["Default"] } };
   await writeFile(join(userDataDir, "Local State"), JSON.stringify(notes));
-  const { platform } = process;
-  t.after(() => Object.defineProperty(process, "platform", { value: platform }));
-  Object.defineProperty(process, "platform", { value: "darwin" });
+  using _ = otherSystem("darwin");
   const executablePath = browserProgram(home, 'set -- --keep-alive-for-test "$@"');
   const signedIn = await profiles.runUnattachedChromeAuth({ ...asked, executablePath });
   assert.equal(signedIn.outcome, "closed_by_user");

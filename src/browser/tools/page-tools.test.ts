@@ -5,6 +5,7 @@ import { join } from "node:path";
 import { after, before, test } from "node:test";
 import { setTimeout as wait } from "node:timers/promises";
 import { browserProgram } from "../../../tests/browser-program.ts";
+import { otherSystem } from "../../../tests/other-system.ts";
 import { until } from "../../../tests/processes.ts";
 import { home, point, publish } from "../../../tests/public-web.ts";
 import { closeNamedSessions } from "../../platform/browser/named-session.ts";
@@ -290,16 +291,11 @@ test("lines that end as on Windows are typed once", async () => {
 test("on a Mac an agent's short cuts edit a text as the creator's do", async () => {
   await show("<input value='one two' autofocus>");
   await target.input.click(css("input"));
-  const { platform } = process;
-  Object.defineProperty(process, "platform", { value: "darwin" });
-  try {
-    await target.input.press("Meta+a");
-    await target.input.press("Meta+x");
-    await target.input.press("Meta+v");
-    await target.input.press("Alt+Backspace");
-  } finally {
-    Object.defineProperty(process, "platform", { value: platform });
-  }
+  using _ = otherSystem("darwin");
+  await target.input.press("Meta+a");
+  await target.input.press("Meta+x");
+  await target.input.press("Meta+v");
+  await target.input.press("Alt+Backspace");
   const typed = "document.querySelector('input').value";
   assert.equal(await target.cdp.evaluateInIsolatedWorld(typed), "one ");
 });

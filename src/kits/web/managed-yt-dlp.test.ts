@@ -6,6 +6,7 @@ import { delimiter, dirname, join } from "node:path";
 import { text } from "node:stream/consumers";
 import { test } from "node:test";
 import { holdOpen } from "../../../tests/held-open.ts";
+import { otherSystem } from "../../../tests/other-system.ts";
 import { offerYtDlp } from "../../../tests/yt-dlp-releases.ts";
 import { folder } from "../../platform/identity.ts";
 import { createManagedYtDlp } from "./managed-yt-dlp.ts";
@@ -124,11 +125,9 @@ test("a newer release is taken a week later, and only as its maker listed it", a
   assert.deepEqual((await readdir(tools)).sort(), ["bin", "video-fetcher.mjs", "yt-dlp"]);
 });
 
-test("agents on Windows run the program itself, which the studio keeps new", async (t) => {
-  const { platform } = process;
-  t.after(() => Object.defineProperty(process, "platform", { value: platform }));
+test("agents on Windows run the program itself, which the studio keeps new", async () => {
   process.env.APPDATA = dirname(folder("userData"));
-  Object.defineProperty(process, "platform", { value: "win32" });
+  using _ = otherSystem("win32");
   const [first = "", ...others] = agentsVideoPath().split(delimiter);
   assert.deepEqual([first, others], [join(tools, "yt-dlp"), [shimFolder()]]);
   offered.release = offered.listed = "#!/bin/sh\necho newest\n";

@@ -3,6 +3,7 @@ import { once } from "node:events";
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { after, before, beforeEach, test } from "node:test";
+import { otherSystem } from "../../../tests/other-system.ts";
 import { home } from "../../../tests/own-home.ts";
 import { until } from "../../../tests/processes.ts";
 import { registerSchemes, toBrowserText } from "../addresses.ts";
@@ -271,27 +272,19 @@ test("on a Mac, links from mails that the system brings here open in the user's 
   mkdirSync(folder);
   const open = `#!/bin/sh\nprintf '%s ' "$@" >> '${told}'\necho >> '${told}'\n`;
   writeFileSync(join(folder, "open"), open, { mode: 0o755 });
-  const { PATH } = process.env;
-  const { platform } = process;
-  process.env.PATH = `${folder}:${PATH}`;
-  Object.defineProperty(process, "platform", { value: "darwin" });
-  try {
-    const { root } = (await defaultSession.start()).browser;
-    for (const url of [`${ORIGIN}/start`, "chrome://newtab/", "http://mailed.example/?a=1"]) {
-      const { targetId } = await root.call("Target.createTarget", { url: toBrowserText(url) });
-      await until(async () => {
-        const { targetInfos } = await root.call("Target.getTargets", onlyPages);
-        return targetInfos.every((info) => info.targetId !== targetId);
-      });
-    }
-    const lines = () => (existsSync(told) ? readFileSync(told, "utf8").split(" \n") : []);
-    await until(() => lines().length > 2);
-    const browser = `-n -a ${findProgram("chromium")}`;
-    assert.deepEqual(lines().sort(), ["", browser, `${browser} --args http://mailed.example/?a=1`]);
-  } finally {
-    Object.defineProperty(process, "platform", { value: platform });
-    process.env.PATH = PATH;
+  using _ = otherSystem("darwin", folder);
+  const { root } = (await defaultSession.start()).browser;
+  for (const url of [`${ORIGIN}/start`, "chrome://newtab/", "http://mailed.example/?a=1"]) {
+    const { targetId } = await root.call("Target.createTarget", { url: toBrowserText(url) });
+    await until(async () => {
+      const { targetInfos } = await root.call("Target.getTargets", onlyPages);
+      return targetInfos.every((info) => info.targetId !== targetId);
+    });
   }
+  const lines = () => (existsSync(told) ? readFileSync(told, "utf8").split(" \n") : []);
+  await until(() => lines().length > 2);
+  const browser = `-n -a ${findProgram("chromium")}`;
+  assert.deepEqual(lines().sort(), ["", browser, `${browser} --args http://mailed.example/?a=1`]);
 });
 
 test("on Windows a window comes forward while another program is used", async () => {
@@ -300,20 +293,12 @@ test("on Windows a window comes forward while another program is used", async ()
   mkdirSync(folder);
   const script = `#!/bin/sh\nfor last; do :; done; echo "$last" > '${told}'\n`;
   writeFileSync(join(folder, "powershell.exe"), script, { mode: 0o755 });
-  const { PATH } = process.env;
-  const { platform } = process;
-  process.env.PATH = `${folder}:${PATH}`;
-  Object.defineProperty(process, "platform", { value: "win32" });
-  try {
-    await window.focus();
-    const { pid } = (await defaultSession.start()).browser;
-    await until(() => existsSync(told) && readFileSync(told, "utf8").endsWith("\n"));
-    const asked = Buffer.from(readFileSync(told, "utf8"), "base64").toString("utf16le");
-    assert.match(asked, new RegExp(`ConvertFrom-Json '${pid}'`));
-  } finally {
-    Object.defineProperty(process, "platform", { value: platform });
-    process.env.PATH = PATH;
-  }
+  using _ = otherSystem("win32", folder);
+  await window.focus();
+  const { pid } = (await defaultSession.start()).browser;
+  await until(() => existsSync(told) && readFileSync(told, "utf8").endsWith("\n"));
+  const asked = Buffer.from(readFileSync(told, "utf8"), "base64").toString("utf16le");
+  assert.match(asked, new RegExp(`ConvertFrom-Json '${pid}'`));
 });
 
 test("the browser's own keys do nothing, unless the page wants them", async () => {

@@ -4,6 +4,7 @@ import { copyFile, mkdtempDisposable, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { test } from "node:test";
+import { otherSystem } from "../../../tests/other-system.ts";
 import { smallDisk } from "../../../tests/small-disk.ts";
 import { explainDiskFault } from "./disk-faults.ts";
 
@@ -44,10 +45,8 @@ test("a network disk whose server is away is told from a site that can't be reac
   assert.equal(explainDiskFault(site), site);
 });
 
-test("on Windows what is open elsewhere is told from what nobody may write", (t) => {
-  const platform = Object.getOwnPropertyDescriptor(process, "platform") ?? {};
-  t.after(() => Object.defineProperty(process, "platform", platform));
-  Object.defineProperty(process, "platform", { value: "win32" });
+test("on Windows what is open elsewhere is told from what nobody may write", () => {
+  using _ = otherSystem("win32");
   const said = (code: string, syscall: string) => {
     const fault = Object.assign(new Error(`${code}: ${syscall}`), {
       code,

@@ -6,6 +6,7 @@ import { tmpdir } from "node:os";
 import { basename, dirname, join } from "node:path";
 import { test } from "node:test";
 import { killedAt } from "../../../tests/killed-at.ts";
+import { otherSystem } from "../../../tests/other-system.ts";
 import { smallDisk } from "../../../tests/small-disk.ts";
 import { moveToNew } from "./new-files.ts";
 import { placeBeside, removeUnfinished } from "./unfinished.ts";
@@ -32,9 +33,7 @@ test("of writes at the same time the last one stays, and a reader sees whole tex
 
 test("a file that an antivirus program looks at on Windows takes its place a moment later", async (t) => {
   await using temp = await mkdtempDisposable(join(tmpdir(), "tavren-write-"));
-  const platform = Object.getOwnPropertyDescriptor(process, "platform") ?? {};
-  t.after(() => Object.defineProperty(process, "platform", platform));
-  Object.defineProperty(process, "platform", { value: "win32" });
+  using _ = otherSystem("win32");
   const path = join(temp.path, "notes.json");
   const codes = ["EBUSY", "EPERM", "EACCES"];
   const put = async (part: string) => {

@@ -74,7 +74,8 @@ export function registerExternalSkillsIpc(skills: ExternalSkills, inspections: S
   });
 }
 
+/** In English the fault says enough itself. */
 function explainSource(error: unknown): never {
-  if (!(error instanceof SkillSourceError)) throw error;
+  if (!(error instanceof SkillSourceError) || shellLanguage() === "en") throw error;
   throw new Error(explained("skill.none", error.message), { cause: error });
 }
