@@ -3,6 +3,7 @@ import { mkdir, writeFile } from "node:fs/promises";
 import { homedir } from "node:os";
 import { join } from "node:path";
 import { test } from "node:test";
+import { otherSystem } from "../../tests/other-system.ts";
 import { home } from "../../tests/own-home.ts";
 import { folder, setChosenLanguage, systemLocale, userLanguage } from "./identity.ts";
 
@@ -30,18 +31,11 @@ for (const [variables, tag, spoken] of locales) {
   });
 }
 
-test("a Mac speaks the first of its languages, also to what is opened from the Dock", async (t) => {
-  const { PATH } = process.env;
-  const platform = Object.getOwnPropertyDescriptor(process, "platform") ?? {};
-  t.after(() => {
-    process.env.PATH = PATH;
-    Object.defineProperty(process, "platform", platform);
-  });
+test("a Mac speaks the first of its languages, also to what is opened from the Dock", async () => {
   const listed = '(\n    "ko-KR",\n    "en-KR"\n)'; // as macOS prints it
   const defaults = `#!/bin/sh\n[ "$*" = "read -g AppleLanguages" ] && echo '${listed}'`;
   await writeFile(join(home, "defaults"), defaults, { mode: 0o755 });
-  process.env.PATH = `${home}:${PATH}`;
-  Object.defineProperty(process, "platform", { value: "darwin" });
+  using _ = otherSystem("darwin", home);
   assert.equal(systemLocale(), "ko-KR");
 });
 
@@ -57,21 +51,17 @@ test("the videos folder has the name that the desktop gave it", async () => {
 });
 
 test("on Windows the videos folder is where its user has moved it", async (t) => {
-  const { PATH, HOME } = process.env;
-  const platform = Object.getOwnPropertyDescriptor(process, "platform") ?? {};
-  t.after(() => {
-    Object.assign(process.env, { PATH, HOME });
-    Object.defineProperty(process, "platform", platform);
-  });
+  const { HOME } = process.env;
+  t.after(() => Object.assign(process.env, { HOME }));
   const listed =
     '\ufeff[HKEY_CURRENT_USER\\…]\r\n"My Music"="C:\\\\a"\r\n"My Video"="D:\\\\Vídeos 映像"\r\n';
   await writeFile(join(home, "listed"), listed, "utf16le");
   const reg = `#!/bin/sh\n[ "$1 $4" = "export /y" ] && [ "\${2##*\\\\}" = "Shell Folders" ] && cp '${home}/listed' "$3"`;
   await writeFile(join(home, "reg"), reg, { mode: 0o755 });
-  Object.assign(process.env, { PATH: `${home}:${PATH}`, HOME: join(home, "none") });
+  process.env.HOME = join(home, "none");
   await mkdir(join(home, "none", "Videos"), { recursive: true });
   await writeFile(join(home, "none", "Videos", "desktop.ini"), "");
-  Object.defineProperty(process, "platform", { value: "win32" });
+  using _ = otherSystem("win32", home);
   assert.equal(folder("videos"), "D:\\Vídeos 映像");
   assert.equal(folder("downloads"), join(home, "none", "Downloads"));
 });

@@ -3,8 +3,9 @@ import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { mkdtempDisposable, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
-import { delimiter, join } from "node:path";
+import { join } from "node:path";
 import test from "node:test";
+import { otherSystem } from "../../tests/other-system.ts";
 import { isRunning, until } from "../../tests/processes.ts";
 import { forkWorker, type WorkerProcess } from "./worker-process.ts";
 
@@ -53,20 +54,13 @@ test("a browser that a worker had the desktop open outlives it", async () => {
   process.kill(browser);
 });
 
-test("while Windows ends a worker with its programs, all else goes on", async (t) => {
+test("while Windows ends a worker with its programs, all else goes on", async () => {
   await using temp = await mkdtempDisposable(join(tmpdir(), "tavren-worker-"));
   const worker = forkWorker(fixture("worker"), [], { serviceName: "test" });
   await once(worker, "spawn");
-  const { platform, env } = process;
-  const path = env.PATH;
-  t.after(() => {
-    Object.defineProperty(process, "platform", { value: platform });
-    env.PATH = path;
-  });
   const taskkill = '#!/bin/sh\n[ "$1 $3 $4" = "/pid /T /F" ] && sleep 0.3 && kill -9 "$2"\n';
   await writeFile(join(temp.path, "taskkill"), taskkill, { mode: 0o755 });
-  env.PATH = [temp.path, path].join(delimiter);
-  Object.defineProperty(process, "platform", { value: "win32" });
+  using _ = otherSystem("win32", temp.path);
   let moments = 0;
   const counting = setInterval(() => moments++, 10);
   const exited = once(worker, "exit");

@@ -3,6 +3,7 @@ import { copyFile, mkdtempDisposable, readdir, readFile, writeFile } from "node:
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { test } from "node:test";
+import { otherSystem } from "../../tests/other-system.ts";
 import { installVisionProgram } from "../../tests/vision-program.ts";
 import { VisionHelper } from "../models/vision-helper.ts";
 import { run } from "../platform/run.ts";
@@ -51,8 +52,7 @@ test("a phone's photo has its colours also where the system itself can't read it
   const registry = new LocalMediaRegistry(at("media.json"));
   const vision = new VisionHelper(null);
   // A Mac without the application's own program for it.
-  t.after(() => Object.defineProperty(process, "platform", { value: "linux" }));
-  Object.defineProperty(process, "platform", { value: "darwin" });
+  using _ = otherSystem("darwin");
   const still = await createStills({ folder: at("stills"), registry, vision })(at("phone.heic"));
   const seen = ["-vf", "scale=1:1", "-f", "rawvideo", "-pix_fmt", "rgb24", "-"];
   const found = await run("ffmpeg", ["-v", "error", "-i", still?.path ?? "", ...seen], signal);

@@ -23,6 +23,7 @@ import { test } from "node:test";
 import { setTimeout as sleep } from "node:timers/promises";
 import { killedAnywhere } from "../../tests/killed-at.ts";
 import { type Listed, lightStudio } from "../../tests/light-studio.ts";
+import { otherSystem } from "../../tests/other-system.ts";
 import { expandOpenPaths } from "../shell/open-paths.ts";
 
 type Studio = Awaited<ReturnType<typeof lightStudio>>;
@@ -165,13 +166,11 @@ test("clips go on with what another program saves in a link's place, also while 
 
 test("projects and footage that OneDrive keeps on Windows are whole, though all of it is listed as links", async (t) => {
   const { readdir } = fs;
-  const { platform } = process;
   t.after(() => {
     fs.readdir = readdir;
     syncBuiltinESMExports();
-    Object.defineProperty(process, "platform", { value: platform });
   });
-  Object.defineProperty(process, "platform", { value: "win32" });
+  using _system = otherSystem("win32");
   const asLinks = async (...args: Parameters<typeof readdir>) => {
     const names = (await readdir(args[0])) as string[];
     const link = Reflect.get(constants, "UV_DIRENT_LINK");
