@@ -1,4 +1,3 @@
-import { setTimeout as wait } from "node:timers/promises";
 import { asList, asRecord, asText } from "../../agents/runtimes/loosely.ts";
 import { askEditor } from "../../agents/tool-server/editor-call.ts";
 import type { ToolContext } from "../../agents/tool-server/tool-contract.ts";
@@ -9,11 +8,6 @@ import { openSink } from "./cut-sink.ts";
 const EXPORT_TIMEOUT_MS = 20 * 60_000;
 const ASK_EVERY_MS = 3000;
 const ARRIVAL_GRACE_MS = 2000;
-const END_LOOKS = 20;
-const END_LOOK_MS = 500;
-
-/** Renders that were given up and may still end, by project. */
-const ending = new Map<string, Promise<void>>();
 
 type Question = { action: "start"; sink_url: string } | { action: "status" | "cancel" };
 
@@ -39,17 +33,7 @@ export async function renderCut(
     if (signal.aborted) throw new Error("The call was given up, so the render was stopped.");
   };
 
-  /** The editor goes on for a moment, and is busy until then. */
-  const end = async () => {
-    let answer = await ask({ action: "cancel" });
-    for (let looks = 0; answer.status === "running" && looks < END_LOOKS; looks++) {
-      await wait(Math.min(END_LOOK_MS, askEveryMs));
-      answer = await ask({ action: "status" });
-    }
-  };
-
   await using sink = await openSink(file);
-  await ending.get(ctx.projectId);
   checkWanted();
   const begun = await ask({ action: "start", sink_url: sink.url });
   if (begun.status === "busy") {
@@ -78,12 +62,7 @@ export async function renderCut(
     checkWanted();
     throw new Error("The render finished but did not reach the app; try again.");
   } finally {
-    if (isRendering) {
-      const ended = end().catch(() => {});
-      ending.set(ctx.projectId, ended);
-      await ended;
-      ending.delete(ctx.projectId);
-    }
+    if (isRendering) await ask({ action: "cancel" }).catch(() => {});
   }
 }
 

@@ -7,7 +7,6 @@ import { after, before, test } from "node:test";
 import sharp from "sharp";
 import { callTool, kitNeeds } from "../../../tests/kit-needs.ts";
 import { mediaFolder } from "../../../tests/made-media.ts";
-import { until } from "../../../tests/processes.ts";
 import { exactRate, watchTools } from "./watch-tools.ts";
 
 const FPS = 30_000 / 1001;
@@ -41,7 +40,6 @@ const leave = (sink: string) =>
 /** An editor that answers each question about its render in turn, the last one for good. */
 function editorThat(start: Answer, ...statuses: Answer[]) {
   const actions: string[] = [];
-  const cancelled: Render[] = [];
   let sink = "";
   const state = { canvas: { fps: FPS }, durationFrames: FRAMES };
   const { needs } = kitNeeds({
@@ -49,7 +47,7 @@ function editorThat(start: Answer, ...statuses: Answer[]) {
       get_state: () => ({ ok: true, data: state }),
       "tavren/render": ({ action, sink_url }) => {
         actions.push(String(action));
-        if (action === "cancel") return cancelled.shift() ?? {};
+        if (action === "cancel") return {};
         if (action === "start") sink = String(sink_url);
         const answer =
           action === "start" ? start : statuses.length > 1 ? statuses.shift() : statuses[0];
@@ -60,7 +58,7 @@ function editorThat(start: Answer, ...statuses: Answer[]) {
   const tools = watchTools(needs, ASK_EVERY_MS);
   const watch = (args: object, signal = new AbortController().signal) =>
     callTool(tools, "watch_cut", args, { signal });
-  return { watch, actions, state, cancelled };
+  return { watch, actions, state };
 }
 const running = () => ({ status: "running" });
 const uploads: Answer = (sink) => {
@@ -216,26 +214,6 @@ test("a call that is given up stops the editor's render", async () => {
     message: "The call was given up, so the render was stopped.",
   });
   assert.equal(actions.at(-1), "cancel");
-});
-
-test("who gives up a cut and asks again is served once the editor has stopped", async () => {
-  const controller = new AbortController();
-  const stillRuns = [running, running, () => ({ status: "failed" })];
-  const { watch, actions, cancelled } = editorThat(
-    running,
-    () => {
-      controller.abort();
-      return running();
-    },
-    ...stillRuns,
-  );
-  cancelled.push(running());
-  const first = assert.rejects(watch({}, controller.signal));
-  await until(() => actions.includes("cancel"));
-  await assert.rejects(watch({}), { message: "The cut could not be rendered: unknown reason" });
-  await first;
-  const asked = ["start", "status", "cancel", "status", "status", "status", "start", "status"];
-  assert.deepEqual(actions, asked);
 });
 
 test("what can't be asked is refused before anything is rendered", async () => {
