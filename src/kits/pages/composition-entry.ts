@@ -1,5 +1,4 @@
-import { existsSync } from "node:fs";
-import { basename, join } from "node:path";
+import { basename } from "node:path";
 import { readComposition } from "../../agents/host/agent-workspaces.ts";
 import { asText } from "../../agents/runtimes/loosely.ts";
 import type { ToolContext } from "../../agents/tool-server/tool-contract.ts";
@@ -23,11 +22,7 @@ export async function compositionEntry(page: unknown, ctx: ToolContext): Promise
   const path = paths.find((one) => basename(one) === name);
   if (path !== undefined) return { workspace, path };
   const names = paths.map((one) => basename(one)).join(", ");
-  const isThere = existsSync(join(workspace, entryOf(name)));
-  const why = isThere
-    ? `. Its HTML has no frameAt in it: define it there, not in another file`
-    : "";
-  throw new Error(`no composition page named ${name}; the pages are: ${names}${why}`);
+  throw new Error(`no composition page named ${name}; the pages are: ${names}`);
 }
 
 export function workspaceOf({ workspace }: ToolContext): string {

@@ -129,7 +129,7 @@ test("an agent sees its page at the times that it asks for, and how it moves", a
   assert.equal(wild.receipt.motion.seek.mismatch, true);
 });
 
-test("frames lie in their place in the film, see-through if asked, and one render waits for the other", async () => {
+test("frames lie in their place in the film, and are see-through if asked", async () => {
   const inPlace = { page: "intro.html", fps: 10, from: 1, out: " takes " };
   const renders = [
     call("render_frames", { ...inPlace, duration: 0.4 }),
@@ -169,20 +169,16 @@ test("frames lie in their place in the film, see-through if asked, and one rende
   await until(() => programsFor(home).length === 0);
 });
 
-test("a render that is stopped ends at once, also while it waits, and leaves no process", async () => {
-  const first = { duration: 600, from: 3, page: "intro.html" };
-  const second = { ...first, from: 4 };
-  for (const args of [first, second]) {
-    const { receipt } = await call("render_frames", { ...args, waitSec: 0 });
-    assert.equal(receipt.status, "running");
-  }
+test("a part of a film is drawn beside a longer one, which ends at once when it is stopped", async () => {
+  const long = { duration: 600, from: 3, page: "intro.html" };
   const source = needs.jobs.source();
-  for (const args of [second, first]) {
-    const { receipt } = await call("render_frames", { ...args, cancel: true });
-    await source.settled(receipt.jobId, ctx, AbortSignal.timeout(20_000));
-    const { status } = await source.read(receipt.jobId, ctx);
-    assert.deepEqual([receipt.status, status], ["cancelled", "cancelled"]);
-  }
+  const { receipt } = await call("render_frames", { ...long, waitSec: 0 });
+  const part = await call("render_frames", { duration: 0.1, page: "intro.html" });
+  const { status } = await source.read(receipt.jobId, ctx);
+  assert.deepEqual([receipt.status, part.receipt.status, status], ["running", "done", "running"]);
+  await call("render_frames", { ...long, cancel: true });
+  await source.settled(receipt.jobId, ctx, AbortSignal.timeout(20_000));
+  assert.equal((await source.read(receipt.jobId, ctx)).status, "cancelled");
   await until(() => programsFor(home).length === 0);
 });
 
@@ -204,11 +200,6 @@ const refused: [name: string, args: object, message: string | RegExp][] = [
     "look",
     { times: [0], page: "none.html" },
     "no composition page named none.html; the pages are: intro.html, wild.html",
-  ],
-  [
-    "look",
-    { times: [0], page: "app.html" },
-    /intro.html, wild.html. Its HTML has no frameAt in it/,
   ],
   [
     "look",

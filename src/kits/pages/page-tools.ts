@@ -1,4 +1,4 @@
-import { mkdir, realpath } from "node:fs/promises";
+import { mkdir } from "node:fs/promises";
 import { basename } from "node:path";
 import { asList, asRecord, asText } from "../../agents/runtimes/loosely.ts";
 import { receiptContent } from "../../agents/tool-server/receipts.ts";
@@ -7,8 +7,6 @@ import type {
   ToolContent,
   ToolContext,
 } from "../../agents/tool-server/tool-contract.ts";
-import { queueByKey } from "../../platform/queue.ts";
-import { withinPatience } from "../../platform/within-patience.ts";
 import { buildCodeStageUrl } from "../../render/stage/code-stage-url.ts";
 import type { KitNeeds } from "../kit.ts";
 import { placeInWorkspace } from "../media/working-folder.ts";
@@ -28,7 +26,6 @@ type Args = Record<string, unknown>;
 /** Lets agents see the pages that they write, have them drawn, and put them on the timeline. */
 export function pageTools(needs: KitNeeds): LocalTool[] {
   const { workFolders, jobs } = needs;
-  const inTurn = queueByKey();
 
   const addressOf = (key: string, { workspace, path }: Entry) =>
     buildCodeStageUrl(workFolders.open(key, workspace), path, { liveHost: false });
@@ -74,11 +71,10 @@ export function pageTools(needs: KitNeeds): LocalTool[] {
         try {
           const url = addressOf(folderKey, entry);
           await mkdir(out, { recursive: true });
-          const { width, height, leftOut, ...drawn } = await alone(await realpath(out), stop, () =>
-            renderFrames(url, { ...run, out }, { report, signal: stop }),
-          );
+          const progress = { report, signal: stop };
+          const drawn = await renderFrames(url, { ...run, out }, progress);
+          const { width, height, frames, seconds, leftOut } = drawn;
           const pattern = transparent ? "%05d.png" : "%05d.jpg";
-          const { frames, seconds } = drawn;
           const size = `${width}x${height}`;
           return { frames, fps, out, pattern, size, seconds, ...leftOut };
         } finally {
@@ -88,19 +84,6 @@ export function pageTools(needs: KitNeeds): LocalTool[] {
     });
     const next = `Rendering ${framesIn(run)} frames into ${out}.`;
     return receiptContent(await jobs.reply(job, args, signal, RENDER, next));
-  }
-
-  /** Two renders into one folder would mix their frames: one waits for the other. */
-  async function alone<T>(folder: string, stop: AbortSignal, work: () => Promise<T>): Promise<T> {
-    const turn = Promise.withResolvers<true>();
-    const done = inTurn(folder, async () => {
-      stop.throwIfAborted();
-      turn.resolve(true);
-      return work();
-    });
-    done.catch(() => {}); // it is heard of below, or nobody waits for it any more
-    if (!(await withinPatience(turn.promise, { signal: stop }))) stop.throwIfAborted();
-    return done;
   }
 
   return [
