@@ -5,6 +5,7 @@ import { IPC } from "../../core/ipc-table.ts";
 import { faultMessage, scoped } from "../../core/log.ts";
 import { faultForCreator } from "../../core/mendable-faults.ts";
 import { whilePageAsks } from "../../core/page-asks.ts";
+import { shellLanguage } from "../../core/settings.ts";
 import { send } from "../../platform/browser/ipc.ts";
 import { showInFolder } from "../../platform/system.ts";
 import { explainAgentFault } from "../runtimes/agent-faults.ts";
@@ -39,13 +40,16 @@ type Needs = {
   closeWorkFolders(sessionId: string): void;
 };
 
+/** In English pages know agents' faults by their words. Others are told what can be done about them, too. */
+const forPages = (said: string) => (shellLanguage() === "en" ? said : explainAgentFault(said));
+
 /** Answers a channel as all others are, but explains what agents say of their faults. */
 const handle: typeof calls.handle = (channel, fn) =>
   calls.handle(channel, async (call, payload) => {
     try {
       return await fn(call, payload);
     } catch (error) {
-      const message = explainAgentFault(faultMessage(error));
+      const message = forPages(faultMessage(error));
       throw message === faultMessage(error) ? error : new Error(message, { cause: error });
     }
   });
@@ -158,7 +162,7 @@ function answerThreads({ threads }: Needs) {
 /** An event as pages hear it: what failed is told in the creator's language. */
 export function eventForCreator(event: HostEvent): HostEvent {
   if (!("error" in event) || !event.error) return event;
-  return { ...event, error: faultForCreator(explainAgentFault(event.error)) };
+  return { ...event, error: faultForCreator(forPages(event.error)) };
 }
 
 /** Answers pages that run a generation themselves. */
