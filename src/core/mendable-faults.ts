@@ -59,7 +59,7 @@ export function inCreatorsLanguage(error: unknown): unknown {
 const SAID: [said: RegExp, key: Mendable][] = [
   [/may have been made and charged/, "credits.unsure"],
   [/bytes and the disk has \d+ free|no space left/i, "startup.diskFull"],
-  [/^fetch failed|due to timeout$/, "net.silent"],
+  [/^(upstream unreachable: )?fetch failed|due to timeout$/, "net.silent"],
   [/could not be downloaded \((offline|unavailable|damaged)\)/, "net.silent"],
   [/\bcode stage (page|frame)/, "page.faulty"],
   [/cut off, so/, "file.unreadable"],

@@ -84,7 +84,10 @@ test("a creator without a network reads what to do, but never to pay twice", asy
   t.after(() => appLanguage().choose("en"));
   appLanguage().choose("es");
   const faults: [code: string, told: RegExp][] = [
-    ["ENOTFOUND", /^upstream unreachable: No hay conexión a internet.* vuelve a intentarlo/],
+    [
+      "ENOTFOUND",
+      /^No hay conexión a internet.* vuelve a intentarlo.*\(upstream unreachable: fetch failed\)$/,
+    ],
     [
       "UND_ERR_SOCKET",
       /^Es posible que se haya creado y cobrado.*\(upstream unreachable: fetch failed\./,

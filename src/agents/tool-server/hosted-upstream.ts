@@ -1,5 +1,4 @@
 import { faultMessage } from "../../core/log.ts";
-import { explained } from "../../core/mendable-faults.ts";
 import { type RpcResponse, rpcError } from "./json-rpc.ts";
 import { isPaidAtOnce } from "./paid-answers.ts";
 import type { Upstream } from "./tool-contract.ts";
@@ -49,11 +48,8 @@ export function createHostedUpstream(needs: {
         });
       } catch (error) {
         if (isNotification) return null;
-        const why = faultMessage(error);
         const isSent = !NEVER_SENT.includes(Object((error as Error).cause).code);
-        return isSent
-          ? lost(`upstream unreachable: ${why}`)
-          : failed(`upstream unreachable: ${explained("net.silent", why)}`);
+        return (isSent ? lost : failed)(`upstream unreachable: ${faultMessage(error)}`);
       }
       if (isNotification || answer.status === 202 || answer.status === 204) {
         await answer.body?.cancel().catch(() => {});

@@ -45,7 +45,7 @@ test("an answer of the site reaches the agent, or else what went wrong", async (
   server.close();
   server.closeAllConnections();
   const gone = await site.forward(request("tools/list"), ctx);
-  assert.match(gone?.error?.message ?? "", /^upstream unreachable: /);
+  assert.equal(gone?.error?.message, "upstream unreachable: fetch failed");
 });
 
 const losses: [how: string, lose: (response: ServerResponse) => void, told: RegExp][] = [
