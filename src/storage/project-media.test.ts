@@ -851,11 +851,11 @@ test("media groups are folders", async () => {
     ["Sun", "Sun/x", "a group cannot go inside itself"],
     ["Sun", "Night", "a group of that name exists"],
     ["Sun", ".", "not a group name"],
-    ["Rain", "Snow", "the group Rain is no longer there: it was moved or deleted"],
   ];
   for (const [from, to, message] of refused) {
     await assert.rejects(projects.renameGroup("trip", from, to), { message });
   }
+  await assert.rejects(projects.renameGroup("trip", "Rain", "Snow"), { code: "ENOENT" });
 
   const outside = join(at.own, "outside");
   mkdirSync(join(outside, "Day"), { recursive: true });

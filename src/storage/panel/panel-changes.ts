@@ -172,12 +172,11 @@ function drop(book: MediaBook, entry: MediaEntry) {
   if (entry.kind !== "link") tombstone(book, [`sig:${entry.sig}`]);
 }
 
-/** A file that is to be moved: it must be there, and no folder. */
+/** A file that is to be moved, and no folder. */
 async function ownFile(folder: string, text: string) {
   const own = await ownPath(folder, text);
   const file = await lookAt(own.place);
-  if (!file) throw new Error(`${basename(own.path)} is no longer there: it was moved or deleted`);
-  if (file.isDirectory()) throw new Error("only files can be renamed or moved here, not folders");
+  if (file?.isDirectory()) throw new Error("only files can be renamed or moved here, not folders");
   return own;
 }
 

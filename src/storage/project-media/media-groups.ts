@@ -88,9 +88,6 @@ export async function renameGroup(
   const target = await placeOf(folder, mediaPath(group, ""));
   if (await lstat(target).catch(nullIfGone)) throw mendableFault("group.nameTaken");
   const place = await placeOf(folder, mediaPath(former, ""));
-  if (!(await lstat(place).catch(nullIfGone))) {
-    throw new Error(`the group ${former} is no longer there: it was moved or deleted`);
-  }
 
   await makeFolder(folder, parentOf(mediaPath("", group)));
   await move(place, target, PLAYED_MS);
