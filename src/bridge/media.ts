@@ -21,13 +21,13 @@ export const media = {
     return invoke(IPC.mediaRegister, { paths, ...given({ anyFile: options?.anyFile === true }) });
   },
 
-  resolveLocalMediaBySig: (sigs: string[]) => invoke(IPC.mediaResolveBySig, { sigs }),
-
   /** A photo that pages can't show, as one that they can. */
   async stillOf(file: File) {
     const [path] = await pathsOf([file]);
     return path === undefined ? null : invoke(IPC.mediaStill, { path });
   },
+
+  resolveLocalMediaBySig: (sigs: string[]) => invoke(IPC.mediaResolveBySig, { sigs }),
 
   localFile,
 };
