@@ -34,7 +34,7 @@ export function startDreamina({ projectFolder }: StudioStorage) {
     openBrowser: openInBrowser,
     async projectTitle(id) {
       const place = await projectFolder(id);
-      if (!place) throw new Error("the project has no folder, and so no title");
+      if (!place) throw new Error("no project folder for this id");
       return basename(place);
     },
     log,
