@@ -33,37 +33,6 @@ const lookAt = (share: number) => `(() => {
   };
 })()`;
 
-/** What stands on each line of a title. */
-const TITLE_LINES = `(() => {
-  const texts = document.createTreeWalker(document.querySelector(".captions h1"), NodeFilter.SHOW_TEXT);
-  const lines = [];
-  let top;
-  while (texts.nextNode()) {
-    const { data } = texts.currentNode;
-    for (let at = 0; at < data.length; at++) {
-      const range = document.createRange();
-      range.setStart(texts.currentNode, at);
-      range.setEnd(texts.currentNode, at + 1);
-      const { y, height } = range.getBoundingClientRect();
-      if (!lines.length || y > top + height / 2) {
-        lines.push("");
-        top = y;
-      }
-      lines.push(lines.pop() + data[at]);
-    }
-  }
-  return lines.map((line) => line.trim());
-})()`;
-const TITLES: [look: string, lines: string[]][] = [
-  ["", ["東京の小さな喫茶店で撮影した、", "最高の朝ごはんを紹介します。", "ぜひご覧ください！"]],
-  ["", ["서울의 작은 카페에서 촬영한", "아름다운 겨울 풍경을 소개합니다"]],
-  ["clean", ["今朝早く東京の小さな喫茶店で、", "撮影した朝ごはんをご覧ください！"]],
-  ["", ["大阪食い倒れツアー\n", "第一話"]],
-  ["clean", ["大阪食い倒れツアー\n", "第一話"]],
-  ["", ["今天我们来聊聊怎么拍出好看的", "夜景"]],
-  ["", ["Minha câmera nova custou", "R$ 5.000"]],
-];
-
 const BREAK_OUT = `red</style><img src=x>"'><b>`;
 const FONT = `local:${encodeURIComponent(BREAK_OUT)}`;
 const COLORS = "color bg emphasis accentColor strokeColor subColor subBg".split(" ");
@@ -114,24 +83,6 @@ test("a sentence is played in every look and motion, and its markup stays text",
     });
   }
 
-  for (const [kind, look] of [
-    ["caption", "art-beast-line"],
-    ["title", "headline"],
-  ] as const) {
-    await t.test(`a ${kind} has the capitals of its language`, async () => {
-      await type("kind", kind);
-      await type("look", look);
-      for (const [text, capitals] of [
-        ["ışık istiyor", "IŞIK İSTİYOR"],
-        ["καλημέρα", "ΚΑΛΗΜΕΡΑ"],
-      ] as const) {
-        await type("text", text);
-        const shown = "document.querySelector('#graphic').innerText.replace(/\\s/g, '')";
-        await studio.until(`${shown} === "${capitals.replace(" ", "")}"`); // its motion begins unseen
-      }
-    });
-  }
-
   await t.test("a key word is marked also where it is two words of the text", async () => {
     await type("kind", "caption");
     await type("look", "kw-yellow");
@@ -142,19 +93,6 @@ test("a sentence is played in every look and motion, and its markup stays text",
     assert.equal(await studio.run(`${marked}.map((word) => word.textContent).join("")`), "便利店");
     await type("keys", "");
   });
-
-  await type("kind", "title");
-  for (const [look, lines] of TITLES) {
-    const shown = lines.map((line) => line.trim());
-    await t.test(`the lines of a title: ${look} ${shown[0]}`, async () => {
-      await type("look", look);
-      const text = lines.join(lines[0]?.includes(" ") ? " " : "");
-      await type("text", text);
-      assert.deepEqual(await studio.run(TITLE_LINES), shown);
-      const readBack = await studio.run("document.querySelector('.captions h1').textContent");
-      if (!look) assert.equal(readBack, text);
-    });
-  }
 
   ensureTemplatesRegistered();
   /** Shows a graphic of these slots, and runs a function's body on it. */
@@ -176,64 +114,16 @@ test("a sentence is played in every look and motion, and its markup stays text",
     ["caption", slam("Ответственность"), ".w"],
   ];
   for (const [kind, slots, element] of big) {
-    await t.test(`a ${kind} of one long word stands on one line`, async () => {
-      const isOnOneLine = await lookAtGraphic(
+    await t.test(`a ${kind} of one long word stands inside a tall picture`, async () => {
+      const widthPx = await lookAtGraphic(
         kind,
         slots,
-        `graphic.style.width = "1080px"; // as in a tall film
-        const word = graphic.querySelector("${element}");
-        const isOnOneLine = word.offsetHeight < 1.9 * parseFloat(getComputedStyle(word).fontSize);
+        `graphic.style.width = "1080px";
+        const widthPx = graphic.querySelector("${element}").scrollWidth;
         graphic.style.width = "";
-        return isOnOneLine;`,
+        return widthPx;`,
       );
-      assert.equal(isOnOneLine, true);
-    });
-  }
-
-  await t.test("a list of ten points fits a wide picture", async () => {
-    const isInside = await lookAtGraphic(
-      "list",
-      { title: "Ten habits", items: Array.from({ length: 10 }, () => "Drink water") },
-      `const stage = graphic.getBoundingClientRect();
-      const { top } = graphic.querySelector(".list-title").getBoundingClientRect();
-      const { bottom } = graphic.querySelector("ul").getBoundingClientRect();
-      return top > stage.top && bottom < stage.bottom;`,
-    );
-    assert.equal(isInside, true);
-  });
-
-  const typed = "It’s “here” – l’été…";
-  const quoting: [kind: string, slots: Slots, element: string][] = [
-    ["title", { text: typed }, "h1"],
-    ["title", { text: "", sub: typed, preset: "clean" }, ".sub"],
-    ["stat", { value: "1", label: typed }, ".stat-label"],
-    ["list", { items: [typed] }, "li"],
-    ["caption", { words: [{ text: typed }] }, ".t"],
-    ["caption", { words: [{ text: "新年" }], sub: typed }, ".cap-sub"],
-    ["caption", slam(typed), ".w"],
-  ];
-  for (const [kind, slots, element] of quoting) {
-    await t.test(`the marks of a ${kind} are as narrow as its letters: ${element}`, async () => {
-      const widest = await lookAtGraphic(
-        kind,
-        slots,
-        `const shown = graphic.querySelector("${element}");
-        const texts = document.createTreeWalker(shown, NodeFilter.SHOW_TEXT);
-        const range = document.createRange();
-        const scale = graphic.getBoundingClientRect().width / graphic.offsetWidth;
-        let widest = 0;
-        while (texts.nextNode()) {
-          const { data, parentElement } = texts.currentNode;
-          const fontPx = parseFloat(getComputedStyle(parentElement).fontSize) * scale;
-          for (const { index } of data.matchAll(/[‘’“”]/g)) {
-            range.setStart(texts.currentNode, index);
-            range.setEnd(texts.currentNode, index + 1);
-            widest = Math.max(widest, range.getBoundingClientRect().width / fontPx);
-          }
-        }
-        return widest;`,
-      );
-      assert.ok(Number(widest) > 0.1 && Number(widest) < 0.7, `${widest} em`);
+      assert.ok(Number(widthPx) > 500 && Number(widthPx) <= 1080, `${widthPx}`);
     });
   }
 

@@ -4,7 +4,7 @@ import { chunkWordsBalanced } from "./balanced-lines.ts";
 import { enclosedBreaks, lineBreakCost, pauseBreakBonus } from "./break-costs.ts";
 import { captionLineSegments, captionStackRows } from "./caption-lines.ts";
 import { CAPTION_PRESETS, type CaptionPreset, getCaptionPreset } from "./caption-presets.ts";
-import { type CaptionWord, joinWords, wordsFromText } from "./words.ts";
+import { type CaptionWord, joinWords } from "./words.ts";
 
 const spoken = (texts: readonly string[]): CaptionWord[] =>
   texts.map((text, i) => ({ text, start: i, end: i + 1 }));
@@ -55,9 +55,6 @@ const costs: [left: string, right: string, cost: number][] = [
   ["我们", "了吗", 0.6],
   ["我们", "了", 1.1],
   ["我们", "过得去", 0],
-  ["你們", "好嗎", 0],
-  ["你好", "嗎", 1.1],
-  ["走", "著，", 1.6],
   ["走", "着，", 1.6],
   ["3", "个", 0.85],
   ["20", "24", 0.6],
@@ -66,14 +63,6 @@ const costs: [left: string, right: string, cost: number][] = [
   ["好", "的", 1.6],
   ["好，", "的", 0],
   ["in", "the", 0],
-  ["巷子", "里", 0.5],
-  ["28", "歲", 0.85],
-  ["三", "個", 1.35],
-  ["(555)", "123-4567", 0.6],
-  ["45", "minutes", 0.35],
-  ["iPhone", "17", 0.6],
-  ["Grand", "Canyon", 0.6],
-  ["A7", "IV", 0.95],
 ];
 for (const [left, right, cost] of costs) {
   test(`a break between ${left} and ${right}`, () =>
@@ -107,53 +96,6 @@ test("clauses stay whole where they fit", () => {
   ]);
   assert.deepEqual(linesOf(words, plain), ["你好，明天见。", "后天我们一起去", "海边走走吧"]);
   assert.deepEqual(linesOf(spoken(["a", "pneumonoultramicroscopic-thing"]), plain).length, 2);
-});
-
-for (const lines of [
-  ["आज हम बाज़ार में आए हैं।", "चलिए देखते हैं!"],
-  ["السلام عليكم،", "اليوم سنذهب إلى سوق", "خان الخليلي في القاهرة."],
-]) {
-  test(`a sentence ends with its own marks: ${lines[0]}`, () => {
-    const words = wordsFromText(lines.join(" "), 0, 1);
-    assert.deepEqual(linesOf(words, getCaptionPreset("ln-clean")), lines);
-  });
-}
-
-test("a Thai line ends with its phrase, and numbers stand with what they count", () => {
-  for (const lines of [
-    ["กล้องตัวนี้ดีมาก", "วันนี้เราจะมาพูดถึงกล้อง"],
-    ["กระเทียม 5 กลีบ", "พริกขี้หนู", "10 เม็ด ใบกะเพรา"],
-  ]) {
-    const words = wordsFromText(lines.join(" "), 0, 1);
-    const unspaced = lines.map((line) => line.replaceAll(" ", ""));
-    assert.deepEqual(linesOf(words, getCaptionPreset("ln-clean")), unspaced);
-  }
-});
-
-test("a Japanese line begins with a word, not with a particle or the rest of one", () => {
-  for (const lines of [
-    ["この料理を作る", "ために必要な", "材料はたったの", "三つだけです"],
-    ["編集に時間が", "かかってしまって", "投稿が遅れました"],
-    ["みんなが", "知りたがっていた", "機材を全部", "紹介します"],
-    ["このカメラは", "手ブレ補正が", "思ったより", "すごかったです"],
-  ]) {
-    const words = wordsFromText(lines.join(""), 0, 1);
-    assert.deepEqual(linesOf(words, getCaptionPreset("ln-clean")), lines);
-  }
-  const thanks = wordsFromText("今日も見てくれてありがとうございます", 0, 1);
-  assert.equal(linesOf(thanks, getCaptionPreset("ln-clean")).at(-1), "ございます");
-});
-
-test("no line is over before it can be read", () => {
-  const plain = getCaptionPreset("ln-clean");
-  const texts = ["So,", "today", "we", "will", "talk", "about", "the", "light."];
-  const words = (wordSec: number) =>
-    texts.map((text, i) => ({ text, start: i * wordSec, end: (i + 1) * wordSec }));
-  assert.deepEqual(linesOf(words(0.3), plain), ["So, today we", "will talk about", "the light."]);
-  assert.equal(linesOf(words(0.6), plain)[0], "So,");
-  const spokenFast = wordsFromText("まあ、お金がないから行けない", 0, 1.4);
-  const heard = spokenFast.map((word) => ({ ...word, timing: undefined }));
-  assert.deepEqual(linesOf(heard, plain), ["まあ、お金が", "ないから行けない"]);
 });
 
 test("a stacked look fills two rows of its own width", () => {

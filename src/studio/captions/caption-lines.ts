@@ -3,13 +3,12 @@ import { chunkWordsBalanced, TOLERANCE_PX } from "./balanced-lines.ts";
 import { type BreakCost, breakShare, endsClause, loneHan, type WordGroup } from "./break-costs.ts";
 import { BASE_CAPTION_FONT_PX, type CaptionPreset, type CaptionStack } from "./caption-presets.ts";
 import { type LineMetrics, type LineOptions, lineMetrics } from "./line-metrics.ts";
-import { type CaptionWord, lexicalWordGroups, textOf } from "./words.ts";
+import { type CaptionWord, joinWords, lexicalWordGroups } from "./words.ts";
 
 const PUNCT_ROW_BONUS = 0.3;
 /** How full the rows may get: less full ones leave more freedom where to break. */
 const FILLS = [1, 0.9, 0.8, 0.7];
 const MAX_CARRIED = 3;
-const READABLE_SEC = 0.45;
 
 type Layout = {
   groups: WordGroup[];
@@ -20,17 +19,13 @@ type Layout = {
 type Room = [widthPct: number, scale: number, canvasW?: number, options?: LineOptions];
 
 function layoutOf(words: readonly CaptionWord[], preset: CaptionPreset, ...room: Room): Layout {
-  const groups = lexicalWordGroups(words).map(groupOf);
+  const groups = lexicalWordGroups(words).map((members) => ({
+    text: joinWords(members.map(({ text }) => text)),
+    members,
+  }));
   const metrics = groupedMetrics(lineMetrics(words, preset, ...room));
   return { groups, metrics, breakCost: breakShare(groups) };
 }
-
-const groupOf = (members: CaptionWord[]): WordGroup => ({
-  text: textOf(members),
-  members,
-});
-
-const joinedGroup = (groups: readonly WordGroup[]) => groupOf(wordsIn(groups));
 
 function groupedMetrics(metrics: LineMetrics<CaptionWord>): LineMetrics<WordGroup> {
   return { ...metrics, widthOf: ({ members }) => widthOfAll(members, metrics) };
@@ -57,25 +52,11 @@ export function captionLineSegments(
 function singleLines({ groups, metrics, breakCost }: Layout): WordGroup[][] {
   const { availablePx, widthOf } = metrics;
   const share: typeof breakCost = (left, right) => breakCost(left, right) * availablePx;
-  const fits = (line: WordGroup[]) => widthOfAll(line, metrics) <= availablePx + TOLERANCE_PX;
-  return joinedClauses(withoutFlashes(groups, fits), fits, (clause) =>
-    chunkWordsBalanced(clause, availablePx, widthOf, share),
+  return joinedClauses(
+    groups,
+    (line) => widthOfAll(line, metrics) <= availablePx + TOLERANCE_PX,
+    (clause) => chunkWordsBalanced(clause, availablePx, widthOf, share),
   );
-}
-
-/** A clause such as "So," is over before anybody could read it: it stays with the word that follows. */
-function withoutFlashes(groups: readonly WordGroup[], fits: (line: WordGroup[]) => boolean) {
-  const kept: WordGroup[] = [];
-  for (const group of groups) {
-    const [last, former] = [kept.at(-1), kept.at(-2)];
-    const isClause = last && endsClause(last) && (!former || endsClause(former));
-    const [said] = last?.members ?? [];
-    const shownSec = (group.members[0]?.start ?? Number.NaN) - (said?.start ?? 0);
-    const isBrief = said?.timing !== "estimated" && shownSec > 0 && shownSec < READABLE_SEC;
-    if (isClause && isBrief && fits([last, group])) kept.splice(-1, 1, joinedGroup([last, group]));
-    else kept.push(group);
-  }
-  return kept;
 }
 
 function stackedParts({ groups, metrics, breakCost }: Layout, stack: CaptionStack): WordGroup[][] {

@@ -1,10 +1,11 @@
+import { readingOrder } from "../templates/reading-order.ts";
 import { FILLING, scopedStyle } from "../templates/scoped-style.ts";
 import { n } from "../templates/text-conversions.ts";
 import type { CaptionLook } from "./caption-animations.ts";
 import { captionFontCss } from "./caption-fonts.ts";
 import { captionStackScale, cycled, rowColor } from "./caption-lines.ts";
-import { PLATE_PADDING_EM, type SettledCaption, type SettledSub } from "./settled-caption.ts";
-import { lineStyle } from "./word-order.ts";
+import type { SettledCaption, SettledSub } from "./preset-caption.ts";
+import { type CaptionWord, joinWords } from "./words.ts";
 
 /** Without a plate, text needs a shadow to stand out from any picture. */
 const DEFAULT_SHADOW = "0 2px 12px rgba(0,0,0,0.85),0 0 3px rgba(0,0,0,0.8)";
@@ -23,24 +24,14 @@ export function captionStyle(caption: SettledCaption): string {
     ...(look.deco ? [decoRule(caption)] : []),
     ...stackRules(caption),
     ...textRules(caption),
-    ...caption.shrunkRows.map(({ segment, row, fontPx }): Rule => {
-      const words = look.stack ? `.r${row} .w` : ".w";
-      return [`#${id}-s${segment} ${words}`, `font-size:${fontPx}px`];
-    }),
-    ...caption.widePlates.map(
-      ({ segment, wPct }): Rule =>
-        caption.isCue
-          ? [".cap-stack", `max-width:${n(wPct)}%`]
-          : [`#${id}-s${segment}`, centred(wPct)],
-    ),
     ...(sub ? subRules(sub, caption) : []),
   ]);
 }
 
-const em = (fontPx: number, ems: number) => `${Math.round(fontPx * ems)}px`;
+const orderOf = (words: readonly CaptionWord[]) =>
+  readingOrder(joinWords(words.map(({ text }) => text)));
 
-/** By a margin: a tween of the line would take a shift by its own width for its place. */
-const centred = (wPct: number) => `width:${n(wPct)}%;margin-left:${n(-wPct / 2)}%`;
+const em = (fontPx: number, ems: number) => `${Math.round(fontPx * ems)}px`;
 
 /** What stands behind the lines of a caption. */
 function plate(look: CaptionLook, fontPx: number, upEm: number, asideEm: number): string | false {
@@ -57,11 +48,13 @@ function lineRules({ look, place, fontPx, isCue, words }: SettledCaption): Rule[
     `position:absolute;left:${n(xPct)}%;bottom:${n(100 - yPct)}%;box-sizing:border-box`,
     hPct > 0 && `min-height:${n(hPct)}%`,
     "pointer-events:auto",
-    !look.stack?.plates && plate(look, fontPx, 0.22, PLATE_PADDING_EM),
+    !look.stack?.plates && plate(look, fontPx, 0.22, 0.42),
   ];
   if (!isCue) {
+    // A margin centres it: a tween of the line would take a shift by its own width for its place.
+    const centred = `width:${n(wPct)}%;margin-left:${n(-wPct / 2)}%`;
     const tilted = tilt && `transform:${tilt};transform-origin:center bottom`;
-    return [[".cap-line", LINE, lineStyle(words), ...placed, centred(wPct), tilted]];
+    return [[".cap-line", LINE, orderOf(words), ...placed, centred, tilted]];
   }
   const align = look.stack?.align === "start" ? "flex-start" : "center";
   return [
@@ -72,7 +65,7 @@ function lineRules({ look, place, fontPx, isCue, words }: SettledCaption): Rule[
       `width:max-content;max-width:${n(wPct)}%;display:flex;flex-direction:column`,
       `align-items:${align};justify-content:center;row-gap:${em(fontPx, 0.12)}`,
     ],
-    [".cap-line", LINE, lineStyle(words), "position:relative;max-width:100%;pointer-events:auto"],
+    [".cap-line", LINE, orderOf(words), "position:relative;max-width:100%;pointer-events:auto"],
   ];
 }
 
@@ -189,7 +182,7 @@ function subRules(
     [
       ".cap-sub-line",
       LINE,
-      lineStyle(lines.flat()),
+      orderOf(lines.flat()),
       `max-width:100%;text-align:center;color:${look.text}`,
       `font-family:${captionFontCss(look, font)};font-size:${fontPx}px;font-weight:${weight}`,
       "line-height:1.35",

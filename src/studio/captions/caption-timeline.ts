@@ -1,7 +1,7 @@
 import { round3 } from "../templates/text-conversions.ts";
 import { fromTo, set, setNow, to, type Values } from "../templates/timeline.ts";
 import type { CaptionLook } from "./caption-animations.ts";
-import type { PlacedWord, SettledCaption } from "./settled-caption.ts";
+import type { PlacedWord, SettledCaption } from "./preset-caption.ts";
 
 /** The look whose key words are coloured for the whole caption. */
 const KEY_PHRASES = "kw-yellow";
@@ -14,10 +14,9 @@ export function captionTimeline(caption: SettledCaption): string[] {
   const since = (seconds: number) => Math.max(0, seconds - originSec);
   const placed = segments.flat(2);
   const durationSec = Math.max(0.04, (words.at(-1)?.end ?? 0) - originSec);
-  const shown = segments.map((rows): Times => {
+  const shown = segments.map((rows, s): Times => {
     const inside = rows.flat();
-    const first = inside.find(({ word }) => word.text) ?? inside[0]; // others were cleared
-    const startSec = since(first?.word.start ?? 0);
+    const startSec = s ? since(inside[0]?.word.start ?? 0) : 0;
     return { startSec, endSec: (inside.at(-1)?.word.end ?? 0) - originSec };
   });
 
@@ -123,7 +122,6 @@ function spokenWord(
   { startSec, endSec }: Times,
   { id, look, fontPx }: SettledCaption,
 ): string[] {
-  if (!word.text) return []; // its mark would be a dot between its neighbours
   const text = `#${id}-w${index} .t`;
   const deco = `#${id}-w${index} .deco`;
   const [start, end] = [round3(startSec), round3(endSec)];

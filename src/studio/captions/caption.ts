@@ -4,8 +4,7 @@ import { animatedCaptionPreset, DEFAULT_CAPTION_WIDTH_PCT } from "./caption-anim
 import { getCaptionPreset } from "./caption-presets.ts";
 import { renderSlam } from "./kinetic-slam.ts";
 import { renderPresetCaption } from "./preset-caption.ts";
-import { inTurn } from "./word-times.ts";
-import { type CaptionWord, withHeardSpaces } from "./words.ts";
+import type { CaptionWord } from "./words.ts";
 
 /** A value that would end its style rule, or the style element, is no colour. */
 const UNSAFE_IN_STYLE = /[<>{};\\\p{Cc}]/u;
@@ -18,15 +17,13 @@ const MAX_STROKE_PX = 8;
 /** The "caption" template: timed words in a look, with a translation under them if there is one. */
 export function renderCaption(slots: Slots, id: string): RenderedGraphic {
   const words = captionWordsOf(slots.words);
-  const subText = str(slots.sub);
-  // One that was cleared by hand would else leave its empty plate.
-  if (!words.some(({ text }) => text || subText))
-    return { innerHtml: "<div></div>", timelineBody: "" };
+  if (!words.length) return { innerHtml: "<div></div>", timelineBody: "" };
   const scale = positive(slots.scale) ?? 1;
   if (slots.effect === "kinetic-slam") return renderSlam(words, id, scale);
 
   const look = animatedCaptionPreset(getCaptionPreset(str(slots.preset)), slots.animation);
   const strokePx = finite(slots.strokeWidth);
+  const subText = str(slots.sub);
   return renderPresetCaption({
     id,
     words,
@@ -73,19 +70,15 @@ export function renderCaption(slots: Slots, id: string): RenderedGraphic {
   });
 }
 
-/**
- * A word that lacks a time takes that of its neighbour, and keeps its place in the list. Spaces around it
- * are the recogniser's: a line has its own.
- */
-function captionWordsOf(value: unknown): readonly CaptionWord[] {
+/** A word that lacks a time takes that of its neighbour, and keeps its place in the list. */
+function captionWordsOf(value: unknown): CaptionWord[] {
   const given: (Partial<CaptionWord> | null)[] = wordsOf(value);
   let lastEnd = given.map((word) => finite(word?.start)).find((start) => start !== undefined) ?? 0;
-  const words = given.map((word): CaptionWord => {
+  return given.map((word) => {
     const start = finite(word?.start) ?? lastEnd;
     lastEnd = finite(word?.end) ?? start;
     return { ...word, text: str(word?.text), start, end: lastEnd };
   });
-  return inTurn(withHeardSpaces(words));
 }
 
 const finite = (value: unknown) => (Number.isFinite(value) ? (value as number) : undefined);

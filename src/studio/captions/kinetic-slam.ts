@@ -1,14 +1,12 @@
-import { FILLING, LINES, scopedStyle } from "../templates/scoped-style.ts";
+import { FILLING, scopedStyle } from "../templates/scoped-style.ts";
 import type { RenderedGraphic } from "../templates/template-registry.ts";
 import { escapeHtml, round3 } from "../templates/text-conversions.ts";
 import { fromTo, setNow, to } from "../templates/timeline.ts";
-import { phrases } from "./break-costs.ts";
 import { sizeOnOneLine } from "./line-metrics.ts";
-import { lineStyle } from "./word-order.ts";
-import { agreedWordSpans, alnumCount, type CaptionWord, isUnspaced, textOf } from "./words.ts";
+import type { CaptionWord } from "./words.ts";
 
 const ENTRANCE_SEC = 0.22;
-/** Of the picture's width: longer words are smaller, for they would break. Bold letters need the rest. */
+/** Of the picture's width. Bold letters need the rest. */
 const WIDEST_PCT = 78;
 /** Where the words come from in turn. */
 const OFFSETS = [
@@ -19,14 +17,12 @@ const OFFSETS = [
 ] as const;
 
 /** One big word at a time. */
-export function renderSlam(heard: readonly CaptionWord[], id: string, scale = 1): RenderedGraphic {
-  const words = wholeWords(heard);
+export function renderSlam(words: readonly CaptionWord[], id: string, scale = 1): RenderedGraphic {
   const startSec = words[0]?.start ?? 0;
   const fontPx = Math.max(24, Math.round(150 * scale));
   const spans = words.map(({ text }, i) => {
-    const size = sizeOnOneLine(text, fontPx, { widestPct: WIDEST_PCT });
-    const own = size === `${fontPx}px` ? "" : ` style="font-size:${size}"`;
-    return `<span class="w" id="${id}-w${i}"${own}>${escapeHtml(text)}</span>`;
+    const size = sizeOnOneLine(text, fontPx, WIDEST_PCT);
+    return `<span class="w" id="${id}-w${i}" style="font-size:${size}">${escapeHtml(text)}</span>`;
   });
   const style = scopedStyle(id, [
     [
@@ -34,13 +30,7 @@ export function renderSlam(heard: readonly CaptionWord[], id: string, scale = 1)
       FILLING,
       "display:flex;align-items:center;justify-content:center;container-type:inline-size",
     ],
-    [
-      ".w",
-      `position:absolute;color:var(--fg);font-size:${fontPx}px`,
-      "font-weight:800;max-width:90%;text-align:center",
-      LINES,
-      lineStyle(words),
-    ],
+    [".w", "position:absolute;color:var(--fg);font-weight:800;max-width:90%;text-align:center"],
   ]);
   const timeline = words.flatMap(({ start, end }, i) => {
     const target = `#${id}-w${i}`;
@@ -64,17 +54,4 @@ export function renderSlam(heard: readonly CaptionWord[], id: string, scale = 1)
     innerHtml: `<div class="cap-root">${spans.join("")}</div>\n${style}`,
     timelineBody: [setNow(`#${id} .w`, { autoAlpha: 0 }), ...timeline].join("\n"),
   };
-}
-
-/** In Japanese and Chinese with what belongs to them: "は" and "了" say nothing alone. */
-function wholeWords(words: readonly CaptionWord[]): readonly CaptionWord[] {
-  const text = textOf(words);
-  if (!isUnspaced(text)) return words;
-  const counts = words.map((word) => alnumCount(word.text));
-  const spans = agreedWordSpans(counts, phrases(text).map(alnumCount));
-  if (!spans) return words;
-  return spans.map(([from, to]) => {
-    const [first, ...others] = words.slice(from, to) as [CaptionWord, ...CaptionWord[]];
-    return { ...first, text: textOf([first, ...others]), end: others.at(-1)?.end ?? first.end };
-  });
 }

@@ -1,4 +1,3 @@
-import { narrowMarks } from "../templates/reading-order.ts";
 import { n } from "../templates/text-conversions.ts";
 import { captionCanvasFontFamilies } from "./caption-fonts.ts";
 import {
@@ -7,7 +6,7 @@ import {
   CAPTION_WEIGHT_REGULAR,
   type CaptionPreset,
 } from "./caption-presets.ts";
-import { type CaptionWord, isSpacedAt } from "./words.ts";
+import { type CaptionWord, latinJoin } from "./words.ts";
 
 /** Tall and square films are as wide, and all others wider. */
 const NARROWEST_PX = 1080;
@@ -55,30 +54,19 @@ export const estWordEm = (text: string) =>
   [...text].reduce((sum, character) => sum + estCharEm(character), 0);
 
 /**
- * The size of big letters, where a long word would break in a tall picture: it then takes no more than a
- * share of the width of its container. Blanks in numbers, after their currency and before what they count
- * end no word. In the font of numbers, dots and blanks are as wide as digits.
+ * The size of big letters on one line. Where they would run out of a tall picture, they take no more than
+ * a share of the width of their container.
  */
-export function sizeOnOneLine(
-  text: string,
-  fontPx: number,
-  { widestPct, isMono = false }: { widestPct: number; isMono?: boolean },
-): string {
-  const words = text.split(/(?<!\d\S*|\p{Sc})\s+/u);
-  const asWideAsDigits = isMono ? /[\0-\u2e7f]/g : /[\u00c0-\u2e7f]/g;
-  const widestEm = Math.max(...words.map((word) => estWordEm(word.replace(asWideAsDigits, "0"))));
-  const fits = widestEm * fontPx <= (widestPct / 100) * NARROWEST_PX;
-  return fits ? `${fontPx}px` : `min(${fontPx}px,${n(widestPct / widestEm)}cqw)`;
+export function sizeOnOneLine(text: string, fontPx: number, widestPct: number): string {
+  const widthEm = [...text].reduce((sum, letter) => sum + Math.max(0.52, estCharEm(letter)), 0);
+  const fits = widthEm * fontPx <= (widestPct / 100) * NARROWEST_PX;
+  return fits ? `${fontPx}px` : `min(${fontPx}px,${n(widestPct / widthEm)}cqw)`;
 }
 
 export function captionWeight(preset: CaptionPreset, bold?: boolean): number {
   if (bold === undefined) return preset.weight ?? CAPTION_WEIGHT_REGULAR;
   return bold ? CAPTION_WEIGHT_BOLD : CAPTION_WEIGHT_REGULAR;
 }
-
-/** A canvas can't be told to have narrow marks. */
-const straight = (text: string) =>
-  narrowMarks(text) ? text.replace(/[‘’]/g, "'").replace(/[“”]/g, '"') : text;
 
 /** How much a line holds, and how much of it each word takes, with the space after it. */
 export function lineMetrics(
@@ -101,8 +89,9 @@ export function lineMetrics(
   const widths = new Map(
     words.map((word, i) => {
       const text = preset.upper ? word.text.toUpperCase() : word.text;
-      const space = isSpacedAt(words, i) ? spacePx : 0;
-      const glyphs = measureText(straight(text), cssFont) ?? estWordEm(text) * fontPx;
+      const next = words[i + 1];
+      const space = next && latinJoin(word.text, next.text) ? spacePx : 0;
+      const glyphs = measureText(text, cssFont) ?? estWordEm(text) * fontPx;
       return [word, glyphs + trackingPx * [...text].length + space];
     }),
   );

@@ -1,31 +1,26 @@
 import { sizeOnOneLine } from "../captions/line-metrics.ts";
-import { textMarkup } from "../display-text/display-text.ts";
-import { languageMark, textStyle } from "./reading-order.ts";
-import { CENTRED_COLUMN, FILLING, LINES, scopedStyle } from "./scoped-style.ts";
+import { CENTRED_COLUMN, FILLING, scopedStyle } from "./scoped-style.ts";
 import type { RenderedGraphic, Slots } from "./template-registry.ts";
 import { escapeHtml, str } from "./text-conversions.ts";
 import { from } from "./timeline.ts";
 
-/** A share of the picture's width that no number exceeds: in a tall one it would break. */
+/** Of the picture's width. */
 const WIDEST_PCT = 94;
 
 /** A big number with its meaning under it. */
 export function renderStat(slots: Slots, id: string): RenderedGraphic {
   const value = str(slots.value);
   const label = str(slots.label);
-  const language = languageMark(value + label);
   const style = scopedStyle(id, [
-    [".stat-root", FILLING, CENTRED_COLUMN, LINES, "container-type:inline-size"],
+    [".stat-root", FILLING, CENTRED_COLUMN, "container-type:inline-size"],
     [
       ".stat-val",
-      textStyle(value),
-      "font-family:var(--font-num);font-weight:800",
-      `font-size:${sizeOnOneLine(value, 280, { widestPct: WIDEST_PCT, isMono: true })};line-height:1`,
+      "font-family:var(--font-num);font-weight:800;line-height:1;white-space:nowrap",
+      `font-size:${sizeOnOneLine(value, 280, WIDEST_PCT)}`,
       "letter-spacing:-0.03em;color:var(--accent);text-shadow:var(--glow)",
     ],
     [
       ".stat-label",
-      textStyle(label),
       "margin-top:28px;font-family:var(--font-head);font-size:48px;font-weight:600;color:var(--fg)",
     ],
   ]);
@@ -34,7 +29,7 @@ export function renderStat(slots: Slots, id: string): RenderedGraphic {
     from(`#${id} .stat-label`, { autoAlpha: 0, y: 24, duration: 0.35 }, 0.18),
   ];
   return {
-    innerHtml: `<div class="stat-root"${language}><div class="stat-val" data-edit="value">${escapeHtml(value)}</div><div class="stat-label" data-edit="label">${textMarkup(label)}</div></div>\n${style}`,
+    innerHtml: `<div class="stat-root"><div class="stat-val" data-edit="value">${escapeHtml(value)}</div><div class="stat-label" data-edit="label">${escapeHtml(label)}</div></div>\n${style}`,
     timelineBody: timeline.join("\n"),
   };
 }

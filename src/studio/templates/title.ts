@@ -1,21 +1,18 @@
-import { sizeOnOneLine } from "../captions/line-metrics.ts";
-import { isUnspaced } from "../captions/words.ts";
 import {
   displayTextLook,
   displayTextUnits,
   isNativeDisplayText,
   safeDisplayColor,
-  textMarkup,
 } from "../display-text/display-text.ts";
 import {
   displayTextPreset,
   isDisplayTextAnimationId,
 } from "../display-text/display-text-presets.ts";
 import { displayTextFontCss } from "../fonts/font-families.ts";
-import { languageMark, textStyle } from "./reading-order.ts";
-import { CENTRED_COLUMN, FILLING, LINES, scopedStyle } from "./scoped-style.ts";
+import { readingOrder } from "./reading-order.ts";
+import { CENTRED_COLUMN, FILLING, scopedStyle } from "./scoped-style.ts";
 import type { RenderedGraphic, Slots } from "./template-registry.ts";
-import { round3, str } from "./text-conversions.ts";
+import { escapeHtml, round3, str } from "./text-conversions.ts";
 import { from, type Values } from "./timeline.ts";
 
 const FLEX_ALIGN = new Map([
@@ -38,42 +35,24 @@ const UNIT_MOTIONS = new Map<string, Values>([
   ["highlightPop", { scale: 0.82, duration: 0.22, ease: "back.out(1.6)" }],
 ]);
 
-/** A share of the picture's width that no word exceeds: in a tall one it would be torn. */
-const WIDEST_CARD_PCT = 70;
-const WIDEST_DISPLAY_PCT = 74;
-
-/** German ones have words of 20 letters and more. */
-function headingSize(text: string, fontPx: number, widestPct: number): string {
-  const words = text.split(/[\s-]+/).filter((word) => !isUnspaced(word));
-  const [longest = ""] = words.sort((one, other) => other.length - one.length);
-  return sizeOnOneLine(longest, fontPx, { widestPct });
-}
-
-/** Thai and Hindi letters have marks above and below, which would touch those of the next line. */
-const lineHeight = (text: string, usual: number) => (/\p{L}\p{M}/u.test(text) ? 1.35 : usual);
-
 export function renderTitle(slots: Slots, id: string, _startSec = 0, durationSec = 3) {
   return isNativeDisplayText(slots) ? displayText(slots, id, durationSec) : classicCard(slots, id);
 }
 
-function markup(heading: string, text: string, sub: string): string {
-  const second = sub && `<div class="sub" data-edit="sub">${textMarkup(sub)}</div>`;
-  return `<div class="t-root"${languageMark(text + sub)}>${heading}${second}</div>\n`;
+function markup(heading: string, sub: string): string {
+  const second = sub && `<div class="sub" data-edit="sub">${escapeHtml(sub)}</div>`;
+  return `<div class="t-root">${heading}${second}</div>\n`;
 }
 
 function classicCard(slots: Slots, id: string): RenderedGraphic {
-  const text = str(slots.text);
   const sub = str(slots.sub);
-  const heading = `<h1 data-edit="text">${textMarkup(text)}</h1>`;
+  const heading = `<h1 data-edit="text">${escapeHtml(str(slots.text))}</h1>`;
   const style = scopedStyle(id, [
-    [".t-root", FILLING, CENTRED_COLUMN, LINES, "container-type:inline-size"],
+    [".t-root", FILLING, CENTRED_COLUMN],
     [
       "h1",
-      textStyle(text),
-      "color:var(--fg);font-family:var(--font-head);font-weight:800",
-      `font-size:${headingSize(text, 104, WIDEST_CARD_PCT)}`,
-      `text-align:center;max-width:82%;line-height:${lineHeight(text, 1.15)}`,
-      "text-shadow:0 2px 30px rgba(0,0,0,0.5)",
+      "color:var(--fg);font-family:var(--font-head);font-size:104px;font-weight:800",
+      "text-align:center;max-width:82%;line-height:1.15;text-shadow:0 2px 30px rgba(0,0,0,0.5)",
     ],
     [
       ".t-root::after",
@@ -82,13 +61,12 @@ function classicCard(slots: Slots, id: string): RenderedGraphic {
     ],
     [
       ".sub",
-      textStyle(sub),
       "color:var(--accent);font-size:42px;font-weight:600;margin-top:24px;letter-spacing:0.04em",
     ],
   ]);
   const timeline = [from(`#${id} h1`, { opacity: 0, y: 60, duration: 0.6, ease: "power3.out" }, 0)];
   if (sub) timeline.push(from(`#${id} .sub`, { opacity: 0, y: 30, duration: 0.5 }, 0.2));
-  return { innerHtml: markup(heading, text, sub) + style, timelineBody: timeline.join("\n") };
+  return { innerHtml: markup(heading, sub) + style, timelineBody: timeline.join("\n") };
 }
 
 function displayText(slots: Slots, id: string, durationSec: number): RenderedGraphic {
@@ -103,7 +81,7 @@ function displayText(slots: Slots, id: string, durationSec: number): RenderedGra
   if (animation === "highlightBlock") classes.push("anim-highlight-block");
   const heading = `<h1 class="${classes.join(" ")}" data-edit="text">${displayTextUnits(text)}</h1>`;
   return {
-    innerHtml: markup(heading, text, sub) + displayTextStyle(slots, id, preset.id),
+    innerHtml: markup(heading, sub) + displayTextStyle(slots, id, preset.id),
     timelineBody: displayTextTimeline(animation, id, [...text].length, sub !== "", durationSec),
   };
 }
@@ -114,8 +92,6 @@ function displayTextStyle(slots: Slots, id: string, preset: string): string {
   const fontPx = within(24, 180, finite(slots.fontSize, 92), 1);
   const hasWeight = Number.isFinite(slots.fontWeight);
   const family = displayTextFontCss(slots.fontFamily);
-  const look = displayTextLook(preset);
-  const text = look.includes("uppercase") ? str(slots.text).toUpperCase() : str(slots.text);
   const plain = "color:var(--display-fg);text-shadow:none";
   return scopedStyle(id, [
     [
@@ -124,22 +100,19 @@ function displayTextStyle(slots: Slots, id: string, preset: string): string {
       `--display-accent:${safeDisplayColor(slots.accentColor, "#FFD24D")}`,
       FILLING,
       `display:flex;flex-direction:column;align-items:${flexAlign ?? "center"}`,
-      "justify-content:center;overflow:visible;container-type:inline-size",
-      LINES,
+      "justify-content:center;overflow:visible",
     ],
     [
       "h1",
-      "margin:0;max-width:100%;color:var(--display-fg)",
-      `font-size:${headingSize(text, fontPx, WIDEST_DISPLAY_PCT)}`,
-      textStyle(str(slots.text)),
-      look,
+      `margin:0;max-width:100%;color:var(--display-fg);font-size:${fontPx}px`,
+      readingOrder(str(slots.text)),
+      displayTextLook(preset),
       family && `font-family:${family}`,
       hasWeight && `font-weight:${within(300, 950, finite(slots.fontWeight, 0), 50)}`,
-      `line-height:${lineHeight(text, 1.04)};text-align:${align};text-wrap:balance`,
+      `line-height:1.04;text-align:${align};text-wrap:balance`,
       "text-shadow:0 3px 24px rgba(0,0,0,0.48)",
     ],
-    [":is(.t-unit,.t-space)", "display:inline-block;white-space:pre-wrap"],
-    [".t-phrase", "display:inline-block;max-width:100%"],
+    [":is(.t-unit,.t-space)", "display:inline-block;white-space:pre"],
     [
       "h1.preset-editorial::after",
       'content:"";display:block;width:1.35em;height:3px',
@@ -170,7 +143,6 @@ function displayTextStyle(slots: Slots, id: string, preset: string): string {
     ],
     [
       ".sub",
-      textStyle(str(slots.sub)),
       "color:var(--display-accent);font-family:var(--font-body)",
       `font-size:${Math.max(24, Math.round(fontPx * 0.42))}px;font-weight:650;margin-top:.5em`,
       `letter-spacing:.04em;text-align:${align}`,
