@@ -72,15 +72,12 @@ test("a recording is shown and heard in its own time, also when its sound begins
 
 test("the words of a faint recording are no pauses", async () => {
   await using media = await mediaFolder();
-  for (const noise of [0, 0.006]) {
-    const faintly = `volume=-24dB,aeval=val(0)+${noise}*(random(0)-0.5)*2`;
-    const lecture = await media.make(`lecture-${noise}.wav`, ...tone, "-af", faintly);
-    const { sound } = (await footage().look([lecture])).receipt;
-    assert.deepEqual(
-      sound.pauses.map((span: number[]) => span.map(Math.round)),
-      [[2, 3]],
-    );
-  }
+  const faint = await media.make("lecture.wav", ...tone, "-af", "volume=-24dB");
+  const { sound } = (await footage().look([faint])).receipt;
+  assert.deepEqual(
+    sound.pauses.map((span: number[]) => span.map(Math.round)),
+    [[2, 3]],
+  );
 });
 
 test("photos, songs and what can't be read have a place in the answer", async () => {

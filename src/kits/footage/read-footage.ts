@@ -25,11 +25,8 @@ const PICTURES = 16;
 const MOST_PICTURES = 40;
 const STILL_FILTER = `scale=1280:1280:force_original_aspect_ratio=decrease:${JPEG_COLOURS}`;
 const QUIET_DB = -35;
-/**
- * Cheap and distant microphones record words as quiet as others' pauses. Theirs are quieter than the words by
- * the first of these, or at least by the second where there is noise.
- */
-const UNDER_VOICE_DB = [5, 2] as const;
+/** Cheap and distant microphones record words as quiet as others' pauses. Those are quieter by this. */
+const UNDER_VOICE_DB = 5;
 const SILENT_DB = -50;
 const LEAST_PAUSE_SEC = 0.5;
 /** macOS has a decoder of its own for what cameras record. */
@@ -149,12 +146,9 @@ async function soundIn(
   const heard = { channels, signal };
   const listen = (quietDb: number) =>
     levels(ffmpeg(), path, from, to, quietDb, LEAST_PAUSE_SEC, heard);
-  let read = await listen(QUIET_DB);
-  const voiceDb = read.integratedLufs ?? 0;
-  for (const underDb of voiceDb - UNDER_VOICE_DB[0] < QUIET_DB ? UNDER_VOICE_DB : []) {
-    read = await listen(Math.min(QUIET_DB, Math.max(SILENT_DB, voiceDb - underDb)));
-    if (read.quiet.length > 0) break;
-  }
+  const usual = await listen(QUIET_DB);
+  const quietDb = Math.max(SILENT_DB, (usual.integratedLufs ?? 0) - UNDER_VOICE_DB);
+  const read = quietDb < QUIET_DB ? await listen(quietDb) : usual;
   const { integratedLufs, truePeakDb, sideNote, quiet, quietTotal, loudnessEverySecond } = read;
   const pauses = { pauses: quiet, ...(quietTotal && { pausesTotal: quietTotal }) };
   const level = { integratedLufs, truePeakDb, ...(sideNote && { sideNote }) };
