@@ -165,10 +165,14 @@ test("a project that rested keeps its conversation, however often others went on
   const busy = store.sessionsFor("busy");
   assert.deepEqual([busy.length, busy[0]?.sessionId], [199, "s209"]);
 
-  // The clock was an hour ahead until now.
-  const about = { sessionId: "later", projectId: "busy", providerSessionId: "busy" };
-  store.recordSession({ ...about, agentId: "codex", mode: "edit", createdAt: 1 });
-  assert.equal(store.sessionsFor("busy")[0]?.sessionId, "later");
+  // Of two that open at a time, the later one may be there first.
+  const about = { sessionId: "earlier", projectId: "busy", providerSessionId: "busy" };
+  store.recordSession({ ...about, agentId: "codex", mode: "edit", createdAt: 208.5 });
+  const last = store.sessionsFor("busy").slice(0, 3);
+  assert.deepEqual(
+    last.map(({ createdAt }) => createdAt),
+    [209, 208.5, 208],
+  );
 });
 
 test("a history keeps the newest events and joins the pieces of a message", () => {

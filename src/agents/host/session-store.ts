@@ -66,7 +66,7 @@ export class AgentSessionStore {
   recordSession(record: SessionRecord) {
     const all = { ...this.#store.get().sessions, [record.sessionId]: record };
     const surplus = Object.keys(all).length - MAX_SESSIONS;
-    const byAge = Object.values(all);
+    const byAge = Object.values(all).sort((a, b) => a.createdAt - b.createdAt);
     // A conversation that goes on has a record for each time, of which the last brings it back.
     const last = new Map(byAge.map((one) => [one.providerSessionId, one]));
     const isNeeded = (one: SessionRecord) =>
@@ -95,10 +95,10 @@ export class AgentSessionStore {
     this.#store.update({ sessions: { ...sessions, [sessionId]: { ...record, ...news } } });
   }
 
-  /** The newest first, in the order in which they came: the clock may have been ahead for a while. */
+  /** The newest first. */
   sessionsFor(projectId: string): SessionRecord[] {
     return Object.values(this.#store.get().sessions)
       .filter((record) => record.projectId === projectId)
-      .reverse();
+      .sort((a, b) => b.createdAt - a.createdAt);
   }
 }
