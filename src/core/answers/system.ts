@@ -26,7 +26,7 @@ export type TelemetryState = { enabled: boolean; lockedByEnv: boolean };
 /** A face of a font that is installed on the computer. */
 export type ComputerFont = {
   family: string;
-  /** Its Chinese name, else its Japanese or Korean one, where that is another. */
+  /** Its Chinese name, where that is another. */
   localizedFamily?: string | undefined;
   style: string;
   weight: number;

@@ -119,21 +119,7 @@ function named(names: [language: number, name: string][]) {
   return assembleFace(font.slice(0, 12), tables);
 }
 
-const localNames: [names: [number, string][], localized: string | null][] = [
-  [
-    [
-      [1033, "Yu Gothic"],
-      [1041, "游ゴシック"],
-    ],
-    "游ゴシック",
-  ],
-  [
-    [
-      [1033, "BM JUA"],
-      [1042, "배달의민족 주아"],
-    ],
-    "배달의민족 주아",
-  ],
+const chineseNames: [names: [number, string][], localized: string | null][] = [
   [
     [
       [1033, "Source Han"],
@@ -144,14 +130,15 @@ const localNames: [names: [number, string][], localized: string | null][] = [
   ],
   [
     [
-      [1031, "Schrift"],
-      [1033, "Script"],
+      [1033, "Malgun Gothic"],
+      [1041, "マルグン"],
+      [1042, "맑은 고딕"],
     ],
     null,
   ],
 ];
-for (const [names, localized] of localNames) {
-  test(`a font is found by the name that its writers know: ${localized}`, () => {
+for (const [names, localized] of chineseNames) {
+  test(`editors in Chinese show a font's Chinese name, and no other: ${localized}`, () => {
     const [face] = readFontFile(named(names)).faces;
     assert.equal(face?.localizedFamily, localized);
   });

@@ -7,9 +7,8 @@ const WINDOWS = 3;
 const ENGLISH = { [WINDOWS]: 1033, [MACINTOSH]: 0 } as Record<number, number>;
 const SIMPLIFIED_CHINESE = 2052;
 const ZH_LANGS = [SIMPLIFIED_CHINESE, 4100, 1028, 3076, 5124];
-const JAPANESE_AND_KOREAN = [1041, 1042];
 
-type Texts = { english?: string; chinese?: string; japaneseOrKorean?: string; any: string };
+type Texts = { english?: string; chinese?: string; any: string };
 
 /** What a font calls itself: names have numbers, and stand there in several languages. */
 export function readNames(table: FontReader) {
@@ -32,14 +31,10 @@ export function readNames(table: FontReader) {
     if (platform === WINDOWS && ZH_LANGS.includes(language)) {
       if (!texts.chinese || language === SIMPLIFIED_CHINESE) texts.chinese = text;
     }
-    if (platform === WINDOWS && JAPANESE_AND_KOREAN.includes(language)) {
-      texts.japaneseOrKorean ??= text;
-    }
   }
   return {
     name: (id: number) => names.get(id)?.english ?? names.get(id)?.any ?? "",
-    /** By which those know it who write with it. */
-    localName: (id: number) => names.get(id)?.chinese ?? names.get(id)?.japaneseOrKorean ?? "",
+    chineseName: (id: number) => names.get(id)?.chinese ?? "",
   };
 }
 

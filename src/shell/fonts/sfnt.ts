@@ -29,7 +29,7 @@ const FORMATS: Record<string, "collection" | "woff" | "woff2" | "opentype" | "tr
 
 export type FaceInfo = {
   family: string;
-  /** Its Chinese name, else its Japanese or Korean one, where that is another. */
+  /** Its Chinese name, where that is another. */
   localizedFamily: string | null;
   subfamily: string;
   fullName: string;
@@ -172,11 +172,11 @@ function faceInfo(tables: Tables): FaceInfo {
   };
   const nameTable = read("name");
   if (!nameTable) throw new FontFileError("damaged_font");
-  const { name, localName } = readNames(nameTable);
+  const { name, chineseName } = readNames(nameTable);
   const family = name(TYPOGRAPHIC_FAMILY) || name(FAMILY);
   if (!family) throw new FontFileError("damaged_font");
   const subfamily = name(TYPOGRAPHIC_SUBFAMILY) || name(SUBFAMILY) || "Regular";
-  const localized = localName(TYPOGRAPHIC_FAMILY) || localName(FAMILY);
+  const localized = chineseName(TYPOGRAPHIC_FAMILY) || chineseName(FAMILY);
 
   const os2 = read("OS/2");
   const head = read("head");
