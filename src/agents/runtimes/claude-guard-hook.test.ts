@@ -72,7 +72,7 @@ test("file tools reach the creator's files, but nothing that is guarded", async 
   assert.match(refusal("Write", upperCase, { cwd, platform: "darwin" }), /global agent directory/);
 });
 
-test("a search is refused every folder with private data in it, at any height", async () => {
+test("no text is searched in a folder around private data, but files are looked for there", async () => {
   await using at = await agentAtWork();
   const { home, userData, cwd, refusal } = at;
   const searches: [tool: string, args: object, allowed: boolean][] = [
@@ -82,7 +82,9 @@ test("a search is refused every folder with private data in it, at any height", 
     ["Grep", { pattern: "token", path: "/" }, false],
     ["Grep", { pattern: "token", path: "~" }, false],
     ["Glob", { pattern: "**/*.md" }, true],
-    ["Glob", { pattern: `${userData}/conn*/**` }, false],
+    ["Glob", { pattern: "~/**/*.mp4" }, true],
+    ["Glob", { pattern: "**/*.mov", path: home }, true],
+    ["Glob", { pattern: `${userData}/connectors/**` }, false],
     ["Glob", { pattern: "../../../../connectors/*" }, false],
     ["Glob", { pattern: "../../../connectors/*", path: join(cwd, "..") }, false],
     ["Glob", { pattern: "~/Videos/*.mp4" }, true],

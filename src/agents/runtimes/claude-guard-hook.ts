@@ -278,8 +278,8 @@ function refusedAccess(tool: string, args: Fields, guarded: Guarded): string | n
     guarded.privatePaths.some(
       (path) =>
         guarded.isWithin(form, path) ||
-        // A search reads all that its folder contains.
-        (SEARCH_TOOLS.has(tool) && guarded.isWithin(path, form)),
+        // It reads all that its folder contains, where others only look for names.
+        (tool === "Grep" && guarded.isWithin(path, form)),
     );
   const hit = placesOf(tool, args, guarded).find(({ forms }) => forms.some(reaches));
   if (!hit) return null;
