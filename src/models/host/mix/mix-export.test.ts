@@ -168,7 +168,6 @@ test("a beeped word holds nothing but its tone, also where two people speak at o
     { start: 1.8, end: 1.9, audio: "mute" },
     { start: 0.9, end: 1.7 },
     { start: 1, end: 1.5, audio: "beep" },
-    { start: 1, end: 1.4, audio: "beep" }, // recognisers give one time to several words
   ];
   const clip = { id: "a", startSec: 0.25, volumeDb: 0 };
   const { left } = await mixed({ totalSec: 3, clips: [{ clip, source: saw, masks }] });

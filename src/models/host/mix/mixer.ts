@@ -39,7 +39,6 @@ export async function mixPcm({ segs, sources, totalSec, tones, stretch, push, ra
   const players = new Map<Voice, SegmentPlayer>();
   const streams = new Map<ReaderCluster, PcmStream>();
   const closing: Promise<void>[] = [];
-  const beeps = joined(tones);
   const streamOf = ({ source, cluster, segment, rate }: Voice) => {
     const { srcFrom, srcTo } = cluster ?? { srcFrom: segment.srcStart, srcTo: segment.srcEnd };
     const margin = MARGIN_SEC + LEAD_SEC * rate;
@@ -75,7 +74,7 @@ export async function mixPcm({ segs, sources, totalSec, tones, stretch, push, ra
         streams.delete(cluster);
         closing.push(stream.close());
       }
-      for (const beep of beeps) addTone(beep, chunk, frames, startSec);
+      for (const tone of tones) addTone(tone, chunk, frames, startSec);
       const sound = chunk.subarray(0, frames * MIX_CH);
       for (let at = 0; at < sound.length; at++) {
         const sample = sound[at] as number;
@@ -135,17 +134,6 @@ const atFrame = (sec: number) => Math.round(sec * MIX_RATE) / MIX_RATE;
 
 function keepsPitch({ segment, rate }: TimedSegment): boolean {
   return needsStretch(rate) && segment.preservePitch !== false;
-}
-
-/** Words that lie over each other have one beep, which is as loud as any. */
-function joined(tones: Tone[]): Tone[] {
-  const beeps: Tone[] = [];
-  for (const tone of tones.toSorted((a, b) => a.timelineStart - b.timelineStart)) {
-    const last = beeps.at(-1);
-    if (!last || tone.timelineStart >= last.timelineEnd) beeps.push({ ...tone });
-    else last.timelineEnd = Math.max(last.timelineEnd, tone.timelineEnd);
-  }
-  return beeps;
 }
 
 /** The phase follows the film's time, so that a beep runs on from one chunk to the next. */
