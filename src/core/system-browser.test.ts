@@ -20,11 +20,6 @@ test("only web addresses reach the system's browser", async () => {
     .split("\n");
   assert.deepEqual(
     lines.map((line) => line.slice(line.indexOf(" ") + 1)),
-    [
-      refused,
-      refused,
-      refused,
-      "info (browser) would open in the browser: HTTPS://site.example/a?code=1",
-    ],
+    [refused, refused, refused, "info (browser) would open in the browser: https://site.example/a"],
   );
 });

@@ -1,6 +1,6 @@
 import { openExternal } from "../platform/system.ts";
 import { devEnv } from "./dev-env.ts";
-import { scoped } from "./log.ts";
+import { plainAddress, scoped } from "./log.ts";
 
 const log = scoped("browser");
 
@@ -14,7 +14,7 @@ export async function openInBrowser(address: string): Promise<void> {
   if (!isExternalOpenable(address)) {
     log.warn("refused to open external URL with unsupported scheme");
   } else if (devEnv("TAVREN_EXTERNAL") === "log") {
-    log.info(`would open in the browser: ${address}`);
+    log.info(`would open in the browser: ${plainAddress(address)}`);
   } else {
     await openExternal(address);
   }
