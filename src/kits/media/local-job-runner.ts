@@ -144,12 +144,6 @@ export class LocalJobRunner {
     return { id, done: Promise.resolve(earlier.receipt) };
   }
 
-  /** What a job that does the same, or has come to nothing, noted last. */
-  notesOf(project: Project, spec: Pick<LocalJobSpec, "kind" | "key">): unknown {
-    const id = this.idOf(project, spec.kind, spec.key);
-    return (this.#jobs.get(id) ?? this.#earlier.get(id))?.notes;
-  }
-
   /** Whether a job does the same now, has done it, or has begun it elsewhere. */
   has(project: Project, spec: Pick<LocalJobSpec, "kind" | "key" | "reuse">): boolean {
     const id = this.idOf(project, spec.kind, spec.key);

@@ -21,7 +21,7 @@ async function projectWithClip() {
   const clip = { id: "c1", kind: "media", assetId: "a1", frames: [0, 30], source: [0.5, 1.5] };
   const muted: unknown[] = [];
   const lane = startLane(await writeQualityGraphs(media.path("models")));
-  const editor = { isReady: (): Promise<unknown> => Promise.resolve(), isClosing: false };
+  const editor = { isReady: (): Promise<unknown> => Promise.resolve() };
   const { needs, asked } = kitNeeds({
     lanes: { video: lane } as never,
     pathForSig: async (sig) => files.get(sig) ?? null,
@@ -44,7 +44,6 @@ async function projectWithClip() {
       },
       swap_clip_media: ({ assetId }) => ({ ok: true, ...Object.assign(clip, { assetId }) }),
       set_clip_properties({ items }) {
-        if (editor.isClosing) throw new Error("editor_closed");
         const [{ clipId, source, mute }] = items as [Record<string, never>];
         if (clipId === "c1") Object.assign(clip, { source });
         if (mute) muted.push(clipId);
@@ -63,8 +62,7 @@ async function projectWithClip() {
     jobs: needs.jobs,
     startAgain() {
       const earlier = new Map(needs.jobs.noted().map(({ id, ...about }) => [id, about]));
-      needs.jobs = new LocalJobRunner(LOCAL_JOB_PREFIX, { earlier });
-      tools = qualityTools(needs);
+      tools = qualityTools({ ...needs, jobs: new LocalJobRunner(LOCAL_JOB_PREFIX, { earlier }) });
     },
     improve: async (args: object) => (await callTool(tools, "improve_video", args)).receipt,
     async [Symbol.asyncDispose]() {
@@ -95,14 +93,6 @@ test("a clip is slowed down once, however often the same is asked", async () => 
   assert.equal((await at.improve(slower)).swapped.assetId, "a3"); // asked for just as it ends
   at.startAgain();
   assert.equal((await at.improve(slower)).swapped.assetId, "a3");
-
-  Object.assign(at.clip, { assetId: "a1", source: [0.5, 1.5] });
-  at.editor.isClosing = true; // when the clip has the new film, but not yet its length
-  await assert.rejects(at.improve(slower), /editor_closed/);
-  at.editor.isClosing = false;
-  at.startAgain();
-  assert.equal((await at.improve(slower)).swapped.assetId, "a4");
-  assert.deepEqual([at.clip.assetId, at.clip.source], ["a4", [0, 2]]);
 });
 
 test("a clip that the creator changes while its film is made better keeps what it shows", async () => {

@@ -12,13 +12,13 @@ import { probeFile } from "../../models/runtime/films/probe-file.ts";
 import { MAX_UPSCALE_SIZE } from "../../models/runtime/quality/limits.ts";
 import type { KitNeeds } from "../kit.ts";
 import { versionOf } from "../media/file-version.ts";
-import { isStillThere, type LandedFile, landFiles } from "../media/landed-files.ts";
+import { isStillThere, landFiles } from "../media/landed-files.ts";
 import type { JobReceipt } from "../media/local-job-runner.ts";
-import { type ClipFacts, clipNow, oneSource } from "../media/media-sources.ts";
+import { clipNow, oneSource } from "../media/media-sources.ts";
 import { spanOf } from "../media/picture-source.ts";
 import { IMPROVE_VIDEO } from "./improve-video-schema.ts";
 import { refuseTransparent } from "./refuse-transparent.ts";
-import { shownBy, swapInto } from "./swap-clip.ts";
+import { swapInto } from "./swap-clip.ts";
 
 const NAME = "improve_video";
 const LEAST_SPAN_SEC = 0.05;
@@ -27,9 +27,6 @@ const SWAPPED = "The clip plays the new file now.";
 const CHANGED = "The clip was changed meanwhile, so it keeps what it plays.";
 const NOT_PLACED =
   "Swap it into a clip with swap_clip_media (then set_clip_properties source [0, durationSec]), or place it with add_clips by assetId.";
-
-/** A copy that was made for a clip, as this was `of` then. */
-type Improved = JobReceipt & LandedFile & { assetId: string; durationSec: number; of: string };
 
 /** Makes better copies of films for agents: cleaner, larger, slower or with more frames. */
 export function qualityTools(needs: KitNeeds): LocalTool[] {
@@ -41,13 +38,6 @@ export function qualityTools(needs: KitNeeds): LocalTool[] {
     slow_motion: () => lane.interpolateAvailable,
     frame_rate: () => lane.interpolateAvailable,
   };
-
-  async function putInto(clip: ClipFacts, { of: _, ...improved }: Improved, ctx: ToolContext) {
-    const silent = improved.mode === "slow_motion";
-    const swapped = await swapInto(editors, ctx, clip, { ...improved, silent });
-    if (!swapped) return { ...improved, next: `${CHANGED} ${NOT_PLACED}` };
-    return { ...improved, swapped, next: SWAPPED };
-  }
 
   async function call(args: Record<string, unknown>, ctx: ToolContext, signal: AbortSignal) {
     const mode = QUALITY_MODES.find((one) => one === args.mode);
@@ -73,12 +63,6 @@ export function qualityTools(needs: KitNeeds): LocalTool[] {
     if (swap && cancel === true) return jobs.cancel(ctx, NAME, swap.key);
     const before = swap && jobs.find(ctx, swap);
     if (before) return jobs.reply(before, args, signal, NAME, RUNNING);
-    const left = swap && (jobs.notesOf(ctx, swap) as Improved | undefined);
-    const isForThis = left?.assetId === clip?.assetId || left?.of === shownBy(clip);
-    if (target && left && isForThis && isStillThere([left])) {
-      const job = jobs.start(ctx, { ...swap, run: () => putInto(target, left, ctx) });
-      return jobs.reply(job, args, signal, NAME, RUNNING);
-    }
 
     const facts = await probeFile(needs.ffprobe(), path).catch(() => null);
     if (!facts?.video || !(facts.durationSec > 0)) {
@@ -99,7 +83,7 @@ export function qualityTools(needs: KitNeeds): LocalTool[] {
       key,
       reuse: (receipt) => isStillThere([receipt]),
       ...swap,
-      async run(report, stop, notes) {
+      async run(report, stop) {
         await using scratch = await needs.scratch("quality", "made");
         const size = Math.min(MAX_UPSCALE_SIZE, 2 * Math.min(video.width, video.height));
         const out = join(scratch.path, qualityName(source.label, mode, { size, ...settings }));
@@ -123,9 +107,10 @@ export function qualityTools(needs: KitNeeds): LocalTool[] {
         const assetId = landed?.assetId;
         if (!target || !assetId) return { ...receipt, next: NOT_PLACED };
         stop.throwIfAborted();
-        const improved = { ...receipt, assetId, of: shownBy(target) };
-        await notes.write(improved); // whatever happens now, it isn't to be made again, nor from itself
-        return await putInto(target, improved, ctx);
+        const film = { assetId, durationSec: made.durationSec, silent: mode === "slow_motion" };
+        const swapped = await swapInto(editors, ctx, target, film);
+        if (!swapped) return { ...receipt, next: `${CHANGED} ${NOT_PLACED}` };
+        return { ...receipt, swapped, next: SWAPPED };
       },
     });
     return jobs.reply(job, args, signal, NAME, RUNNING);

@@ -14,7 +14,8 @@ export async function swapInto(
   { assetId, durationSec, silent }: { assetId: string; durationSec: number; silent: boolean },
 ) {
   const { id: clipId, soundClipId } = named;
-  if (shownBy(await clipNow(editors, ctx, clipId)) !== shownBy(named)) return null;
+  const shown = (clip: ClipFacts | null) => JSON.stringify([clip?.assetId, clip?.source]);
+  if (shown(await clipNow(editors, ctx, clipId)) !== shown(named)) return null;
   const ask = (name: string, args: Record<string, unknown>) =>
     editorCall(editors, ctx, name, args, { signal: null }); // half a swap would be worse than a late one
   await ask("swap_clip_media", { clipId, assetId });
@@ -23,7 +24,3 @@ export async function swapInto(
   await ask("set_clip_properties", { items: [{ clipId: soundClipId, mute: true }] });
   return { clipId, assetId, mutedClipId: soundClipId };
 }
-
-/** Names what a clip shows. */
-export const shownBy = (clip: ClipFacts | null | undefined) =>
-  JSON.stringify([clip?.assetId, clip?.source]);
