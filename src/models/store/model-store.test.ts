@@ -150,19 +150,17 @@ test("a full disk ends the download, before it begins where that can be told", a
   assert.equal(made.row(store)?.failure, "disk");
 });
 
-test("only packages that this version doesn't use are tidied away", async () => {
+test("of packages, only what this version uses stays, whatever else has come to lie there", async () => {
   await using made = await startStore();
   await made.open().ensure(["whisper"]);
   const at = (...path: string[]) => join(made.root, ...path);
   await cp(at("whisper", "2"), at("whisper", "1"), { recursive: true });
+  await mkdir(at("whisper", "2.partial"));
   await cp(at("whisper", "2"), at("old model", "7"), { recursive: true });
-  await mkdir(at("old model", "8.partial"));
-  await mkdir(at("holiday", "2"), { recursive: true });
-  await writeFile(at("holiday", "2", "film.mp4"), "");
-  await writeFile(at("letter.txt"), "");
+  await writeFile(at("old model", ".DS_Store"), "");
   assert.equal(await made.open().prune(), 2);
-  assert.deepEqual(readdirSync(made.root).sort(), ["holiday", "letter.txt", "whisper"]);
-  assert.deepEqual(readdirSync(at("whisper")), ["2"]);
+  assert.deepEqual(readdirSync(made.root), ["whisper"]);
+  assert.deepEqual(readdirSync(at("whisper")).sort(), ["2", "2.partial"]);
 });
 
 test("a shipped package is never fetched or deleted", async () => {

@@ -1,5 +1,5 @@
 import { readFileSync, statSync } from "node:fs";
-import { mkdir, readdir, rename, rm, rmdir, stat, writeFile } from "node:fs/promises";
+import { mkdir, readdir, rm, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { move } from "../../platform/files/move.ts";
 import { ModelUnavailable } from "./download-fault.ts";
@@ -102,7 +102,7 @@ export async function removeUnused(
     const folder = join(root, id);
     const pin = used(id);
     if (pin) removed += await removeOthers(folder, [pin.rev, pin.rev + UNFINISHED]);
-    else if (await isPackage(folder)) removed += await removePackage(folder);
+    else if (await remove(folder)) removed++;
   }
   return removed;
 }
@@ -110,44 +110,15 @@ export async function removeUnused(
 async function removeOthers(folder: string, kept: string[]): Promise<number> {
   let removed = 0;
   for (const name of await readdir(folder).catch(() => [])) {
-    const entry = join(folder, name);
-    if (!kept.includes(name) && (await isRevision(entry))) removed += await remove(entry);
+    if (!kept.includes(name) && (await remove(join(folder, name)))) removed++;
   }
   return removed;
 }
 
-async function removePackage(folder: string): Promise<number> {
-  await removeOthers(folder, []);
-  return rmdir(folder).then(
-    () => 1,
-    () => 0,
+/** What another program holds is tried again at the next start. */
+function remove(entry: string): Promise<boolean> {
+  return rm(entry, { recursive: true }).then(
+    () => true,
+    () => false,
   );
-}
-
-/** It counts as unfinished first: if this is killed in the middle, the next start goes on. */
-async function remove(revision: string): Promise<number> {
-  const leaving = revision.endsWith(UNFINISHED) ? revision : revision + UNFINISHED;
-  try {
-    if (leaving !== revision) {
-      await rm(leaving, { recursive: true, force: true });
-      await rename(revision, leaving);
-    }
-    await rm(leaving, { recursive: true });
-    return 1;
-  } catch {
-    return 0; // held by another program: the next start tries again
-  }
-}
-
-/** The folder may be in other use too: what holds anything but revisions isn't ours. */
-async function isPackage(folder: string): Promise<boolean> {
-  const names = await readdir(folder).catch(() => []);
-  const are = await Promise.all(names.map((name) => isRevision(join(folder, name))));
-  return are.length > 0 && are.every(Boolean);
-}
-
-async function isRevision(entry: string): Promise<boolean> {
-  const marked = entry.endsWith(UNFINISHED) ? entry : join(entry, RECEIPT);
-  const found = await stat(marked).catch(() => null);
-  return Boolean(marked === entry ? found?.isDirectory() : found?.isFile());
 }
