@@ -119,9 +119,8 @@ export async function serveLane(
 
   async function run(kind: string, request: Asked, work: Parameters<Run<string>>[1]) {
     try {
-      const answers = Object.hasOwn(kinds, kind) && kinds[kind];
-      if (!answers) throw new Error(`this copy of the app can't do that yet (${kind})`);
-      return { result: (await answers(request, work)) ?? null };
+      const answers = Object.hasOwn(kinds, kind) ? kinds[kind] : undefined;
+      return { result: (await answers?.(request, work)) ?? null };
     } catch (error) {
       return { error: textOf(explainDiskFault(error)) };
     }
