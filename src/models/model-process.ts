@@ -1,7 +1,7 @@
 import { existsSync } from "node:fs";
 import { unpackScan } from "../core/sent-sound-scan.ts";
 import type { WorkerProcess } from "../platform/worker-process.ts";
-import { checkOf, type MediaFile, readUnchanged, signed } from "../storage/media/read-unchanged.ts";
+import { type MediaFile, readUnchanged, signed } from "../storage/media/read-unchanged.ts";
 import { configuredFeatures, FEATURE_MODELS, type Feature, installedFeatures } from "./features.ts";
 import type { Answers, Asks } from "./host/kinds.ts";
 import type { ModelHostConfig } from "./lane-protocol.ts";
@@ -157,15 +157,6 @@ export class ModelProcess {
     return this.ready(feature);
   }
 
-  /** The same for a request about media files: they must still be the same when the models have come. */
-  async #needsFor(request: object, feature: Feature, signal?: AbortSignal): Promise<boolean> {
-    if (this.ready(feature)) return true;
-    const check = await checkOf(filesOf(request));
-    const isReady = await this.needs(feature, signal);
-    await check();
-    return isReady;
-  }
-
   #canFetch(feature: Feature): boolean {
     return this.#configured.has(feature) && this.#supply?.offered(FEATURE_MODELS[feature]) === true;
   }
@@ -190,7 +181,7 @@ export class ModelProcess {
   }
 
   async portraitFile(job: Asks<"portraitFile">["job"], progress?: Progress, signal?: Signal) {
-    if (!(await this.#needsFor({ job }, "portrait", signal))) {
+    if (!(await this.needs("portrait", signal))) {
       throw new Error("portrait effects are not installed in this copy of the app");
     }
     return this.#ask("portraitFile", { job }, { progress, signal });
@@ -208,7 +199,7 @@ export class ModelProcess {
     signal?: Signal,
     progress?: Progress,
   ) {
-    if (!(await this.#needsFor({ path }, "box", signal))) return null;
+    if (!(await this.needs("box", signal))) return null;
     return this.#ask("followBoxes", { path, job }, { progress, signal });
   }
 
@@ -221,7 +212,7 @@ export class ModelProcess {
   }
 
   async indexFrames(path: string, step: number, maxFrames?: number, signal?: Signal) {
-    if (!(await this.#needsFor({ path }, "clipImage", signal))) return null;
+    if (!(await this.needs("clipImage", signal))) return null;
     return this.#askOnce(
       "indexFrames",
       { path, step, ...(maxFrames ? { maxFrames } : {}) },
@@ -230,7 +221,7 @@ export class ModelProcess {
   }
 
   async indexStill(path: string, signal?: Signal) {
-    if (!(await this.#needsFor({ path }, "clipImage", signal))) return null;
+    if (!(await this.needs("clipImage", signal))) return null;
     return this.#askOnce("indexFrames", { path, step: 1, still: true }, signal);
   }
 
@@ -240,13 +231,13 @@ export class ModelProcess {
   }
 
   async readFaces(path: string, times: number[], signal?: Signal, still?: boolean) {
-    if (!(await this.#needsFor({ path }, "face", signal))) return null;
+    if (!(await this.needs("face", signal))) return null;
     return this.#askOnce("readFaces", { path, times, ...(still ? { still } : {}) }, signal);
   }
 
   /** Mouths and people at given times, or a whole film's geometry. */
   async scan(path: string, { kind, ...fields }: FrameScan, signal?: Signal) {
-    if (!(await this.#needsFor({ path }, "face", signal))) return null;
+    if (!(await this.needs("face", signal))) return null;
     return this.#askOnce(kind, { ...fields, path } as Asks<typeof kind>, signal);
   }
 
@@ -259,7 +250,7 @@ export class ModelProcess {
     const feature = (
       { denoise: "videoDenoise", frames: "interpolate", upscale: "upscale" } as const
     )[op];
-    if (!(await this.#needsFor({ job }, feature, signal))) {
+    if (!(await this.needs(feature, signal))) {
       throw new Error(`${op} is not available on this computer`);
     }
     return this.#ask("improveVideo", { job }, { progress, signal });
@@ -268,32 +259,32 @@ export class ModelProcess {
   async cutOut(job: Asks<"cutOut">["job"], progress?: Progress, signal?: Signal) {
     const { subject, people, objects } = job;
     const model = subject ? "subject" : people ? "person" : null;
-    if (!this.visionHelper && model && !(await this.#needsFor({ job }, model, signal))) {
+    if (!this.visionHelper && model && !(await this.needs(model, signal))) {
       throw new Error("cutouts are not available on this computer");
     }
-    if (objects && !(await this.#needsFor({ job }, "object", signal))) {
+    if (objects && !(await this.needs("object", signal))) {
       throw new Error("following chosen things is not available on this computer");
     }
     return this.#ask("cutOut", { job }, { progress, signal });
   }
 
   async cleanVoice(job: Asks<"cleanVoice">["job"], progress?: Progress, signal?: Signal) {
-    await this.#needsFor({ job }, "denoise", signal);
+    await this.needs("denoise", signal);
     return this.#ask("cleanVoice", { job }, { progress, signal });
   }
 
   async separateVoice(job: Asks<"separateVoice">["job"], progress?: Progress, signal?: Signal) {
-    await this.#needsFor({ job }, "separation", signal);
+    await this.needs("separation", signal);
     return this.#ask("separateVoice", { job }, { progress, signal });
   }
 
   async enhanceVoice(job: Asks<"enhanceVoice">["job"], progress?: Progress, signal?: Signal) {
-    await this.#needsFor({ job }, "enhance", signal);
+    await this.needs("enhance", signal);
     return this.#ask("enhanceVoice", { job }, { progress, signal });
   }
 
   async separateStems(job: Asks<"separateStems">["job"], progress?: Progress, signal?: Signal) {
-    await this.#needsFor({ job }, "stems", signal);
+    await this.needs("stems", signal);
     return this.#ask("separateStems", { job }, { progress, signal });
   }
 
@@ -302,17 +293,17 @@ export class ModelProcess {
   }
 
   async trackBeats(path: string, progress?: Progress, signal?: Signal) {
-    if (!(await this.#needsFor({ path }, "beats", signal))) return null;
+    if (!(await this.needs("beats", signal))) return null;
     return this.#ask("trackBeats", { path }, { progress, signal });
   }
 
   async scanBody(path: string, job: Asks<"scanBody">["job"], progress?: Progress, signal?: Signal) {
-    if (!(await this.#needsFor({ path }, "body", signal))) return null;
+    if (!(await this.needs("body", signal))) return null;
     return this.#ask("scanBody", { path, job }, { progress, signal });
   }
 
   async scanFaces(path: string, still: boolean, progress?: Progress, signal?: Signal) {
-    if (!(await this.#needsFor({ path }, "faceId", signal))) return null;
+    if (!(await this.needs("faceId", signal))) return null;
     return this.#ask("scanFaces", { path, still }, { progress, signal });
   }
 

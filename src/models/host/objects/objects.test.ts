@@ -2,7 +2,6 @@ import assert from "node:assert/strict";
 import { copyFile, readdir, readFile, rename, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { after, test } from "node:test";
-import { writeBoxGraphs } from "../../../../tests/box-graphs.ts";
 import { filmHidingThing, placeOfThing, pointOnThing } from "../../../../tests/hiding-thing.ts";
 import { startLane } from "../../../../tests/lanes.ts";
 import { mediaFolder } from "../../../../tests/made-media.ts";
@@ -140,24 +139,17 @@ test("what another film shows isn't kept for the one that it replaced while mode
   const [path, late] = [media.path("early.mp4"), media.path("late")];
   const supply = {
     offered: () => true,
-    async ensure([name = ""]: string[]) {
-      await (name === "edgetam" ? writeObjectGraphs : writeBoxGraphs)(join(late, name));
+    async ensure() {
+      await writeObjectGraphs(late);
       await rename(filmHidingThing(media.path("later.mp4"), { returns: false }), path);
     },
     start() {},
     onInstalled() {},
   };
-  const models = { objectDir: join(late, "edgetam"), boxDir: join(late, "nanotrack") };
-  await using lane = startLane({ ...models, mattesDir: media.path("none") }, { supply });
-  const box = { t: 0.4, box: placeOfThing(0.4) ?? assert.fail() };
-  const asks = [
-    () => lane.trackObjects(path, key, marked([0.4])),
-    () => lane.followBoxes(path, { from: 0, to: 1, objects: [box] }),
-  ];
-  for (const ask of asks) {
-    await copyFile(film, path);
-    await assert.rejects(ask(), /early\.mp4 changed while it was read/);
-  }
+  await using lane = startLane({ objectDir: late, mattesDir: media.path("none") }, { supply });
+  await copyFile(film, path);
+  const tracked = lane.trackObjects(path, key, marked([0.4]));
+  await assert.rejects(tracked, /early\.mp4 changed while it was read/);
   assert.equal(await lane.objectState(key), null);
 });
 
