@@ -50,7 +50,7 @@ test("a creator puts a project's media in order, and the folder on disk agrees",
     symlinkSync(CLOSED, closed);
     studio.choose(closed);
     await click("[name=add]");
-    await shows("output", "refuses access");
+    await shows("output", "EACCES");
   }
   studio.choose(twin, film, paper);
   await click("[name=add]");

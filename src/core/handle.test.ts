@@ -188,11 +188,14 @@ test("a refusal names the channel and the place of the fault, and a handler's er
 
 test("what creators can do about a fault is told in their language", async (t) => {
   t.after(() => appLanguage().choose("en"));
-  appLanguage().choose("ja");
-  for (const [thrown, shown] of faults) {
+  const told = (thrown: Error) => {
     fault = thrown;
-    assert.equal(await callFrom(window.page, window.page.targetId, IPC.projectsList), shown);
-  }
+    return callFrom(window.page, window.page.targetId, IPC.projectsList);
+  };
+  appLanguage().choose("ja");
+  for (const [thrown, shown] of faults) assert.equal(await told(thrown), shown);
+  appLanguage().choose("en"); // in which pages know them by their words
+  for (const [thrown] of faults) assert.equal(await told(thrown), thrown.message);
 });
 
 test("under the update lock a bad payload reads like a good one, and the log stays open", async () => {

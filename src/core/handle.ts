@@ -1,6 +1,5 @@
 import * as ipc from "../platform/browser/ipc.ts";
 import type { Page } from "../platform/browser/pages.ts";
-import { explainDiskFault } from "../platform/files/disk-faults.ts";
 import type { Answer } from "./answers/answers.ts";
 import { IPC } from "./ipc-table.ts";
 import { faultMessage, looksLikeBug, plainAddress, scoped } from "./log.ts";
@@ -86,7 +85,7 @@ export function handle<Channel extends Invocation>(
       return await fn(call, checked.data as Payload<Channel>);
     } catch (error) {
       handlerFailed(channel, error);
-      throw inCreatorsLanguage(explainDiskFault(error));
+      throw inCreatorsLanguage(error);
     }
   });
 }

@@ -2,7 +2,6 @@ import { otherSystem } from "../../tests/other-system.ts";
 import "../../tests/own-home.ts";
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { explainDiskFault } from "../platform/files/disk-faults.ts";
 import { inCreatorsLanguage } from "./mendable-faults.ts";
 import { appLanguage } from "./settings.ts";
 
@@ -11,6 +10,6 @@ test("who has kept a folder private on a Mac reads in their language where to al
   using _ = otherSystem("darwin");
   const refused = { code: "EPERM", syscall: "scandir", path: "/Users/ann/Desktop" };
   const fault = Object.assign(new Error("EPERM: operation not permitted, scandir"), refused);
-  const { message } = inCreatorsLanguage(explainDiskFault(fault)) as Error;
+  const { message } = inCreatorsLanguage(fault) as Error;
   assert.match(message, /^Este Mac .*Archivos y carpetas.* \("\/Users\/ann\/Desktop"\)$/);
 });

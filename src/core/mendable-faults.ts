@@ -1,3 +1,5 @@
+import { explainDiskFault } from "../platform/files/disk-faults.ts";
+import { faultMessage } from "./log.ts";
 import { shellLanguage } from "./settings.ts";
 import type { ShellMessageKey } from "./shell-messages/en.ts";
 import { SHELL_MESSAGES, shellText } from "./shell-messages.ts";
@@ -48,10 +50,13 @@ export function explained(key: Mendable, said: string): string {
   return `${asThrown(key)} (${said})`;
 }
 
-/** The same fault as a page shows it: what can be done about it is told in the creator's language. */
+/**
+ * The same fault as pages get it. In English they know it by its words. In other languages they are told what can
+ * be done about it.
+ */
 export function inCreatorsLanguage(error: unknown): unknown {
-  if (!(error instanceof Error)) return error;
-  const message = faultForCreator(error.message);
+  if (!(error instanceof Error) || shellLanguage() === "en") return error;
+  const message = faultForCreator(faultMessage(explainDiskFault(error)));
   return message === error.message ? error : new Error(message, { cause: error });
 }
 
@@ -75,11 +80,10 @@ const KNOWN_TO_PAGES = /^([a-z]+_[a-z_]+|ff(mpeg|probe) -?\w+):/;
 
 export function faultForCreator(message: string): string {
   const language = shellLanguage();
+  if (language === "en") return message;
   const told = MENDABLE.find((key) => message.includes(asThrown(key)));
-  if (told && language === "en") return message;
   if (told) return message.replace(asThrown(told), shellText(language, told));
-  const isPlain = language === "en" && !message.startsWith("fetch failed");
-  if (isPlain || KNOWN_TO_PAGES.test(message)) return message;
+  if (KNOWN_TO_PAGES.test(message)) return message;
   const key = SAID.find(([said]) => said.test(message))?.[1];
   // Windows that draw for another one hand on what they were told.
   if (!key || message.includes(shellText(language, key))) return message;
