@@ -206,8 +206,8 @@ async function readJson({ body }: Response, timeoutMs: number): Promise<unknown>
     }
     stop();
   } catch {
-  } finally {
     // it broke off, or is no JSON
+  } finally {
     clearTimeout(late);
   }
   return undefined;
