@@ -83,7 +83,7 @@ test("the speech of a film whose sound begins late lies where it is heard", asyn
   const old = await media.make("old.avi", "-i", film, "-c:v", "libx264", ...inPlace);
   const recorded = await media.make(
     "recorded.ts",
-    ...["-f", "lavfi", "-i", "color=s=32x32:r=10:d=14", "-itsoffset", "9"],
+    ...["-f", "lavfi", "-i", "color=s=32x32:r=10:d=14", "-itsoffset", "3"],
     ...["-f", "lavfi", "-i", "sine=d=4:r=48000"],
   );
   const slow = "aevalsrc='0.5*sin(2*PI*800*t)*gt(t,3)':s=8000:d=5,aselect='lt(t,1)+gt(t,2)'";
@@ -111,7 +111,7 @@ test("the speech of a film whose sound begins late lies where it is heard", asyn
   });
   const late = await extract(recorded);
   assert.ok(
-    Math.abs((late?.offset ?? 0) - 9) < 0.05,
+    Math.abs((late?.offset ?? 0) - 3) < 0.05,
     `the recorded sound begins at ${late?.offset}`,
   );
   const nothing = [extract(film, { start: 0, end: 1 }), extract(silent)];

@@ -4,7 +4,6 @@ import { join } from "node:path";
 import type { SpeechExtract } from "../../../core/answers/scans.ts";
 import type { SpeechRange } from "../../../core/payloads/scans.ts";
 import { zeroOf } from "../../runtime/films/film-entry.ts";
-import { untilHeard } from "../../runtime/films/probe-stream.ts";
 import { monoInPlace } from "../../runtime/sound/mono-sound.ts";
 import { run, timeLeft } from "./run-program.ts";
 
@@ -45,14 +44,11 @@ export async function speech(
 }
 
 async function streams(path: string, timeoutMs: number, signal: AbortSignal): Promise<Starts> {
-  const entries = ["-show_entries", "stream=start_time,sample_rate:format=start_time"];
+  const entries = ["-show_entries", "stream=start_time:format=start_time"];
   const args = ["-v", "error", "-select_streams", "a:0", ...entries, "-of", "json", path];
-  const ask = async (how: string[]) => {
-    const { stdout } = await run("ffprobe", [...how, ...args], { timeoutMs, signal });
-    return JSON.parse(stdout.toString());
-  };
-  const { streams, format } = await untilHeard(ask, ({ streams }) => streams?.[0]);
-  const [sound] = streams ?? [];
+  const { stdout } = await run("ffprobe", args, { timeoutMs, signal });
+  const { streams = [], format } = JSON.parse(stdout.toString());
+  const [sound] = streams;
   const audioStart = sound ? Math.max(0, Number(sound.start_time) || 0) : null;
   return { audioStart, fileStart: await zeroOf(path, format) };
 }

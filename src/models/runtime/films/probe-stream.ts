@@ -3,24 +3,8 @@ import { readOutput } from "../program-output.ts";
 import { KnownOfFiles } from "./known-of-files.ts";
 
 type Format = { duration?: string; start_time?: string; format_name?: string };
-type Stream = { index?: number; codec_type?: string; codec_name?: string; sample_rate?: string };
+type Stream = { index?: number; codec_type?: string; codec_name?: string };
 type Told = { streams: Stream[]; format: Format };
-
-const ALL = "1000000000000";
-/**
- * ffprobe looks at a film's first seconds. Of a sound that begins later in a transport stream it knows
- * neither rate nor beginning. This has it read on until it does, and keep nothing of that in memory.
- */
-const UNTIL_HEARD = ["-fflags", "nobuffer", "-analyzeduration", ALL, "-probesize", ALL];
-
-/** Asks ffprobe of a sound, and again where it hasn't come to it yet. */
-export async function untilHeard<Told>(
-  ask: (how: string[]) => Promise<Told>,
-  soundIn: (told: Told) => { sample_rate?: string } | undefined,
-): Promise<Told> {
-  const told = await ask([]);
-  return soundIn(told)?.sample_rate === "0" ? ask(UNTIL_HEARD) : told;
-}
 
 const TYPES = { "v:0": "video", "a:0": "audio" };
 
@@ -34,20 +18,14 @@ export async function probeStream<Found>(
   stream: keyof typeof TYPES,
   signal?: AbortSignal,
 ): Promise<{ stream: Found; format: Format } | null> {
-  const first = ({ streams }: Told) => streams.find((one) => one.codec_type === TYPES[stream]);
-  const told = await untilHeard((how) => probeAll(ffprobe, path, signal, how), first);
-  const found = first(told);
-  return found ? { stream: found as Found, format: told.format } : null;
+  const { streams, format } = await probeAll(ffprobe, path, signal);
+  const found = streams.find((one) => one.codec_type === TYPES[stream]);
+  return found ? { stream: found as Found, format } : null;
 }
 
 /** What ffprobe says of all of a file's streams; none where it can't read it. */
-export async function probeAll(
-  ffprobe: string,
-  path: string,
-  signal?: AbortSignal,
-  how: string[] = [],
-): Promise<Told> {
-  const args = ["-v", "error", "-of", "json", ...how, "-show_streams", "-show_format", path];
+export async function probeAll(ffprobe: string, path: string, signal?: AbortSignal): Promise<Told> {
+  const args = ["-v", "error", "-of", "json", "-show_streams", "-show_format", path];
   try {
     return await known.find(path, args.join(" "), (stop) => ask(ffprobe, args, stop), signal);
   } catch {

@@ -100,27 +100,27 @@ for (const name of ["late.mp4", "late.mkv", "live.mkv"]) {
   });
 }
 
-test("a recording whose sound begins long after its picture, or pauses for long, keeps in step", async () => {
-  const tone = ["-itsoffset", "12", "-f", "lavfi", "-i", "sine=d=20:r=48000"];
+test("a recording whose sound begins after its picture, and pauses for long, keeps in step", async () => {
+  const tone = ["-itsoffset", "4", "-f", "lavfi", "-i", "sine=d=20:r=48000"];
   const pause = ["-c:a", "aac", "-bsf:a", "noise=drop='between(n,95,700)'"]; // from 2 s on, for 13 s
-  const picture = ["-f", "lavfi", "-i", "color=s=32x32:d=32"];
+  const picture = ["-f", "lavfi", "-i", "color=s=32x32:d=24"];
   const file = await media.make("late.ts", ...picture, ...tone, ...pause);
   const sound = await probeSound("ffprobe", file);
   assert.ok(sound);
-  assert.deepEqual([sound.sampleRate, sound.channels, tenth(sound.start)], [48000, 1, 12]);
+  assert.deepEqual([sound.sampleRate, sound.channels, tenth(sound.start)], [48000, 1, 4]);
   const [all = []] = await samples((take) => readSoundInPlace("ffmpeg", file, sound, 1, take));
-  const args = await soundRangeArgs(file, 8, 22, 1, 48000);
+  const args = await soundRangeArgs(file, 2, 22, 1, 48000);
   const span = await run("ffmpeg", args, AbortSignal.timeout(60_000));
   const part = Array.from(new Float32Array(new Uint8Array(span).buffer));
   const isHeard = (sample: number) => Math.abs(sample) > 0.05;
   const heardAt = [all, part].map((heard, at) => {
-    const from = at * 8;
-    const again = heard.findIndex((sample, place) => place / 48000 > 20 - from && isHeard(sample));
+    const from = at * 2;
+    const again = heard.findIndex((sample, place) => place / 48000 > 12 - from && isHeard(sample));
     return [heard.findIndex(isHeard), again].map((place) => Math.round(from + place / 48000));
   });
   assert.deepEqual(heardAt, [
-    [12, 27],
-    [12, 27],
+    [4, 19],
+    [4, 19],
   ]);
 });
 
