@@ -8,10 +8,8 @@ import CHINESE from "./chinese-letters.json" with { type: "json" };
 /** After this many no further files are looked at. */
 const MAX_HITS = 200;
 const MAX_HITS_PER_FILE = 3;
-/** Recognisers write "10,000" where many type "10000". */
-const THOUSANDS = /(?<=\d)[.,](?=\d{3}(?!\d))/g;
 /** Where speech has them is the recogniser's choice. Those within numbers count. */
-const PUNCTUATION = /[-–—;!?"“”„«»()[\]¿¡、。「」『』،؛؟۔।]|(?<!\d)[.,:]|[.,:](?!\d)/g;
+const PUNCTUATION = /[-–—;!?"“”„«»()[\]¿¡、。「」『』]|(?<!\d)[.,:]|[.,:](?!\d)/g;
 /** Who types them means them: "e-bike" and "a.m." aren't in "the bike" and "a man". */
 const INNER_MARK = /(?<=\p{L})[-.](?=\p{L})/gu;
 
@@ -69,43 +67,29 @@ function saidIn(segments: readonly Said[], needle: string, fold: (text: string) 
   });
 }
 
-const KATAKANA = /[ァ-ヶ]/g;
-/** From a katakana to its hiragana. */
-const KANA_STEP = 0x60;
-
 /**
- * Letters for which many type another one: the stroke is no accent that could be taken off, and "قهوه" and
- * "हूं" are as common as "قهوة" and "हूँ". Recognisers write "这个" also for who says and types "這個": the pairs
- * are those of the Unicode CLDR, Copyright Unicode, Inc., under the Unicode License V3.
+ * Recognisers write "这个" also for who says and types "這個". The pairs are those of the Unicode CLDR, Copyright
+ * Unicode, Inc., under the Unicode License V3.
  */
-const TYPED_AS = new Map([
-  ["Đ", "D"],
-  ["Ł", "L"],
-  ["Ø", "O"],
-  ["Œ", "OE"],
-  ["ة", "ه"],
-  ["ى", "ي"],
-  ["\u0901", "\u0902"],
-  ...CHINESE.simplified.split(" ").map((pair) => [...pair] as [string, string]),
-]);
-const TYPED_OTHERWISE = new RegExp(`[${[...TYPED_AS.keys()].join("")}]`, "g");
+const SIMPLIFIED = new Map(
+  CHINESE.simplified.split(" ").map((pair) => [...pair] as [string, string]),
+);
+const TRADITIONAL = new RegExp(`[${[...SIMPLIFIED.keys()].join("")}]`, "g");
 
 /**
- * Letter case, accents, apostrophes, kinds of kana, and the widths of letters make no difference:
- * recognisers and keyboards have them or not, and few type the hamza of "أ" or the dot of "फ़". Only capitals
- * are alike in all languages: Turkish has two small ones for "I", German "ß" for "SS". Few write Korean blanks
- * as the rules want them, and some recognisers part Chinese, Japanese and Thai words.
+ * Letter case, accents, apostrophes and the widths of letters make no difference: recognisers and keyboards have
+ * them or not. Only capitals are alike in all languages: Turkish has two small ones for "I", German "ß" for "SS".
+ * Few write Korean blanks as the rules want them, and some recognisers part Chinese, Japanese and Thai words.
  */
 function asSearched(text: string): string {
   const plain = text
     .normalize("NFKD")
-    .replace(/[\u0300-\u036f\u0640\u064b-\u065f\u093c]/g, "")
-    .replace(/['‘’ʼ]/g, "")
-    .replace(KATAKANA, (kana) => String.fromCharCode(kana.charCodeAt(0) - KANA_STEP));
+    .replace(/[\u0300-\u036f]/g, "")
+    .replace(/['‘’ʼ]/g, "");
   const capitals = plain
     .toUpperCase()
-    .replace(TYPED_OTHERWISE, (letter) => TYPED_AS.get(letter) ?? letter);
-  return evenlySpaced(capitals.normalize("NFC").replace(THOUSANDS, "").replace(PUNCTUATION, " "));
+    .replace(TRADITIONAL, (letter) => SIMPLIFIED.get(letter) ?? letter);
+  return evenlySpaced(capitals.normalize("NFC").replace(PUNCTUATION, " "));
 }
 
 function evenlySpaced(text: string): string {
