@@ -14,6 +14,7 @@ const TOLD_WHEN = [
   "--enable-begin-frame-control",
   "--run-all-compositor-stages-before-draw",
   "--disable-new-content-rendering-timeout",
+  "--password-store=basic", // a locked keyring would ask for its password, and the film would wait
 ];
 /** No browser can be told so on Macs and Windows. There the usual one draws as if for a screen. */
 const AS_ON_SCREEN = [
