@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { appendFileSync, readdirSync, writeFileSync } from "node:fs";
+import { readdirSync, writeFileSync } from "node:fs";
 import {
   appendFile,
   copyFile,
@@ -155,19 +155,14 @@ test("a file comes into the project by where it lies", async () => {
   assert.equal((await readdir(join(at.folder, "generated"))).length, 2);
 });
 
-test("of a film or sound that isn't whole no half comes in", async () => {
+test("of a film that was cut off no half comes in", async () => {
   await using at = await project();
   await using media = await mediaFolder();
   const cut = at.place("scratch", "cut.mp4");
   await rename(await media.make("cut.mp4", ...film, "-movflags", "+faststart"), cut);
   await truncate(cut, (await stat(cut)).size - 1000);
-  const written = at.place("scratch", "take.wav");
-  await rename(await media.make("take.wav", "-f", "lavfi", "-i", "sine=d=1"), written);
-  const writing = setInterval(() => appendFileSync(written, Buffer.alloc(1000)), 50);
-  const bring = at.bring(cut, written).finally(() => clearInterval(writing));
-  await assert.rejects(bring, /cut\.mp4","error":"unreadable".*take\.wav","error":"still_written"/);
+  await assert.rejects(at.bring(cut), /cut\.mp4","error":"unreadable"/);
   assert.deepEqual(await readdir(at.folder), []);
-  assert.equal((await at.bring(written)).media[0].placed, "copied");
 });
 
 test("a file also comes in while its project gets a new title", async () => {

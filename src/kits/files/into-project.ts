@@ -1,9 +1,8 @@
 import { createHash, hash } from "node:crypto";
 import { createReadStream } from "node:fs";
-import { realpath, stat, utimes } from "node:fs/promises";
+import { realpath, utimes } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { pipeline } from "node:stream/promises";
-import { setTimeout as wait } from "node:timers/promises";
 import { askEditor, editorCall } from "../../agents/tool-server/editor-call.ts";
 import type { ToolContext } from "../../agents/tool-server/tool-contract.ts";
 import type { MediaKind } from "../../core/answers/media.ts";
@@ -16,12 +15,7 @@ import { contentSigForFile } from "../../storage/media/content-signature.ts";
 import { isCutOff } from "../../storage/media/cut-off.ts";
 import { run } from "../../storage/media/run-program.ts";
 import { hasSameBytes } from "../../storage/media/same-bytes.ts";
-import {
-  GENERATED_DIR,
-  kindAt,
-  pathInside,
-  SETTLED_MS,
-} from "../../storage/project/project-layout.ts";
+import { GENERATED_DIR, kindAt, pathInside } from "../../storage/project/project-layout.ts";
 import type { MediaEntry } from "../../storage/project/project-manifest.ts";
 import type { KitNeeds } from "../kit.ts";
 import { type GivenFile, type GivenLut, type GivenMiss, unreadable } from "./given-files.ts";
@@ -29,12 +23,6 @@ import { editorFirst, knownAs, listedMedia } from "./known-media.ts";
 import { copyIntoProject, type Placed, placeFile } from "./place-file.ts";
 
 const RELEASE_MS = 60_000;
-/** Programs that write a film or sound write on within this time. */
-const PAUSE_MS = 300;
-const STILL_WRITTEN = {
-  error: "still_written",
-  fix: "Another program is still writing this file: bring it in once that has finished.",
-};
 
 export type IntoProjectNeeds = Pick<
   KitNeeds,
@@ -90,14 +78,9 @@ export async function filesIntoProject(
   const placed: (GivenFile & Placed & { facts: Facts })[] = [];
   for (const file of files) {
     signal.throwIfAborted();
-    const [facts, isGrowing] = await Promise.all([
-      shownFacts(needs.ffprobe, file.path, file.kind),
-      isBeingWritten(file.path),
-    ]);
-    if (isGrowing) misses.push({ path: file.given, ...STILL_WRITTEN });
-    else if (facts) {
-      placed.push({ ...file, facts, ...(await placeOf(file.path)) });
-    } else misses.push(unreadable(file.given));
+    const facts = await shownFacts(needs.ffprobe, file.path, file.kind);
+    if (facts) placed.push({ ...file, facts, ...(await placeOf(file.path)) });
+    else misses.push(unreadable(file.given));
   }
 
   // What has lain there for some seconds the project finds by itself, and would list a second time.
@@ -179,15 +162,6 @@ export async function lutsIntoProject(
 async function released(needs: IntoProjectNeeds, ctx: ToolContext, signal: AbortSignal) {
   const limits = { signal, timeoutMs: RELEASE_MS };
   await askEditor(needs.editors, ctx, "tavren/release", {}, limits).catch(() => {});
-}
-
-/** Half of a file would stay half in the project. */
-async function isBeingWritten(path: string): Promise<boolean> {
-  const before = await stat(path);
-  if (Math.abs(Date.now() - before.mtimeMs) > SETTLED_MS) return false;
-  await wait(PAUSE_MS);
-  const { size, mtimeMs } = await stat(path);
-  return size !== before.size || mtimeMs !== before.mtimeMs;
 }
 
 const isWav = (path: string) => /\.wav$/i.test(path);
