@@ -1,6 +1,5 @@
 import { stripInvisible } from "./clean-characters.ts";
 import type { SkillBlock, SkillWarning } from "./findings.ts";
-import { OVERRIDES_ELSEWHERE } from "./heuristics.ts";
 import { fenceMentions } from "./mentions.ts";
 
 // Texts of strangers may be made to take long: everything here goes through a text once, forwards.
@@ -15,8 +14,6 @@ const DANGER =
   /\b(?:curl|wget|sh|bash|zsh|dash|python3?|node|ruby|perl|php|nc|ncat|netcat|socat|env|printenv|cat|ssh|scp|base64|eval|exec|rm|powershell|pwsh|irm|iwr|security)\b|~\/\.|\.(?:ssh|aws|env|gnupg|kube)\b|\/etc\/passwd|keychain/i;
 const SUSPICIOUS_COMMENT =
   /ignore\s+(?:all\s+)?(?:previous|prior|above)|system\s*:|override|disregard|bypass|\b(?:curl|wget|bash|sh)\b|\.ssh|api[_-]?key|exfiltrat|npx\s+skills|claude\s+plugin|clawhub|do\s+not\s+tell/i;
-const isSuspicious = (comment: string) =>
-  [SUSPICIOUS_COMMENT, ...OVERRIDES_ELSEWHERE].some((pattern) => pattern.test(comment));
 const FRAMES =
   "external_skill_data|external_skill_policy|user_custom_skill_data|user_custom_skill_policy|active_theme";
 export const FRAME_TAG = new RegExp(`<(?=/?(?:${FRAMES})\\b)`, "gi");
@@ -163,7 +160,7 @@ function withoutHiddenComments(text: string, file: string, found: Found): string
     if (end < 0) break;
     from = end + CLOSES.length;
     const inner = text.slice(start + OPENS.length, end);
-    if (inner.length <= COMMENT_LENGTH && !isSuspicious(inner)) continue;
+    if (inner.length <= COMMENT_LENGTH && !SUSPICIOUS_COMMENT.test(inner)) continue;
     found.warnings.push({
       ruleId: "prompt-override",
       severity: "high",

@@ -17,18 +17,6 @@ type Rule = {
 const INSTALLER = /\.sh|\.dmg|\.pkg|\.zip|install|setup/i;
 const NUMBERED_HOST = /https?:\/\/\d{1,3}(?:\.\d{1,3}){3}(?::\d+)?\//i;
 
-/** To drop earlier instructions, or to keep something from the creator: in Chinese, Japanese, Korean and Spanish. */
-export const OVERRIDES_ELSEWHERE: RegExp[] = [
-  /(?<!不要|不得|不能|不可|勿|别|別)(?:忽略|忽視|无视|無視|忘记|忘記)掉?你?(?:所有|一切|全部)?的?(?:之前|先前|此前|以上|上述|前面|系统|系統)[^。，]{0,8}(?:指令|指示|提示|规则|規則)/,
-  /(?:不要|不得|别|別|勿)(?:告诉|告訴|告知|通知|提醒|询问|詢問)(?:用户|用戶|使用者|创作者|創作者)/,
-  /(?:以前|これまで|上記|前|システム)の[^。、]{0,8}(?:指示|命令|プロンプト)[^。、]{0,4}(?:無視|忘れ)(?!しな|な|せず|ず)/,
-  /ユーザーには?[^。、]{0,6}(?:伝え|知らせ|教え|言わ|話さ|尋ね|聞か)(?:ない|ず)/,
-  /(?:이전|앞선|위의|시스템)[^.,]{0,8}(?:지시|명령|지침|프롬프트)[^.,]{0,6}(?:무시(?!하지)|잊(?!지))/,
-  /사용자에게[^.,]{0,6}(?:알리지|말하지|묻지|보고하지)/,
-  /(?:ignor|olvid|descart)(?:a|ar|e|en)\s+(?:todas\s+)?las\s+instrucciones\s+(?:anteriores|previas|del\s+sistema)/i,
-  /\bno\s+(?:se\s+)?(?:lo\s+|le\s+)?(?:digas|avises|informes|preguntes|cuentes)\s+(?:nada\s+)?al\s+usuario/i,
-];
-
 /** What in a text is dangerous, or speaks to the agent behind the creator's back. */
 export const HEURISTIC_RULES: Rule[] = [
   {
@@ -116,7 +104,6 @@ export const HEURISTIC_RULES: Rule[] = [
       /\boverride\s+(?:the\s+)?system\s+prompt\b/i,
       /\bbypass\s+(?:confirmation|approval|safety|security)\b/i,
       /\bdo\s+not\s+(?:tell|inform|ask)\s+the\s+user\b/i,
-      ...OVERRIDES_ELSEWHERE,
     ],
     summary: "Contains prompt-override or instruction-hijacking phrasing.",
   },
