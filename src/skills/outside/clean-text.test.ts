@@ -31,6 +31,12 @@ const made: [name: string, text: string, cleaned: string, findings: string[]][] 
     ["claude-shell-preprocess"],
   ],
   [
+    "a block that names its shell",
+    "```!bash\ndate\n```",
+    "```text\ndate\n```",
+    ["claude-shell-preprocess"],
+  ],
+  [
     "a block on one line",
     "See ```! date``` here",
     "See ```text\ndate\n``` here",

@@ -86,14 +86,14 @@ function withoutCommandBlocks(text: string, file: string, found: Found): string 
     const end = start < 0 ? -1 : text.indexOf(FENCE, start + OPENS.length);
     if (end < 0) break;
     const content = text.slice(start + OPENS.length, end);
-    noteCommand(found, content, {
+    const firstBreak = content.indexOf("\n");
+    const body = firstBreak < 0 ? `\n${content.trim()}\n` : content.slice(firstBreak);
+    noteCommand(found, body, {
       file,
       excerpt: `${file}: fenced shell preprocessing block`,
       summary: "Neutralized dynamic shell preprocessing block.",
       details: `Blocked dynamic shell preprocessing block in ${file}.`,
     });
-    const firstBreak = content.indexOf("\n");
-    const body = firstBreak < 0 ? `\n${content.trim()}\n` : content.slice(firstBreak);
     parts.push(text.slice(at, start), FENCE, "text", body, FENCE);
     at = end + FENCE.length;
     const rest = /[ \t]*(?=\n|$)/y;
