@@ -55,13 +55,3 @@ test("prompts are told from others by the words that they share", () => {
     [["old", "grain"], [], ["胶片", "片颗", "颗粒"]],
   );
 });
-
-test("a Korean and a Japanese skill are found by what creators ask for", () => {
-  const description = "영상에 자막을 넣습니다. ビデオに字幕を入れます。";
-  const testPrompts = ["자막 넣어 줘", "このビデオをお願い", "음악 추천"];
-  const { triggerCheck } = validateAuthoredSkill({ ...good, description, testPrompts });
-  assert.deepEqual(
-    triggerCheck?.map(({ likelyMatch }) => likelyMatch),
-    [true, true, false],
-  );
-});

@@ -147,19 +147,15 @@ function findLocalPath(body: string, files: { path: string; content: string }[])
   return null;
 }
 
-/**
- * Words, each two neighbours in a run of Chinese characters or katakana, and how Korean words begin: what
- * they end with changes.
- */
+/** Words, and each two neighbours in a run of Chinese characters. */
 export function extractTriggerTokens(text: string): Set<string> {
   const words = text.toLowerCase().match(/[a-z0-9]{2,}/g) ?? [];
-  const stems = text.normalize("NFC").match(/(?<![가-힣])[가-힣]{2}/g) ?? [];
-  const runs = text.match(/[\u4E00-\u9FFF]{2,}|[\u30A1-\u30FC]{2,}/g) ?? [];
+  const runs = text.match(/[\u4E00-\u9FFF]{2,}/g) ?? [];
   const pairs = runs.flatMap((run) =>
     Array.from({ length: run.length - 1 }, (_, at) => run.slice(at, at + 2)),
   );
   const latin = words.filter((word) => !LATIN_STOPWORDS.has(word));
-  return new Set([...latin, ...stems, ...pairs]);
+  return new Set([...latin, ...pairs]);
 }
 
 /** A fence that never closes takes along all that follows. */
