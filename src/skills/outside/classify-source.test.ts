@@ -50,8 +50,6 @@ const commands: [string, object][] = [
     "skills add example.org",
     { ...web("https://example.org", "blog"), ...cli("skills add example.org") },
   ],
-  ["skills add a/b，然后重启", git("a", "b", cli("skills add a/b，然后重启"))],
-  ["skills add a/b를 실행", git("a", "b", cli("skills add a/b를 실행"))],
   [
     "skills add a/b --skill=ppt制作",
     git("a", "b", { skillSelector: "ppt制作", ...cli("skills add a/b --skill=ppt制作") }),

@@ -1,11 +1,7 @@
-import { FOLDER_LINK_CHARACTER } from "../../platform/links-in-text.ts";
-
 const STOPS = new Set(["\n", "\r", "`", ";", "|", "&", "<", ">"]);
 const ASSIGNMENT = /^[A-Z_][A-Z0-9_]*=/;
 const PACKAGE_FLAGS = new Set(["-p", "--package"]);
 const FLAGS_WITH_VALUE = new Set(["-a", "--agent", "--exclude", "--rename"]);
-/** Chinese, Japanese and Korean sentences go on right behind a source. */
-const SOURCE = new RegExp(`^(?:[ -~]|${FOLDER_LINK_CHARACTER})+`, "iu");
 
 /** An installer's command, as far as it names a skill. Nothing of it is ever run. */
 export type CliCommand = {
@@ -54,8 +50,7 @@ export function parseCliCommand(line: string): CliCommand | null {
   const [word = "", ...rest] = withoutRunner(tokens);
   const command = word.toLowerCase();
   const verb = rest[0]?.toLowerCase() ?? "";
-  const firstName = (from: number) =>
-    withoutSentence(rest.slice(from).find((one) => !one.startsWith("-")));
+  const firstName = (from: number) => rest.slice(from).find((one) => !one.startsWith("-"));
 
   if (command === "skills" || command.startsWith("skills@")) {
     const named = ["add", "use"].includes(verb) && skillsArguments(rest.slice(1));
@@ -70,10 +65,6 @@ export function parseCliCommand(line: string): CliCommand | null {
     return source === undefined ? null : { tool: "claude-plugin", source, ignoredShellTail };
   }
   return null;
-}
-
-function withoutSentence(source?: string): string | undefined {
-  return SOURCE.exec(source ?? "")?.[0] ?? source;
 }
 
 function withoutRunner(tokens: string[]): string[] {
@@ -104,7 +95,6 @@ function skillsArguments(tokens: string[]): Pick<CliCommand, "source" | "skill" 
     else if (FLAGS_WITH_VALUE.has(token)) at++;
     else if (!token.startsWith("-")) found.source ??= token;
   }
-  const { skill, ref } = found;
-  const source = withoutSentence(found.source);
+  const { source, skill, ref } = found;
   return source === undefined ? null : { source, ...(skill && { skill }), ...(ref && { ref }) };
 }
