@@ -83,6 +83,7 @@ const places: [string, object][] = [
   ["https://clawhub.ai/ann/skills/grain", { kind: "clawhub", slug: "grain", owner: "ann" }],
   ["clawhub:grain", { kind: "clawhub", slug: "grain" }],
   ["https://example.org/a.TGZ", { kind: "archive-url", url: "https://example.org/a.TGZ" }],
+  ["https://notion.site/a", web("https://notion.site/a", "blog")],
   [
     "https://old.reddit.com/r/a#@storyboard",
     web("https://old.reddit.com/r/a#@storyboard", "reddit", { skillSelector: "storyboard" }),

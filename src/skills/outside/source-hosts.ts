@@ -36,9 +36,18 @@ export const isHost = (host: string, name: string) => host === name || host === 
 export const isWithin = (host: string, domains: readonly string[]) =>
   domains.some((name) => host === name || host.endsWith(`.${name}`));
 
+/** Some have their posts only on hosts of their own below the domain. */
+const POSTS: [SocialPlatform, RegExp][] = [
+  ["x", /(?:^|\.)(?:x|twitter)\.com$/],
+  ["reddit", /(?:^|\.)reddit\.com$/],
+  ["xiaohongshu", /(?:^|\.)xiaohongshu\.com$|^xhslink\.com$/],
+  ["wechat", /^mp\.weixin\.qq\.com$/],
+  ["notion", /(?:^|\.)notion\.so$|\.notion\.site$/],
+  ["feishu", /\.(?:feishu\.cn|larksuite\.com)$/],
+];
+
 /** Which of those places a host belongs to. */
 export function detectSocialPlatform(hostname: string): SocialPlatform {
   const host = hostname.toLowerCase();
-  const places = Object.entries(DOMAINS) as [SocialPlatform, readonly string[]][];
-  return places.find(([, domains]) => isWithin(host, domains))?.[0] ?? "blog";
+  return POSTS.find(([, hosts]) => hosts.test(host))?.[0] ?? "blog";
 }
