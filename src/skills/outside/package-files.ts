@@ -4,8 +4,6 @@ import { hasDisallowedControlChars } from "./clean-characters.ts";
 export const MAX_EXTERNAL_PACKAGE_FILES = 50;
 export const MAX_EXTERNAL_PACKAGE_BYTES = 1024 * 1024;
 export const MAX_EXTERNAL_PATH_DEPTH = 6;
-/** No disk takes longer ones. */
-const MAX_NAME_BYTES = 255;
 
 export const ALLOWED_TEXT_EXTENSIONS = new Set([".md", ".txt", ".json", ".yaml", ".yml", ".csv"]);
 export const SCRIPT_EXTENSIONS = new Set(
@@ -64,8 +62,7 @@ export function validateRelativePackagePath(path: string): CheckedPath {
   }
   for (const segment of segments) {
     if (["", ".", ".."].includes(segment)) return refused("path traversal segment");
-    const isTooLong = Buffer.byteLength(segment) > MAX_NAME_BYTES;
-    if (isTooLong || /[. ]$/.test(segment) || WINDOWS_RESERVED_BASENAME.test(segment)) {
+    if (/[. ]$/.test(segment) || WINDOWS_RESERVED_BASENAME.test(segment)) {
       return refused("invalid filename segment");
     }
     if (hasDisallowedControlChars(segment)) return refused("control character in path");

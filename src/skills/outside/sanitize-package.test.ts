@@ -103,22 +103,11 @@ test("scripts that are too many to read can't be had, and drafts have none", () 
 });
 
 const skill = "Do it well.";
-const long = `${"é".repeat(127)}.md`;
 const many = Object.fromEntries(Array.from({ length: 50 }, (_, at) => [`${at}.md`, "a"]));
 const refused: [name: string, files: Record<string, string | Uint8Array>, details: string][] = [
   ["no skill at its root", { "a/SKILL.md": skill }, "No root SKILL.md found in skill package."],
   ["a way out", { "SKILL.md": skill, "../a.md": "" }, "path traversal segment: ../a.md"],
   ["a device's name", { "SKILL.md": skill, "aux.md": "" }, "invalid filename segment: aux.md"],
-  [
-    "a name that no disk takes",
-    { "SKILL.md": skill, [long]: "" },
-    `invalid filename segment: ${long}`,
-  ],
-  [
-    "one name for a file and a folder",
-    { "SKILL.md": skill, "a.md": "", "A.md/b.md": "" },
-    "both a file and a folder: a.md",
-  ],
   [
     "too many files",
     { "SKILL.md": skill, ...many },

@@ -326,11 +326,6 @@ function sanitized(
         others.push({ path: checked.path, bytes });
       }
     }
-    const files = [SKILL_FILE, POLICY_FILE, ...others.map(({ path }) => path)].map((path) =>
-      path.toLowerCase(),
-    );
-    const twice = files.find((path) => files.some((other) => other.startsWith(`${path}/`)));
-    if (twice) refuse("archive_unsafe", `both a file and a folder: ${twice}`);
     others.sort((a, b) => (a.path < b.path ? -1 : 1));
     return { root: skill, companions: others };
   }
