@@ -76,9 +76,6 @@ export async function createMultiplexedChromeTransport(needs: {
     return commands.send(method, params, { ...options, sessionId });
   }
 
-  /** An empty tab before the page: a press in the one in front brings a minimised window up, with the keyboard. */
-  let cover = "";
-
   /** A browser without windows stays as it is. */
   async function setWindowMode(mode: WindowMode) {
     if (mode === "headless-new") return;
@@ -90,16 +87,12 @@ export async function createMultiplexedChromeTransport(needs: {
       const change = (bounds: Protocol.Browser.Bounds) =>
         send("Browser.setWindowBounds", { windowId, bounds }, options);
       if (mode === "background-window") {
-        const empty = { url: "about:blank" };
-        cover ||= (await send("Target.createTarget", empty, options)).targetId;
         await change({ windowState: "minimized" });
         return;
       }
       await change({ windowState: "normal" });
       await change(WINDOW_SIZE); // a minimised window ignores it
       await send("Page.bringToFront", undefined, options);
-      if (cover) await send("Target.closeTarget", { targetId: cover }, options);
-      cover = "";
     } catch {
       // it has no windows, or is going
     }

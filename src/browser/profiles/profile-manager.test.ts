@@ -62,24 +62,6 @@ test("two who want a profile's browser at once get one, and it can be shown and 
   );
 });
 
-test("a hidden browser's page isn't in front, where a press would bring its window up", async () => {
-  const request = { profile: accountOf("h"), transport: "chrome-cdp", allowedDomains } as const;
-  const { cdp, surface, keepAwake, close } = await profiles.acquireTarget(request);
-  await keepAwake(false); // else it says that it is
-  const isNow = (state: string) =>
-    until(async () => (await cdp.evaluateInIsolatedWorld("document.visibilityState")) === state);
-  await isNow("hidden");
-  await surface.showForHandoff({ reason: "login_required", bannerKey: "" });
-  await isNow("visible");
-  await until(async () => {
-    const { targetInfos } = await cdp.send("Target.getTargets");
-    return targetInfos.filter(({ type }) => type === "page").length === 1;
-  });
-  await surface.hideToBackground();
-  await isNow("hidden");
-  await close();
-});
-
 test("a creator who closes a profile's page, but not its browser, gets it again", async () => {
   const request = { profile: accountOf("g"), transport: "chrome-cdp", allowedDomains } as const;
   const { cdp } = await profiles.acquireTarget(request);
