@@ -34,18 +34,6 @@ test("a browser that refuses a pipe is driven over a port, and is gone when it i
   });
 });
 
-test("a profile that another browser has open is told as soon as the new one ends", async () => {
-  const launch = { ...MODE, userDataDir: join(home, "held") };
-  const executablePath = browserProgram(home);
-  const transport = await launchExternalChromeTransport({ ...launch, executablePath });
-  // With windows, it has the other one open the page, and ends well.
-  const second = browserProgram(home, "exit 0");
-  const refused = launchExternalChromeTransport({ ...launch, executablePath: second });
-  const message =
-    "cdp_startup_failed: another browser has this profile open, and must be closed first";
-  await assert.rejects(refused, { message }).finally(() => transport.close());
-});
-
 for (const preferWebSocketFallback of [false, true]) {
   const way = preferWebSocketFallback ? "port" : "pipe";
   test(`every call over a ${way} ends when the browser is killed`, async () => {

@@ -40,15 +40,14 @@ export async function launchExternalChromeTransport(launch: ChromeLaunch): Promi
   const found = executablePath ? { executablePath } : await requireSystemChrome();
   const prefersPort = "prefersPortDebugging" in found;
   await mkdir(userDataDir, { recursive: true, mode: 0o700 });
-  const isFree = await waitForProfileUnlock(userDataDir);
+  await waitForProfileUnlock(userDataDir);
   const program = found.executablePath;
-  const withPort = () => launchWithPort(program, launch, { isFree });
-  if (launch.preferWebSocketFallback ?? prefersPort) return withPort();
+  if (launch.preferWebSocketFallback ?? prefersPort) return launchWithPort(program, launch);
   try {
     return await launchWithPipe(program, launch);
   } catch (error) {
     if (signal?.aborted) throw error;
-    return withPort();
+    return launchWithPort(program, launch);
   }
 }
 
@@ -85,28 +84,14 @@ async function launchWithPipe(program: string, launch: ChromeLaunch): Promise<Cd
   }
 }
 
-async function launchWithPort(
-  program: string,
-  launch: ChromeLaunch,
-  { isFree }: { isFree: boolean },
-): Promise<CdpTransport> {
+async function launchWithPort(program: string, launch: ChromeLaunch): Promise<CdpTransport> {
   const { userDataDir, windowMode, signal } = launch;
   const forgetPort = () => rm(join(userDataDir, PORT_FILE), { force: true }).catch(() => {});
   await forgetPort(); // an earlier browser's
   const args = buildChromeLaunchArgs({ ...launch, mode: "cdp-port" });
   const child = start(program, args, { windowMode, stdio: "ignore", env: await utf8Env() });
-  const ended = new AbortController();
-  child.once("error", (error) => ended.abort(error));
-  child.once("exit", (code) => {
-    if (isFree && code === 0) return; // a start script, whose browser may live on
-    const why = isFree
-      ? "Chrome ended as it started"
-      : "another browser has this profile open, and must be closed first";
-    ended.abort(new Error(`cdp_startup_failed: ${why}`));
-  });
   try {
-    const stop = AbortSignal.any([ended.signal, ...(signal ? [signal] : [])]);
-    const url = await waitForDevToolsActivePortUrl(userDataDir, STARTUP_TIMEOUT_MS, stop);
+    const url = await waitForDevToolsActivePortUrl(userDataDir, STARTUP_TIMEOUT_MS, signal);
     const wire = await createCdpWebSocketChannel(url, signal);
     closeWith(child, wire);
     return await createMultiplexedChromeTransport({
@@ -117,9 +102,8 @@ async function launchWithPort(
       onShutdown: () => shutDown(child, launch, forgetPort),
     });
   } catch (error) {
-    const reason = ended.signal.aborted ? ended.signal.reason : error;
     await gracefullyTerminateChrome(child);
-    throw reason;
+    throw error;
   }
 }
 

@@ -33,11 +33,11 @@ export async function isLockedByLiveProcess(
   return pid === undefined || isPidAlive(pid);
 }
 
-/** Waits for a while until no browser has a user-data folder. Tells whether it is free. */
+/** Waits until no browser has a user-data folder, or until the time is over. */
 export async function waitForProfileUnlock(
   userDataDir: string,
   { timeoutMs = UNLOCK_TIMEOUT_MS, pollMs = LOOK_EVERY_MS } = {},
-): Promise<boolean> {
+): Promise<void> {
   for (const end = performance.now() + timeoutMs; performance.now() < end; await wait(pollMs)) {
     const [isLocked, hasLockFile] = await Promise.all(
       ["SingletonLock", "lockfile"].map((name) => isThere(join(userDataDir, name))),
@@ -48,7 +48,6 @@ export async function waitForProfileUnlock(
       const removed = STALE.map((name) => rm(join(userDataDir, name), { force: true }));
       await Promise.allSettled(removed);
     }
-    if ((!isLocked || isStale) && !hasLockFile) return true;
+    if ((!isLocked || isStale) && !hasLockFile) return;
   }
-  return false;
 }
