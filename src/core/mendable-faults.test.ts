@@ -13,3 +13,12 @@ test("who has kept a folder private on a Mac reads in their language where to al
   const { message } = inCreatorsLanguage(fault) as Error;
   assert.match(message, /^Este Mac .*Archivos y carpetas.* \("\/Users\/ann\/Desktop"\)$/);
 });
+
+test("who exports more than a disk takes reads why in their language, and in English its words", () => {
+  const fault = new Error("encoding failed (251): Error writing trailer: File too large");
+  appLanguage().choose("es");
+  const { message } = inCreatorsLanguage(fault) as Error;
+  assert.match(message, /^no se pudo .*FAT32.*File too large\)$/i);
+  appLanguage().choose("en");
+  assert.equal(inCreatorsLanguage(fault), fault);
+});

@@ -15,7 +15,6 @@ const MENDABLE = [
   "disk.failing",
   "disk.away",
   "disk.noLargeFiles",
-  "disk.folderGone",
   "file.changed",
   "file.wentAway",
   "file.gone",
@@ -64,6 +63,9 @@ export function inCreatorsLanguage(error: unknown): unknown {
 const SAID: [said: RegExp, key: Mendable][] = [
   [/may have been made and charged/, "credits.unsure"],
   [/bytes and the disk has \d+ free|no space left/i, "startup.diskFull"],
+  [/File too large$/, "disk.noLargeFiles"],
+  [/Read-only file system$/, "startup.readOnly"],
+  [/(Input\/output error|EIO: i\/o error, \w+)$/, "disk.failing"],
   [/^(upstream unreachable: )?fetch failed|due to timeout$/, "net.silent"],
   [/could not be downloaded \((offline|unavailable|damaged)\)/, "net.silent"],
   [/\bcode stage (page|frame)/, "page.faulty"],

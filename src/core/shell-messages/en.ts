@@ -43,8 +43,6 @@ export const SHELL_MESSAGES_EN = {
   "disk.noLargeFiles":
     "The film could not be written: its disk takes no file of this size, as those with FAT32 take none above 4 GB. Export it to another disk.",
   // The file's name stands before these two.
-  "disk.folderGone":
-    "The film could not be written: its folder is no longer there. Export it again, to another place.",
   "file.changed": "Changed while it was read: try again.",
   "file.wentAway": "Went away while it was read: put it back or connect its disk, then try again.",
   "file.gone": "A file or folder is no longer there: put it back, or choose another place.",

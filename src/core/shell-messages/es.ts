@@ -45,8 +45,6 @@ export const SHELL_MESSAGES_ES: ShellMessages = {
     "El disco de los proyectos no está conectado: conéctalo, o restaura su carpeta si se eliminó, y vuelve a intentarlo.",
   "disk.noLargeFiles":
     "No se pudo guardar el video: su disco no admite archivos de este tamaño; los de formato FAT32 no admiten más de 4 GB. Expórtalo a otro disco.",
-  "disk.folderGone":
-    "No se pudo guardar el video: su carpeta ya no existe. Expórtalo de nuevo en otra ubicación.",
   "file.changed": "cambió mientras se leía: vuelve a intentarlo.",
   "file.wentAway":
     "desapareció mientras se leía: restáuralo o conecta su disco y vuelve a intentarlo.",

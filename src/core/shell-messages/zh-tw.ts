@@ -41,7 +41,6 @@ export const SHELL_MESSAGES_ZH_TW: ShellMessages = {
     "找不到專案所在的磁碟。請連接磁碟；如果刪除了專案資料夾，請先將其還原，然後再試一次。",
   "disk.noLargeFiles":
     "無法儲存影片。目標磁碟不支援這麼大的檔案（FAT32 的上限為 4 GB）。請輸出到其他磁碟。",
-  "disk.folderGone": "無法儲存影片。目標資料夾已不存在。請重新輸出到其他位置。",
   "file.changed": "在讀取時發生了變更。請再試一次。",
   "file.wentAway": "在讀取時找不到了。請將其放回原處或連接磁碟，然後再試一次。",
   "file.gone": "找不到檔案或資料夾。請將其放回原處，或選擇其他位置。",

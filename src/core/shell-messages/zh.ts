@@ -39,7 +39,6 @@ export const SHELL_MESSAGES_ZH: ShellMessages = {
   "disk.away": "找不到项目所在的磁盘。请连接磁盘；如果删除了项目文件夹，请先将其还原，然后重试。",
   "disk.noLargeFiles":
     "无法保存视频。目标磁盘不支持这么大的文件（FAT32 的上限为 4 GB）。请导出到其他磁盘。",
-  "disk.folderGone": "无法保存视频。目标文件夹已不存在。请重新导出到其他位置。",
   "file.changed": "在读取时发生了更改。请重试。",
   "file.wentAway": "在读取时找不到了。请将其放回原处或连接磁盘，然后重试。",
   "file.gone": "找不到文件或文件夹。请将其放回原处，或选择其他位置。",

@@ -1,4 +1,3 @@
-import { mendableFault } from "../../core/mendable-faults.ts";
 import { messageOf } from "../../platform/because.ts";
 
 /** By what a failed export is counted, the first that fits its message. */
@@ -26,25 +25,4 @@ export function classifyExportError(error: unknown): string {
 }
 
 export const stopped = () => new Error("the export was stopped");
-export const folderGone = () => mendableFault("disk.folderGone");
 export const stillMixing = () => new Error("the sound is still being mixed");
-
-/** What creators can do about a disk, by how ffmpeg's last words end. */
-const BY_DISK = [
-  [/File too large$/, "disk.noLargeFiles"],
-  [/Read-only file system$/, "startup.readOnly"],
-  [/(Input\/output error|EIO: i\/o error, \w+)$/, "disk.failing"],
-] as const;
-
-/** Waits for work that the creator hears of: the faults of disks are those that they can end themselves. */
-export async function forCreator<T>(work: Promise<T>): Promise<T> {
-  try {
-    return await work;
-  } catch (error) {
-    const isFull = classifyExportError(error) === "no_space";
-    const advice = isFull
-      ? "startup.diskFull"
-      : BY_DISK.find(([words]) => words.test(messageOf(error).trim()))?.[1];
-    throw advice ? mendableFault(advice, error) : error;
-  }
-}

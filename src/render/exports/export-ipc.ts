@@ -9,7 +9,6 @@ import { workEnded, workStarted } from "../../core/running-work.ts";
 import { send } from "../../platform/browser/ipc.ts";
 import { nameWithEnd } from "../../platform/files/file-names.ts";
 import { folder } from "../../platform/identity.ts";
-import { forCreator } from "./export-faults.ts";
 import type { ExportParts } from "./export-parts.ts";
 import { type ExportFormat, NATIVE_EXPORT_EXTENSION } from "./formats.ts";
 import type { NativeExports } from "./native-exports.ts";
@@ -60,16 +59,16 @@ export function registerExportHandlers({ exports, parts, findBySig, mixExport }:
     return opened ?? { canceled: true as const };
   });
   handle(IPC.nativeExportAudio, ({ ownerId }, { exportId, samples, sampleRate, channels }) =>
-    forCreator(exports.audio(ownerId, exportId, samples, sampleRate, channels)),
+    exports.audio(ownerId, exportId, samples, sampleRate, channels),
   );
   handle(IPC.nativeExportFrame, ({ ownerId }, { exportId, rgba }) =>
-    forCreator(exports.frame(ownerId, exportId, rgba)),
+    exports.frame(ownerId, exportId, rgba),
   );
   handle(IPC.nativeExportWrite, ({ ownerId }, { exportId, position, data }) =>
-    forCreator(exports.write(ownerId, exportId, position, data)),
+    exports.write(ownerId, exportId, position, data),
   );
   handle(IPC.nativeExportFinish, ({ ownerId }, { exportId }) =>
-    forCreator(exports.finish(ownerId, exportId)).finally(() => workEnded(ownerId, exportId)),
+    exports.finish(ownerId, exportId).finally(() => workEnded(ownerId, exportId)),
   );
   handle(IPC.nativeExportAbort, ({ ownerId }, { exportId }) => {
     workEnded(ownerId, exportId);
@@ -106,9 +105,7 @@ export function registerExportHandlers({ exports, parts, findBySig, mixExport }:
       send(sender, IPC.nativeExportPartsProgress, { exportId, done, total }),
     );
   });
-  handle(IPC.nativeExportPartsDone, ({ ownerId }, { exportId }) =>
-    forCreator(parts.done(ownerId, exportId)),
-  );
+  handle(IPC.nativeExportPartsDone, ({ ownerId }, { exportId }) => parts.done(ownerId, exportId));
 
   handle(IPC.exportPartTake, ({ ownerId }, { token }) => parts.take(ownerId, token));
   handle(IPC.exportPartEncoder, ({ ownerId }, { token, ready }) =>

@@ -2,7 +2,6 @@ import { randomBytes } from "node:crypto";
 import { basename, dirname, join } from "node:path";
 import type { FfmpegRun } from "../../platform/ffmpeg-run.ts";
 import { nameWithEnd } from "../../platform/files/file-names.ts";
-import type { pace } from "../../platform/pace.ts";
 import type { EncodedPicture } from "./encoded-picture.ts";
 import type { ExportReport } from "./export-report.ts";
 import type { ExportSound } from "./export-sound.ts";
@@ -46,7 +45,6 @@ export type Film = Job & {
   joining?: FfmpegRun;
   /** Parts that were given up and may still remove their files. */
   endingParts: Set<Promise<void>>;
-  isTimeToLook: ReturnType<typeof pace>;
   isComplete: boolean;
 };
 

@@ -215,8 +215,6 @@ export class ExportParts {
     const { range } = worker.chunk;
     worker.chunk.drawn = Math.min(Math.max(0, drawn || 0), lengthOf(range));
     tellProgress(run);
-    const gone = (error: unknown) => this.#fail(run, messageOf(error));
-    this.#exports.checkPlace(run.exportId).catch(gone);
   }
 
   /** Completes a window's range. `more` says that it may claim another. */

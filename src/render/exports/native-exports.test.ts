@@ -10,7 +10,6 @@ import {
   readdir,
   readFile,
   rename,
-  rm,
   symlink,
   writeFile,
 } from "node:fs/promises";
@@ -24,7 +23,7 @@ import { programsFor, until } from "../../../tests/processes.ts";
 import { pulledDisk } from "../../../tests/pulled-disk.ts";
 import { smallDisk } from "../../../tests/small-disk.ts";
 import { contentSigForFile } from "../../storage/media/content-signature.ts";
-import { classifyExportError, forCreator } from "./export-faults.ts";
+import { classifyExportError } from "./export-faults.ts";
 import { noteExport, sweepExports } from "./left-exports.ts";
 import { NativeExports } from "./native-exports.ts";
 
@@ -373,7 +372,7 @@ test("what a film leaves on a disk that turns read-only goes once that can be wr
   });
   remount("ro");
   const making = sendFrames(PAGE, id).then(() => exports.finish(PAGE, id));
-  await assert.rejects(forCreator(making), /the disk is read-only: choose another place$/);
+  await assert.rejects(making, /Read-only file system$/);
   await exports.abort(PAGE, id);
   remount("rw");
   assert.equal((await readdir(disk.path)).length, 1);
@@ -400,9 +399,9 @@ test("a film is there on disks that can't say so, but not on one that has lost i
     sync.mock.mockImplementation(() => Promise.reject(fault));
     const id = await open();
     await sendFrames(PAGE, id);
-    return forCreator(exports.finish(PAGE, id));
+    return exports.finish(PAGE, id);
   };
-  await assert.rejects(make("EIO"), /a disk gives errors/);
+  await assert.rejects(make("EIO"), { code: "EIO" });
   assert.equal((await streamsOf((await make("EINVAL")).path)).video?.nb_frames, "10");
 });
 
@@ -425,27 +424,12 @@ test("a film takes the place of an older one, but not of footage that it shows",
   assert.equal(await readFile(footage, "utf8"), "footage");
 });
 
-test("an export whose folder is taken away says so, in the middle and at the end", async () => {
-  const gone = /^Error: the film could not be written: its folder is no longer there/;
-  for (const moment of ["in the middle", "at the end"]) {
-    const place = join(folder.path, "Films");
-    await mkdir(place);
-    const id = await open("h264", "Films/film.mp4");
-    await sendFrames(PAGE, id);
-    await rm(place, { recursive: true });
-    const goOn = async () => {
-      for (;;) await exports.frame(PAGE, id, frame());
-    };
-    await assert.rejects(moment === "at the end" ? exports.finish(PAGE, id) : goOn(), gone);
-    await exports.abort(PAGE, id);
-    assert.equal(events.at(-1)?.[1].error_code, "disk_write");
-  }
-
+test("what an export has left on a disk that was pulled out goes once that is back", async () => {
   const [place, away] = [join(folder.path, "Disk"), join(folder.path, "pulled out")];
   await mkdir(place);
   const id = await open("h264", "Disk/film.mp4");
   await rename(place, away);
-  await assert.rejects(exports.finish(PAGE, id), gone);
+  await assert.rejects(exports.finish(PAGE, id));
   await sweepExports(Date.now() + 1000); // at a start without that disk
   await rename(away, place);
   assert.equal((await readdir(place)).length, 1);

@@ -7,12 +7,11 @@ import { beingWritten } from "../../platform/files/being-written.ts";
 import { move } from "../../platform/files/move.ts";
 import { makeUnderFreeName, moveToNew } from "../../platform/files/new-files.ts";
 import { flush } from "../../platform/files/write-file.ts";
-import { pace } from "../../platform/pace.ts";
 import { queueByKey } from "../../platform/queue.ts";
 import { contentSigForFile } from "../../storage/media/content-signature.ts";
 import { encodeArgs } from "./encode-args.ts";
 import { EncodedPicture } from "./encoded-picture.ts";
-import { folderGone, stillMixing, stopped } from "./export-faults.ts";
+import { stillMixing, stopped } from "./export-faults.ts";
 import {
   type ExportSpec,
   type Film,
@@ -37,9 +36,6 @@ import { forgetExport, noteExport, SCRATCH_PREFIX } from "./left-exports.ts";
 import { WorkerHints } from "./worker-hints.ts";
 
 type StopListener = (exportId: string, owner: number) => void;
-
-/** How often an export looks whether its folder is still there. */
-const LOOK_EVERY_MS = 1000;
 
 /** By then antivirus and cloud programs have looked at a long film that is new. The work of hours waits for them. */
 const FREE_AGAIN_MS = 60_000;
@@ -100,7 +96,6 @@ export class NativeExports {
       sound: new ExportSound(scratch),
       report: new ExportReport(this.#telemetry, spec, this.#hints.take(owner)),
       endingParts: new Set(),
-      isTimeToLook: pace(LOOK_EVERY_MS),
       isComplete: false,
     });
     return id;
@@ -122,12 +117,6 @@ export class NativeExports {
 
   isOpen(id: string): boolean {
     return this.#film(id) !== undefined;
-  }
-
-  /** Fails when a film's folder has gone: those who draw it may have nothing to write for a while. */
-  async checkPlace(id: string) {
-    const film = this.#film(id);
-    if (film) await this.#noting(film, Promise.resolve());
   }
 
   /** For a page that may encode the whole picture. */
@@ -322,7 +311,7 @@ export class NativeExports {
       film.report.completed();
       return { path, size };
     } catch (error) {
-      const fault = await faultOf(film, error);
+      const fault = film.stopping ? stopped() : error;
       film.report.failed(fault);
       throw fault;
     } finally {
@@ -433,14 +422,13 @@ export class NativeExports {
 
   /** Waits for work whose failure counts as the export's own. */
   async #noting(job: Film | FilmPart, work: Promise<unknown>) {
-    const film = isPart(job) ? job.film : job;
     try {
-      await Promise.all([work, film.isTimeToLook() && assertPlace(film)]);
+      await work;
     } catch (error) {
-      if (job.stopping) throw stopped();
-      const fault = await faultOf(film, error);
-      film.report.note(fault);
-      throw fault;
+      const { report, stopping } = isPart(job) ? job.film : job;
+      if (job.stopping || stopping) throw stopped();
+      report.note(error);
+      throw error;
     }
   }
 
@@ -501,20 +489,6 @@ async function putInPlace({ partial, target, replaces, sources }: Film): Promise
   return beside.catch((error) => {
     throw fault ?? error;
   });
-}
-
-/** A program may write on for hours into a file that nobody can reach any more. */
-async function assertPlace({ partial }: Film) {
-  if (!(await isThere(partial))) throw folderGone();
-}
-
-/** What the creator hears of a failed export, not what ffmpeg made of it. */
-async function faultOf(film: Film, error: unknown): Promise<unknown> {
-  if (film.stopping) return stopped();
-  return assertPlace(film).then(
-    () => error,
-    (gone) => gone,
-  );
 }
 
 /** Tells what lies at a path from what comes there later. Disks may number their files anew. */
