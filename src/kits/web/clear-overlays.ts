@@ -5,11 +5,7 @@
 export const CLEAR_OVERLAYS = `(() => {
   const LABELS =
     /cookie|consent|gdpr|onetrust|didomi|usercentrics|cmp-|privacy-banner|newsletter|subscribe|paywall|popup|pop-up|interstitial/i;
-  const WORDS =
-    /cookie|consent|privacy preferences|subscribe to|sign up for|newsletter|クッキー|쿠키|ニュースレター|뉴스레터|куки|çerez|تعريف الارتباط|עוגיות|คุกกี้|कुकी/i;
-  /** "Don't show this today": so end the notices with which many sites greet, in Korea nearly all. */
-  const NOT_TODAY =
-    /(?:오늘|하루|일주일|[0-9]+(?:시간|일))[^.]{0,14}(?:보지|열지|띄우지|열람하지) ?않|그만 ?보기|(?:今日|本日|今後|次回)[^。]{0,8}表示しない|今[天日]不再(?:显示|顯示|提[示醒])/;
+  const WORDS = /cookie|consent|privacy preferences|subscribe to|sign up for|newsletter/i;
   let hidden = 0;
   const hide = (element) => {
     element.style.setProperty("display", "none", "important");
@@ -49,19 +45,13 @@ export const CLEAR_OVERLAYS = `(() => {
   /** Whether it stays as the page scrolls past it: parts of that lie over it, and none beneath. */
   const staysBehind = (element) =>
     pilesAt(element).some(([front]) => !element.contains(front)) && !liesOver(element);
-  /** What darkens a page has a colour that lets it through. */
-  const LETS_THROUGH = /[,/] ?0?\\.[1-9][0-9]*\\)$/;
-  const pageLength = document.body ? textOf(document.body).length : 0;
-  let isDarkened = false;
   const DIALOGS = 'dialog[open], [role="dialog"], [role="alertdialog"], [aria-modal="true"]';
   for (const one of elements) if (one.matches(DIALOGS) && isShown(one)) hide(one);
 
   for (const element of elements) {
-    const { position, display, backgroundColor } = getComputedStyle(element);
-    const staysInSight = ["fixed", "sticky"].includes(position);
-    const isGreeting = ["fixed", "absolute"].includes(position) && NOT_TODAY.test(element.textContent);
-    if (!(staysInSight || isGreeting) || display === "none") continue;
-    const { width, height, top, left } = element.getBoundingClientRect();
+    const { position, display } = getComputedStyle(element);
+    if (!["fixed", "sticky"].includes(position) || display === "none") continue;
+    const { width, height } = element.getBoundingClientRect();
     if (width < 1 || height < 1) continue;
     const { id, className } = element;
     const label = [
@@ -77,32 +67,13 @@ export const CLEAR_OVERLAYS = `(() => {
       width > innerWidth / 2 &&
       covered < 0.6 &&
       WORDS.test(text.slice(0, 600) + " " + framesOf(element));
-    const isAside = text.length < pageLength / 2 && !element.querySelector("main, article, h1");
-    const darkens = isFixed && covered > 0.9 && isAside && LETS_THROUGH.test(backgroundColor);
     const isBackdrop =
       isFixed &&
       covered > 0.9 &&
-      (text.length < 40 || darkens) &&
+      text.length < 40 &&
       !element.querySelector("main, article, h1") &&
       !staysBehind(element);
-    // Of a closed menu or box, what darkens the page is there all the time.
-    const isOpen = element.checkVisibility({ opacityProperty: true }) && liesOver(element);
-    isDarkened ||= isBackdrop && darkens && isOpen;
-    // Whatever it is, the page was darkened for it.
-    const isOffer =
-      isFixed &&
-      covered < 0.9 &&
-      isDarkened &&
-      isAside &&
-      Math.abs(left + width / 2 - innerWidth / 2) < width / 2 &&
-      Math.abs(top + height / 2 - innerHeight / 2) < height / 2;
-    // Lines of a film may say the same, but nothing in them can be pressed.
-    const isNotice =
-      isGreeting &&
-      covered < 0.6 &&
-      element.querySelector("a, area, button, input") &&
-      !element.querySelector("main, article, h1, nav");
-    if ((staysInSight && LABELS.test(label)) || isBanner || isBackdrop || isOffer || isNotice) hide(element);
+    if (LABELS.test(label) || isBanner || isBackdrop) hide(element);
   }
 
   for (const root of [document.documentElement, document.body]) {

@@ -108,15 +108,12 @@ const IN_PLACE = `async () => {
 }`;
 
 /**
- * Gives where the page then stands, once it has been painted there, and whether it has the phrase. Line breaks,
- * kinds of blanks and of quotation marks, and characters that show nothing don't count: agents write what they
- * have read. Nor do blanks in Chinese and Japanese, which have none: a page's own line breaks come as such.
+ * Gives where the page then stands, once it has been painted there, and whether it has the phrase. Line breaks
+ * and kinds of quotation marks don't count: agents write what they have read.
  */
 const SCROLL_TO = String.raw`async (top, find) => {
   const seen = (text) =>
-    text.normalize("NFKC").replace(/\p{Default_Ignorable_Code_Point}/gu, "").replace(/[‘’]/g, "'")
-      .replace(/[“”]/g, '"').replace(/\s+/g, " ")
-      .replace(/ ?([\p{scx=Han}\p{scx=Hira}\p{scx=Kana}]) ?/gu, "$1").toLowerCase();
+    text.replace(/[‘’]/g, "'").replace(/[“”]/g, '"').replace(/\s+/g, " ").toLowerCase();
   const phrase = seen(find);
   const page = ${SCROLLER};
   const placeIn = (root) => {
