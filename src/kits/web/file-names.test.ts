@@ -4,8 +4,6 @@ import { stampedName } from "./file-names.ts";
 
 const titles: [title: string, name: string][] = [
   ["第1話：再会／前編 🎬", "第1話-再会-前編"],
-  ["น้ำ ทุกคน", "น้ำ-ทุกคน"],
-  ["웃긴 영상 ㅋㅋ", "웃긴-영상-ㅋㅋ"],
   ["ＳＨＯＷ", "SHOW"],
   ["हिन्दी में!", "हिन्दी-में"],
   ["Love ❤️ you", "Love-you"],

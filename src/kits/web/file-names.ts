@@ -1,18 +1,14 @@
-import { domainToUnicode } from "node:url";
 import { sliceUtf16Safe } from "../../platform/files/file-names.ts";
 import { plainLink } from "../../platform/links-in-text.ts";
 
 const SLUG_LENGTH = 60;
 
-export const hostOf = ({ hostname }: URL) => domainToUnicode(hostname).replace(/^www\./, "");
-
-/** All but those that their plain form would misspell: Thai's and Lao's "am", and Korean's single letters. */
-const WITH_PLAIN_FORM = /[^\u0e33\u0eb3\u3131-\u318e]+/g;
+export const hostOf = ({ hostname }: URL) => hostname.replace(/^www\./, "");
 
 /** A file's name without its extension: what it is about in any script, and a stamp of its own. */
 export function stampedName(about: string, otherwise: string): string {
   const slug = about
-    .replace(WITH_PLAIN_FORM, (text) => text.normalize("NFKC"))
+    .normalize("NFKC")
     .replace(/(?:[^\p{L}\p{M}\p{N}]\p{M}*)+/gu, "-")
     .replace(/^-+|-+$/g, "");
   return `${sliceUtf16Safe(slug, SLUG_LENGTH) || otherwise}-${Date.now().toString(36)}`;

@@ -1,4 +1,3 @@
-import { LINK_CHARACTER } from "../../platform/links-in-text.ts";
 import { followRedirects } from "../../platform/redirects.ts";
 import { PHONE_UA } from "./devices.ts";
 import { ifStopped } from "./download-stopped.ts";
@@ -11,6 +10,8 @@ import {
   XHS_HOST_RE,
 } from "./video-sites.ts";
 
+/** No blank has to end a link: so do Chinese words. */
+const LINK_CHARACTER = String.raw`[^\s\u4e00-\u9fff<>"'\x60]`;
 const URL_RE = new RegExp(`https?://${LINK_CHARACTER}+`, "iu");
 const BARE_VIDEO_URL_RE = new RegExp(`\\b(?:${BARE_HOSTS.join("|")})/${LINK_CHARACTER}+`, "iu");
 const TRAILING_PUNCT_RE = /[。，、；：！？】》）」』“”‘’"',.!?;:]+$/;
