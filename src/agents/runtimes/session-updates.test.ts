@@ -44,6 +44,9 @@ test("earlier messages of the creator are told without the agent's own notes", (
     told({ sessionUpdate: "user_message_chunk", content: text(message) }, new Map(), false);
   assert.deepEqual(replay("a < b"), { type: "user_message", text: "a < b" });
   assert.equal(replay(" <system-reminder>\nBe brief."), null);
+  const summary =
+    "This session is being continued from a previous conversation that ran out of context. The summary below covers the earlier portion of the conversation.\n\nSummary:\nBoats.";
+  assert.equal(replay(summary), null);
   const places = new ProjectPlaces();
   places.isAt("p1", "/Videos/Sea");
   const skill = (name: string, delivery: SkillDelivery) =>

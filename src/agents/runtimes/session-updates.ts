@@ -14,6 +14,8 @@ import { decidePermission } from "./tool-permission.ts";
 
 /** Notes that agents wrap in tags and keep among the creator's messages. */
 const BEGINS_WITH_TAG = /^\s*<[a-z_-]+[\s>]/i;
+/** What Claude Code goes on with, also among them, once a conversation has become too long for it. */
+const SUMMARY = /^\s*This session is being continued from a previous conversation/;
 /** What the studio writes before the creator's words, in this order: agents keep it with them. */
 const STUDIO_NOTES = [
   /^The project's folder is now .*(\n\n|$)/,
@@ -51,7 +53,8 @@ export function eventOfUpdate(
         (rest, note) => rest.replace(note, ""),
         contentText(update.content),
       );
-      const isCreators = text !== "" && !isInTurn && !BEGINS_WITH_TAG.test(text);
+      const isAgents = BEGINS_WITH_TAG.test(text) || SUMMARY.test(text);
+      const isCreators = text !== "" && !isInTurn && !isAgents;
       return isCreators ? { type: "user_message", text } : null;
     }
     case "tool_call": {
