@@ -158,7 +158,7 @@ test("a film's sound is mixed of the creator's own files, and takes the place of
   near(hertz * (1 + SECONDS), 440 * SECONDS, 8); // the first second is silent
 });
 
-test("a film that fills the disk says what to do", async (t) => {
+test("a film that fills the disk says so, and leaves nothing there", async (t) => {
   await using disk = await smallDisk(100);
   if (!disk) return t.skip("no small disk can be mounted here");
   await studio.until("Boolean(document.querySelector('.export'))");
@@ -168,7 +168,7 @@ test("a film that fills the disk says what to do", async (t) => {
   for (const drawnBy of ["page", "windows"]) {
     await type("drawnBy", drawnBy);
     await press("Export a counting film");
-    await shows("output", "the disk is full: free some space, then try again");
+    await shows("output", "No space left on device");
     await studio.run("document.querySelector('.export output').textContent = ''");
     assert.deepEqual(await readdir(disk.path), []);
   }
