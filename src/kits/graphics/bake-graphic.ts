@@ -78,7 +78,7 @@ export async function bakeGraphic(
   });
   const receipt = await jobs.reply(job, args, signal, NAME, `Rendering ${frames} frames.`);
   // Unlike others, this job is of no use to an agent that was stopped.
-  if (signal.aborted && !jobs.isAwaited(job.id)) jobs.cancel(ctx, NAME, key);
+  if (signal.aborted) jobs.cancel(ctx, NAME, key);
   if (receipt.status !== "done") return receiptContent(receipt);
   const { pictures, images } = await inspected(needs, ctx, receipt.pictures as number[], signal);
   return receiptContent({ ...receipt, pictures }, images);

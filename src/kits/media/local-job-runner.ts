@@ -93,8 +93,6 @@ export class LocalJobRunner {
   #hooks: Hooks;
   /** The newest last. */
   #jobs = new Map<string, Job>();
-  /** How many calls wait for each job. */
-  #waiting = new Map<string, number>();
   /** What earlier runs of the application have made or begun, until it is started again. */
   #earlier: Map<string, Omit<NotedJob, "id">>;
 
@@ -195,20 +193,12 @@ export class LocalJobRunner {
   }
 
   /** A job's receipt, or nothing when the wait ended first. The job goes on either way. */
-  async answer(
-    { id, done }: StartedJob,
+  answer(
+    { done }: StartedJob,
     waitMs: number,
     signal: AbortSignal,
   ): Promise<JobReceipt | undefined> {
-    const waiting = this.#waiting.get(id) ?? 0;
-    this.#waiting.set(id, waiting + 1);
-    try {
-      return await withinPatience(done, { waitMs, signal });
-    } finally {
-      const left = (this.#waiting.get(id) ?? 1) - 1;
-      if (left > 0) this.#waiting.set(id, left);
-      else this.#waiting.delete(id);
-    }
+    return withinPatience(done, { waitMs, signal });
   }
 
   /**
@@ -218,11 +208,6 @@ export class LocalJobRunner {
   isMaking(project: Project, kind: string, key: string): boolean {
     const job = this.#jobs.get(this.idOf(project, kind, key));
     return job !== undefined && statusOf(job) === "running";
-  }
-
-  /** Whether a call waits for a job now. */
-  isAwaited(id: string): boolean {
-    return this.#waiting.has(id);
   }
 
   /** The receipt of a job that a call waits for as long as it says, or word that it still runs. */
