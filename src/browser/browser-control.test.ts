@@ -214,7 +214,7 @@ test("a draft waits out a check, and a form that was changed waits for the creat
   const known = site.posts.length;
   await until(() => site.posts.length > known);
   late.abort();
-  await assert.rejects(posting, /^Error: cancelled: .*; the platform may have taken it/);
+  await assert.rejects(posting, { message: "cancelled: waitForResponse aborted" });
   site.isSilent = false;
 });
 

@@ -1,4 +1,3 @@
-import { messageOf } from "../../platform/because.ts";
 import { readJsonPath } from "../adapter-values.ts";
 import type { ReceiptMatcher } from "../adapters/adapter-document.ts";
 import type { BrowserTarget } from "../tools/browser-target.ts";
@@ -23,12 +22,7 @@ export async function waitForPlatformReceipt(
   const receipts = matchers.map(async (matcher) => {
     const { urlPattern, method } = matcher;
     const filter = { urlPattern, methods: [method] };
-    const answer = network.waitForResponse(filter, undefined, waiting).catch((error) => {
-      // Whoever sends it once more may have it there twice.
-      const unknown = "the platform may have taken it all the same, so look there first";
-      throw new Error(`${messageOf(error)}; ${unknown}`);
-    });
-    return read(await answer, matcher);
+    return read(await network.waitForResponse(filter, undefined, waiting), matcher);
   });
   for (const receipt of receipts) receipt.catch(() => {});
   try {
