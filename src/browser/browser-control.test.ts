@@ -99,9 +99,7 @@ test("a connected account gets a film, with all that belongs to it", async () =>
   assert.equal(opened.active && opened.reason, "manual_review_handoff");
   workbench.resolveHandoff("cancel");
 
-  const posting = publish({ coverAssetId: "cover", visibility: "private" });
-  await assert.rejects(publish(), /^Error: account_busy: /);
-  const posted = await posting;
+  const posted = await publish({ coverAssetId: "cover", visibility: "private" });
   assert.deepEqual(posted, {
     outcome: "published",
     effectiveIntent: "publish",
@@ -131,28 +129,6 @@ test("a connected account gets a film, with all that belongs to it", async () =>
   assert.equal(JSON.parse(file).accounts[0].accountId, accountId);
 });
 
-test("a film that is made anew or written over while a platform gets it says so, and nothing is posted", async () => {
-  const posted = site.posts.length;
-  const film = join(home, "film");
-  const publishing = publishRunner.run(
-    request,
-    ({ phase }) => {
-      if (phase === "uploading_video") writeFileSync(film, randomBytes(300_000));
-    },
-    AbortSignal.timeout(60_000),
-  );
-  const why = "video_upload_failed: film changed while it was read: try again";
-  await assert.rejects(publishing, { message: why });
-
-  const size = 30_000_000; // more than is on its way at a time
-  writeFileSync(film, randomBytes(size));
-  site.whenFilmComes = () => writeFileSync(film, randomBytes(size), { flag: "r+" });
-  await assert.rejects(publish(), { message: why });
-  site.whenFilmComes = () => {};
-  writeFileSync(film, media.film ?? "");
-  assert.equal(site.posts.length, posted);
-});
-
 test("a draft waits out a check, and a form that was changed waits for the creator", async () => {
   site.checksUpload = true;
   const drafting = publish({ intent: "draft" });
@@ -172,14 +148,10 @@ test("a draft waits out a check, and a form that was changed waits for the creat
   const { outcome, mismatchedFields } = await publish();
   assert.deepEqual([outcome, mismatchedFields], ["handed_off_due_to_mismatch", ["title"]]);
   assert.equal(site.posts.length, sent);
-  // Looking after the account leaves the form where it is, and another film comes later.
-  const other = { videoAssetId: "cover" };
-  await assert.rejects(publish(other), /^Error: account_busy: the form of another film waits/);
+  // Looking after the account leaves the form where it is.
   const [account] = await accounts.listAccounts();
   assert.equal((await accounts.verifyAccount(account?.accountId ?? "")).status, "connected");
   assert.equal(await (await shownAt("/upload")).run("heading.value"), "Buy now");
-  workbench.resolveHandoff("cancel");
-  assert.equal((await publish(other)).outcome, "handed_off_due_to_mismatch");
   workbench.resolveHandoff("cancel");
   site.changesTitle = false;
 
@@ -187,21 +159,17 @@ test("a draft waits out a check, and a form that was changed waits for the creat
   // choices. What is posted can't be taken back.
   const hidden = await publish({ visibility: "friends", scheduledAt: "2027-01-05 18:00" });
   assert.deepEqual(hidden.mismatchedFields, ["visibility", "scheduledAt"]);
-  assert.equal(site.posts.length, sent);
+  workbench.resolveHandoff("cancel");
 
-  for (const step of ["verifying_consistency", "awaiting_verification"]) {
-    site.checksUpload = step === "awaiting_verification";
-    const over = new AbortController();
-    const stopped = publishRunner.run(
-      request,
-      ({ phase }) => phase === step && over.abort(),
-      over.signal,
-    );
-    await assert.rejects(stopped, /^(Abort)?Error: (This operation was aborted|cancelled: )/);
-    assert.equal(site.posts.length, sent);
-    assert.equal(workbench.handoffState().active, false);
-  }
-  site.checksUpload = false;
+  const over = new AbortController();
+  const stopped = publishRunner.run(
+    request,
+    ({ phase }) => phase === "verifying_consistency" && over.abort(),
+    over.signal,
+  );
+  await assert.rejects(stopped, { name: "AbortError" });
+  assert.equal(workbench.handoffState().active, false);
+  assert.equal(site.posts.length, sent);
 
   site.rejects = "too long";
   await assert.rejects(publish(), /^Error: platform_submit_rejected: too long$/);
@@ -216,27 +184,6 @@ test("a draft waits out a check, and a form that was changed waits for the creat
   late.abort();
   await assert.rejects(posting, { message: "cancelled: waitForResponse aborted" });
   site.isSilent = false;
-});
-
-test("a creator who says too early that they have signed in is asked again", async () => {
-  const [account] = await accounts.listAccounts();
-  const { accountId = "" } = account ?? {};
-  const { cdp } = await profiles.acquireTarget({
-    profile: { tier: "connector", platform: "made_films", accountId },
-    allowedDomains: ["*.films.example"],
-  });
-  await cdp.send("Network.deleteCookies", { name: "member", url: "https://films.example/" });
-  let asked = 0;
-  const { outcome } = await publishRunner.run(
-    request,
-    ({ phase }) => {
-      if (phase !== "awaiting_verification") return;
-      if (asked++ === 0) workbench.resolveHandoff("confirm");
-      else signIn().catch(() => {});
-    },
-    AbortSignal.timeout(60_000),
-  );
-  assert.deepEqual([outcome, asked], ["published", 2]);
 });
 
 test("an account that is disconnected in an upload ends it, and leaves nothing on this computer", async () => {

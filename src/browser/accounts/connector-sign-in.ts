@@ -98,9 +98,8 @@ export function createDeclarativeConnectorAuthAdapter(needs: Needs): ConnectorAu
         signal,
       });
       const hasCookies = () => hasAuthCookies(target, document);
-      // Somebody's upload or filled form would be lost with the page.
-      const isTaken = profiles.isInUse(target) || (await target.surface.isVisible());
-      if (isTaken) return { valid: (await hasCookies()) || null };
+      // What the creator writes there would be lost with the page.
+      if (await target.surface.isVisible()) return { valid: (await hasCookies()) || null };
       await target.cdp.navigate(urls.accountHomeUrl, { waitUntil, signal });
       const challenge = await detectActiveChallenge(target, challengeDetectors, signal);
       if (challenge === "login_required") return { valid: false };

@@ -46,9 +46,6 @@ test("two who want a profile's browser at once get one, and it can be shown and 
   await one.surface.showForHandoff({ reason: "login_required", bannerKey: "" });
   assert.equal(await one.surface.isVisible(), true);
   await until(() => profiles.managedBrowserPids().size > 1);
-  const work = profiles.occupy(one);
-  assert.equal(await profiles.acquireTarget({ ...request, transport: "electron" }), one);
-  work.release();
 
   const hidden = await profiles.reconfigureChromeMode(request.profile, "headless-new");
   assert.notEqual(hidden, one);

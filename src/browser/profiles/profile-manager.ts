@@ -83,8 +83,6 @@ export class DefaultProfileManager {
   #isEnding = false;
   /** The profile whose turn it is, for what is asked on the way. */
   #turn = new AsyncLocalStorage<string>();
-  /** Pages on which somebody works, or which wait for the creator. */
-  #inUse = new Map<BrowserTarget, () => void>();
 
   constructor(deps: ProfileManagerDeps) {
     this.#deps = deps;
@@ -153,8 +151,7 @@ export class DefaultProfileManager {
     const kind = transportFor(request);
     const key = profileKeyOf(profile, request.tabId);
     const cached = this.#active.get(key)?.target;
-    // A page on which somebody works isn't closed for one that is driven in another way.
-    const isFit = cached?.cdp.transportKind === kind || (cached && this.isInUse(cached));
+    const isFit = cached?.cdp.transportKind === kind;
     if (cached?.cdp.isConnected && !request.newTab && isFit) {
       if (requiresVisible && !(await cached.surface.isVisible())) {
         const reason = initialHandoffReason ?? "manual_review_handoff";
@@ -183,7 +180,6 @@ export class DefaultProfileManager {
 
   /** Whoever has taken its place stays. */
   #forget(target: BrowserTarget) {
-    this.#inUse.get(target)?.();
     // The creator may have closed no more than the page. Whoever needs the folder next ends its browser.
     if (target.cdp.transportKind === "chrome-cdp") return;
     for (const [key, cached] of this.#active)
@@ -339,30 +335,6 @@ export class DefaultProfileManager {
       await this.closeCachedTarget(key);
       return this.#unattached.run({ ...options, userDataDir });
     });
-  }
-
-  /**
-   * Says that somebody works on a page: nobody else leads it away. It ends with the page, when it is
-   * called off, or, after `until` "the creator is done", with the next document.
-   */
-  occupy(target: BrowserTarget): { release(): void; leaveToCreator(): void } {
-    this.#inUse.get(target)?.();
-    let stopListening = () => {};
-    const release = () => {
-      stopListening();
-      if (this.#inUse.get(target) === release) this.#inUse.delete(target);
-    };
-    this.#inUse.set(target, release);
-    return {
-      release,
-      leaveToCreator() {
-        stopListening = target.cdp.onNavigated(release);
-      },
-    };
-  }
-
-  isInUse(target: BrowserTarget): boolean {
-    return this.#inUse.has(target);
   }
 
   clearProviderProfile(providerId: string, accountId = "default"): Promise<void> {

@@ -1,6 +1,5 @@
 import { setTimeout as wait } from "node:timers/promises";
 import type { ConnectorAccount } from "../../core/answers/connectors.ts";
-import { checkOf } from "../../storage/media/read-unchanged.ts";
 import { DEFAULT_HANDOFF_TIMEOUT_MS } from "../accounts/connector-sign-in.ts";
 import type {
   ElementLocator,
@@ -23,8 +22,6 @@ import type {
 } from "./publish-request.ts";
 import { RateLimits } from "./rate-limits.ts";
 
-/** From then on an upload may have ended without a word. */
-const STUCK_MS = 5000;
 export const DEFAULT_UPLOAD_TIMEOUT_MS = 10 * 60_000;
 const CHALLENGE_POLL_MS = 1000;
 const UPLOAD_POLL_MS = 800;
@@ -79,10 +76,6 @@ export function locatorToForbiddenRules(
 export class DeclarativeAdapterRunner {
   #needs: Needs;
   #limits: RateLimits;
-  /** Accounts with a film on its way. Their one page can't take another. */
-  #busy = new Set<string>();
-  /** The films whose filled forms were last left to the creator, by account. */
-  #left = new Map<string, { film: string; target: BrowserTarget }>();
 
   constructor(needs: Needs) {
     this.#needs = needs;
@@ -94,34 +87,16 @@ export class DeclarativeAdapterRunner {
     onProgress: (progress: PublishProgress) => void,
     signal: AbortSignal,
   ): Promise<PublishRunResult> {
-    const { platform } = request;
+    const { profiles, setWorkbenchContext } = this.#needs;
+    const { platform, videoAssetId } = request;
     const document = await this.#documentOf(platform, signal);
     const account = await this.resolveAccount(platform, request.accountId);
-    const { accountId } = account;
-    if (this.#busy.has(accountId)) {
-      const busy = "another film is being published with this account";
-      throw new Error(`account_busy: ${busy}; try again when that is done`);
-    }
+    const { accountId, displayName } = account;
     this.#limits.checkRateLimit(platform, accountId, document);
     const isAllowed = document.policy.allowedIntents.includes(request.intent);
     const intent = isAllowed ? request.intent : "handoff";
     const report: Run["report"] = (fraction, phase, more) =>
       onProgress({ fraction, phase, ...more });
-    this.#busy.add(accountId);
-    try {
-      return await this.#runOnPage({ request, document, account, intent, signal, report });
-    } finally {
-      this.#busy.delete(accountId);
-    }
-  }
-
-  async #runOnPage(asked: Omit<Run, "target">): Promise<PublishRunResult> {
-    const { profiles, setWorkbenchContext } = this.#needs;
-    const { request, document, account, signal, report } = asked;
-    const { platform, videoAssetId } = request;
-    const { accountId, displayName } = account;
-    const film = `${request.authContext.projectId}:${videoAssetId}`;
-    await this.#checkForm(accountId, film);
     report(0.02, "initializing");
     const profile = { tier: "connector", platform, accountId } satisfies BrowserProfile;
     const { preferredTransport, requiresVisible } = document.policy;
@@ -133,35 +108,9 @@ export class DeclarativeAdapterRunner {
       purposeLabel: displayName,
       signal,
     });
-    const use = profiles.occupy(target);
-    try {
-      setWorkbenchContext?.(profile, { accountLabel: displayName, videoAssetId });
-      await target.keepAwake(true);
-      // The creator may still see there what the last film left to them.
-      if (!requiresVisible) await target.surface.hideToBackground();
-      const result = await this.#publish({ ...asked, target });
-      // A filled form waits for the creator for as long as it is there.
-      if (result.outcome.startsWith("handed_off")) {
-        this.#left.set(accountId, { film, target });
-        use.leaveToCreator();
-      } else use.release();
-      return result;
-    } catch (error) {
-      use.release();
-      throw error;
-    }
-  }
-
-  /** A filled form stays for as long as the creator may post it. Only its own film can be tried again. */
-  async #checkForm(accountId: string, film: string) {
-    const left = this.#left.get(accountId);
-    if (!left || left.film === film || !this.#needs.profiles.isInUse(left.target)) return;
-    const { surface } = left.target;
-    if (surface.isRefused?.() && !(await surface.isVisible())) return;
-    const waits = "the form of another film waits for the creator in this account's page";
-    throw new Error(
-      `account_busy: ${waits}; try again when they have posted it or closed the page`,
-    );
+    setWorkbenchContext?.(profile, { accountLabel: displayName, videoAssetId });
+    await target.keepAwake(true);
+    return this.#publish({ request, document, account, target, intent, signal, report });
   }
 
   async #documentOf(platform: string, signal: AbortSignal): Promise<PlatformAdapter> {
@@ -294,12 +243,9 @@ export class DeclarativeAdapterRunner {
       target.cdp.navigate(uploadEntryUrl, { waitUntil: "domcontentloaded", signal });
     report(0.05, "authenticating");
     await open();
-    for (let triesLeft = 2; triesLeft > 0; triesLeft--) {
-      await this.handleChallengeIfPresent(run, 0.06);
-      const address = await target.cdp.currentUrl().catch(() => "");
-      if (!address || address.startsWith(uploadEntryUrl)) return;
-      await open(); // "Done" may have come too early: then the wall is there again
-    }
+    await this.handleChallengeIfPresent(run, 0.06);
+    const address = await target.cdp.currentUrl().catch(() => "");
+    if (address && !address.startsWith(uploadEntryUrl)) await open();
   }
 
   /** Leaves a wall to the creator, and waits until it has gone. */
@@ -321,10 +267,7 @@ export class DeclarativeAdapterRunner {
       timeoutMs: handoffTimeoutMs,
       signal,
     });
-    // A run that was stopped needs nobody any longer.
-    if (signal.aborted && target.cdp.isConnected) await target.surface.hideToBackground();
-    // A launched browser can only be closed, and a page that has gone has no wall.
-    if (resolution === "creator_cancelled" || !target.cdp.isConnected) {
+    if (resolution === "creator_cancelled") {
       throw new Error("cancelled: the creator cancelled the verification window");
     }
     if (resolution === "timed_out") {
@@ -341,18 +284,7 @@ export class DeclarativeAdapterRunner {
     const { upload } = document;
     report(0.1, "uploading_video");
     const film = { assetId: request.videoAssetId };
-    let check: Awaited<ReturnType<typeof checkOf>> | undefined;
-    const given = async (paths: string[]) => {
-      check = await checkOf(paths.map((path) => ({ path })));
-    };
-    const checkFilm = async (how?: { wasRead: boolean }) =>
-      check?.(how).catch(({ message }) => {
-        throw new Error(`video_upload_failed: ${message}`);
-      });
-    const how = { signal, given };
-    await target.uploads.setFiles(upload.videoInput, [film], request.authContext, how);
-    let progress = "";
-    let progressAt = performance.now();
+    await target.uploads.setFiles(upload.videoInput, [film], request.authContext, { signal });
     const read = (locator: ElementLocator, mode: "textContent" | "elementPresent") =>
       evaluateLocatorPresenceOrRead(target, locator, mode, signal);
     const until = performance.now() + uploadTimeoutMs;
@@ -366,19 +298,12 @@ export class DeclarativeAdapterRunner {
         const said = failure.value.slice(0, 120) || "rejected";
         throw new Error(`video_upload_failed: platform reported an upload error (${said})`);
       }
-      if ((await read(upload.uploadCompleteLocator, "elementPresent")).found) {
-        // Of a film that was written over meanwhile, the platform has half of each.
-        return checkFilm({ wasRead: true });
-      }
+      if ((await read(upload.uploadCompleteLocator, "elementPresent")).found) return;
       if (upload.uploadingProgressLocator) {
         const { value } = await read(upload.uploadingProgressLocator, "textContent");
-        if (value !== progress) progressAt = performance.now();
-        progress = value;
         const percent = /(\d{1,3})\s*%/.exec(value)?.[1];
         if (percent) report(0.1 + (0.6 * Math.min(Number(percent), 99)) / 100, "uploading_video");
       }
-      // Browsers send nothing more of a file that was made anew, and few pages say so.
-      if (performance.now() - progressAt > STUCK_MS) await checkFilm();
       await wait(pollIntervalMs, undefined, { signal }).catch(() => {});
     }
     const late = "video upload did not finish within the allowed time";

@@ -45,10 +45,10 @@ async function holdOpen(path: string, held: AsyncDisposableStack): Promise<() =>
   return async () => (await file.stat().catch(() => ({ size }))).size === size;
 }
 
-/** Gives what fails once one of the files has changed, or has gone before all of it was read. */
+/** Gives what fails once one of the files has changed or gone. */
 export async function checkOf(files: MediaFile[]) {
   const looks = (await Promise.all(files.map(lookAt))).filter((look) => look !== null);
-  return ({ wasRead = false } = {}) => checkAll(looks, { mustExist: !wasRead });
+  return () => checkAll(looks, { mustExist: true });
 }
 
 /** The same files. Those without a content signature get theirs, where they can be read. */
