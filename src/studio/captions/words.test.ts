@@ -36,6 +36,11 @@ for (const text of [
   });
 }
 
+test("Chinese gets no spaces that it doesn't have", () => {
+  const text = "他说“好看”“好用”，我看了10-15秒……用“AI”剪";
+  assert.equal(joinWords(segmentTokens(text)), text);
+});
+
 test("without a segmenter, characters stand two by two and none is cut in half", async () => {
   const { Segmenter } = Intl;
   Reflect.deleteProperty(Intl, "Segmenter");

@@ -152,12 +152,14 @@ export function lexicalWordGroups(words: readonly CaptionWord[]): CaptionWord[][
 
 export const alnumCount = (text: string) => text.match(/[\p{L}\p{N}]/gu)?.length ?? 0;
 
-const NO_SPACE_AFTER = new RegExp(`(?:^[(\\[{“‘«¿¡]*|${UNSPACED}|—)$`, "u");
-const NO_SPACE_BEFORE = new RegExp(`^(?:[.,!?;:…%)\\]}”’»،؛؟۔।]*$|-\\p{L}|${UNSPACED})`, "u");
+const NO_SPACE_AFTER = new RegExp(`(?:^[(\\[{“‘«¿¡]*|${UNSPACED}[”’…]*|—)$`, "u");
+const NO_SPACE_BEFORE = new RegExp(`^(?:[.,!?;:…%)\\]}”’»،؛؟۔।]*$|-\\p{L}|[“‘]*${UNSPACED})`, "u");
 
-/** Whether a space stands between a word and the next one. */
+/** Whether a space stands between a word and the next one. A range such as "10-15" comes as two. */
 export const latinJoin = (left: string, right: string): boolean =>
-  !NO_SPACE_AFTER.test(left) && !NO_SPACE_BEFORE.test(right);
+  !NO_SPACE_AFTER.test(left) &&
+  !NO_SPACE_BEFORE.test(right) &&
+  !(/\d$/.test(left) && /^-\d/.test(right));
 
 export function joinWords(texts: readonly string[]): string {
   return texts
