@@ -19,8 +19,6 @@ import {
 const START_MS = 180_000;
 /** A window is closed when the answer to its last call has surely arrived. */
 const REPLY_MS = 250;
-/** The editor may ask only now how a run went that has just failed. */
-const LATE_QUESTION_MS = 60_000;
 
 type Size = { width: number; height: number; fps: number };
 
@@ -318,10 +316,7 @@ export class ExportParts {
     const run = this.#runs.get(exportId);
     if (!run) return;
     if (!hasEnded(run)) this.#end(run, stopped());
-    const forget = () => {
-      if (!run.isAwaited) this.#runs.delete(exportId);
-    };
-    setTimeout(forget, LATE_QUESTION_MS).unref();
+    if (!run.isAwaited) this.#runs.delete(exportId);
   }
 
   #end(run: PartsRun, fault: Error) {
