@@ -47,14 +47,7 @@ const encodings: [spec: Partial<EncodeSpec>, args: string][] = [
     { format: "m4a", platform: "darwin", audio },
     `${SOUND} -map 0:a -c:a aac_at -b:a 320k -movflags +faststart -f ipod`,
   ],
-  [
-    { format: "wav", platform: "linux", audio: { ...audio, sizeBytes: 8_500_000_000 } },
-    `${SOUND} -map 0:a -c:a pcm_s16le -f wav`,
-  ],
-  [
-    { format: "wav", platform: "darwin", audio: { ...audio, sizeBytes: 8_600_000_000 } },
-    `${SOUND} -map 0:a -c:a pcm_s16le -rf64 auto -f wav`,
-  ],
+  [{ format: "wav", platform: "linux", audio }, `${SOUND} -map 0:a -c:a pcm_s16le -f wav`],
   [
     { format: "mp3", platform: "linux", audio },
     `${SOUND} -map 0:a -c:a libmp3lame -b:a 320k -f mp3`,

@@ -14,7 +14,6 @@ export type SoundFile = {
   path: string;
   sampleRate: number;
   channels: number;
-  sizeBytes?: number;
 };
 
 type Platform = NodeJS.Platform;
@@ -57,13 +56,8 @@ const aac = (platform: Platform) => [
   "320k",
 ];
 
-/** Of 32-bit samples. Half of it is what a plain WAV file can hold, but for its header. */
-const MAX_FOR_WAV_BYTES = 2 * (2 ** 32 - 4096);
-
-function soundCodec(format: AudioFormat, { sizeBytes = 0 }: SoundFile, platform: Platform) {
-  if (format === "wav") {
-    return ["-c:a", "pcm_s16le", ...(sizeBytes > MAX_FOR_WAV_BYTES ? ["-rf64", "auto"] : [])];
-  }
+function soundCodec(format: AudioFormat, platform: Platform) {
+  if (format === "wav") return ["-c:a", "pcm_s16le"];
   if (format === "mp3") return ["-c:a", "libmp3lame", "-b:a", "320k"];
   return [...aac(platform), ...FAST_START];
 }
@@ -122,7 +116,7 @@ export function encodeArgs(spec: EncodeSpec): string[] {
   const target = ["-f", MUXER[format], out];
   if (isAudioFormat(format)) {
     if (!audio) throw new Error("a sound-only export needs sound");
-    const codec = soundCodec(format, audio, platform);
+    const codec = soundCodec(format, platform);
     return [...HEAD, ...rawSound(audio), "-map", "0:a", ...codec, ...target];
   }
   return [

@@ -84,9 +84,7 @@ export class ExportSound {
   async hasSamples(): Promise<boolean> {
     await this.close();
     if (!this.#file) return false;
-    const { size } = await stat(this.#file.path);
-    this.#file.sizeBytes = size;
-    return size > 0;
+    return (await stat(this.#file.path)).size > 0;
   }
 
   /** Runs a mix, which then is the sound. Says whether it has become that. */
