@@ -4,6 +4,7 @@ import { handle } from "../core/handle.ts";
 import { IPC } from "../core/ipc-table.ts";
 import { scoped } from "../core/log.ts";
 import { whilePageAsks } from "../core/page-asks.ts";
+import { shellLanguage } from "../core/settings.ts";
 import { onShutdown } from "../core/shutdown.ts";
 import { because, messageOf } from "../platform/because.ts";
 import { send } from "../platform/browser/ipc.ts";
@@ -62,9 +63,9 @@ export function startStages({ workFolders, workspacesOf, uiDir }: Needs) {
   });
   handle(IPC.codeStageCaptureFrame, ({ ownerId }, { sessionId, t }) =>
     renderer.frame(ownerId, sessionId, t).catch((error) => {
-      // What the page's own script throws doesn't say where it comes from.
-      const isOurs = messageOf(error).includes("code stage");
-      throw isOurs ? error : because(`code stage frame error at t=${t}`, error);
+      // For advice in other languages: what the page's own script throws doesn't say where it comes from.
+      const isKnown = shellLanguage() === "en" || messageOf(error).includes("code stage");
+      throw isKnown ? error : because(`code stage frame error at t=${t}`, error);
     }),
   );
   handle(IPC.codeStageCaptureClose, ({ ownerId }, { sessionId }) =>
