@@ -9,7 +9,6 @@ import { after, test } from "node:test";
 import { mediaFolder } from "../../../tests/made-media.ts";
 import { programsFor, until } from "../../../tests/processes.ts";
 import { home, publish } from "../../../tests/public-web.ts";
-import { smallDisk } from "../../../tests/small-disk.ts";
 import { offerYtDlp } from "../../../tests/yt-dlp-releases.ts";
 import { registerSchemes } from "../../platform/addresses.ts";
 import { closeNamedSessions } from "../../platform/browser/named-session.ts";
@@ -92,17 +91,6 @@ test("a link in a shared text becomes a film, whole or in part, and its program 
   assert.equal((await readdir(outDir)).length, 3);
 });
 
-test("a full disk is told as such, whole or in part", async (t) => {
-  site("www.clips.example");
-  await using disk = await smallDisk(40);
-  if (!disk) return t.skip("no disk can be mounted here");
-  const input = "https://www.clips.example/film.mp4";
-  for (const range of [undefined, [0, 5] as [number, number]]) {
-    await assert.rejects(download({ input, outDir: disk.path, range }), /: the disk is full: free/);
-    assert.deepEqual(await readdir(disk.path), []);
-  }
-});
-
 test("the creator's own settings of yt-dlp don't spoil a film", async () => {
   site("www.clips.example");
   const folder = join(home, "yt-dlp");
@@ -141,22 +129,6 @@ test("of a page with several films the first one comes, under its own name", asy
   assert.equal(title, "several.example (1)");
 });
 
-test("of a live stream only a stretch can be had", async () => {
-  await media.make("live.ts", "-i", film, "-c", "copy");
-  const host = "www.skylinewebcams.com";
-  publish(host, ({ url = "" }, response) => {
-    if (url === "/live.ts") return createReadStream(media.path("live.ts")).pipe(response);
-    const list = "#EXTM3U\n#EXT-X-TARGETDURATION:6\n#EXTINF:6,\n/live.ts\n"; // it goes on
-    const page = `<meta property="og:title" content="Sea"><script>url: "//${host}/live.m3u8"</script>`;
-    response.end(url === "/live.m3u8" ? list : page);
-  });
-  const asked = { input: `https://${host}/en/webcam/sea/beach.html`, outDir };
-  const signal = AbortSignal.timeout(60_000);
-  await assert.rejects(download({ ...asked, signal }), /: live_stream: .* pass `range`/);
-  const { durationSec = 0 } = await download({ ...asked, range: [0, 2], signal });
-  assert.ok(Math.abs(durationSec - 2) < 0.3, String(durationSec));
-});
-
 test("a site's words can't name another file of this computer as its film", async () => {
   const own = media.path("own.mp4");
   await copyFile(film, own);
@@ -192,17 +164,10 @@ test("what can't be had is said, and nothing of it stays", async () => {
   site("www.clips.example");
   const small = startVideoDownloader({ ...programs, maxBytes: 1000 });
   const input = "https://www.clips.example/film.mp4";
-  publish("endless.example", (_request, response) => {
-    response.setHeader("content-type", "video/mp4");
-    const timer = setInterval(() => response.write(Buffer.alloc(1000)), 10);
-    response.on("close", () => clearInterval(timer));
-  });
-  for (const link of [input, "https://endless.example/film.mp4"]) {
-    const large = small.download({ input: link, outDir });
-    await assert.rejects(large, /^.*: the video is larger than 2 GB$/);
-  }
+  const large = small.download({ input, outDir });
+  await assert.rejects(large, /: the video is larger than 2 GB$/);
   const past = download({ input, outDir, range: [60, 62] });
-  await assert.rejects(past, /not a readable video: perhaps `range` begins after its end$/);
+  await assert.rejects(past, /: the downloaded file is not a readable video$/);
   publish("gone.example", (_request, response) => response.writeHead(404).end());
   const gone = download({ input: "https://gone.example/film.mp4", outDir });
   await assert.rejects(gone, /video_unavailable: this video is unavailable, deleted/);

@@ -1,4 +1,4 @@
-import { mkdir, mkdtemp, readdir, rm, stat, statfs } from "node:fs/promises";
+import { mkdir, mkdtemp, readdir, rm, stat } from "node:fs/promises";
 import { basename, extname, join } from "node:path";
 import { webFetch } from "../../browser/browsing-session.ts";
 import { faultMessage } from "../../core/log.ts";
@@ -21,12 +21,7 @@ import { buildYtDlpArgs, runYtDlp } from "./yt-dlp-run.ts";
 
 export const DEFAULT_MAX_VIDEO_HEIGHT = 1080;
 export const NO_LINK = "`url` must contain a public http(s) video link";
-const LIVE =
-  "live_stream: this video is live and has no end yet; pass `range`, such as [0, 60], to keep a stretch of it.";
-const DISK_FULL = "the disk is full: free some space, then try again";
-const LEAST_FREE_BYTES = 1024 ** 2;
 const MAX_VIDEO_BYTES = 2 * 1024 ** 3;
-const GROWTH_EVERY_MS = 1000;
 const FFMPEG_TIMEOUT_MS = 10 * 60_000;
 const TRIM_FAULT_LENGTH = 200;
 const LABEL_LENGTH = 100;
@@ -124,8 +119,7 @@ export function createVideoDownloader(needs: Needs) {
       ifStopped(signal);
       const isFilm = facts?.container.split(",").some((name) => CONTAINERS.includes(name));
       if (!facts?.video || !isFilm) {
-        const hint = range ? ": perhaps `range` begins after its end" : "";
-        throw new Error(`the downloaded file is not a readable video${hint}`);
+        throw new Error("the downloaded file is not a readable video");
       }
       const { width, height } = facts.video;
       const title = found.title ?? "";
@@ -144,9 +138,6 @@ export function createVideoDownloader(needs: Needs) {
         ...(facts.durationSec && { durationSec: facts.durationSec }),
         hasAudio: facts.hasAudio,
       };
-    } catch (error) {
-      const isDisks = !signal?.aborted && (await isFull(folder));
-      throw isDisks ? new Error(DISK_FULL, { cause: error }) : error;
     } finally {
       await rm(folder, { recursive: true, force: true }).catch(() => {});
     }
@@ -212,28 +203,20 @@ export function createVideoDownloader(needs: Needs) {
       range,
     });
     const env = { ...process.env, ...(await needs.programEnv()) };
-    // Not every site says beforehand how large a video is.
-    using growth = watchGrowth(folder, maxBytes);
-    const { tooLarge } = growth;
-    const { code, stderr, isTooLarge, isLive, meta } = await runYtDlp({
+    const { code, stderr, isTooLarge, meta } = await runYtDlp({
       binary,
       options,
       env,
-      signal: signal ? AbortSignal.any([signal, tooLarge]) : tooLarge,
+      signal,
       report,
-    }).catch((error) => {
-      ifStopped(signal);
-      throw tooLarge.aborted ? new YtDlpError("too_large", TOO_LARGE) : error;
     });
     if (isTooLarge) throw new YtDlpError("too_large", TOO_LARGE);
     if (code !== 0) throw classifyYtDlpError(stderr, url.hostname);
-    const found = await findOutputVideo(folder, meta.filepath);
-    if (!found && isLive) throw new Error(LIVE);
-    if (!found) throw new Error("the video download finished without producing a video file");
-    if (found.bytes > maxBytes) throw new YtDlpError("too_large", TOO_LARGE);
+    const file = await findOutputVideo(folder, meta.filepath);
+    if (!file) throw new Error("the video download finished without producing a video file");
     const { title, uploader, webpageUrl: source = url.href } = meta;
     const words = { ...(title && { title }), ...(uploader && { uploader }) };
-    return { file: found.path, source, ...words, via: "yt-dlp" };
+    return { file, source, ...words, via: "yt-dlp" };
   }
 
   /** Null when there is no video at the address itself. */
@@ -334,39 +317,18 @@ function problemOf(detail: PageVideoDetail, site: string): string | null {
     : null;
 }
 
-/** Programs keep to themselves that they could write no more. What they wrote until then is still there. */
-async function isFull(folder: string): Promise<boolean> {
-  const disk = await statfs(folder).catch(() => null);
-  return disk !== null && disk.blocks > 0 && disk.bavail * disk.bsize < LEAST_FREE_BYTES;
-}
-
 /** The file that the program says it has made, or else the largest one that may be it. */
-async function findOutputVideo(folder: string, told = "") {
-  const files = await filesIn(folder);
-  // What a site says may end up in the program's lines, too: nothing outside the folder is meant.
-  const own = files.find(({ path }) => path === join(folder, basename(told)));
-  return own ?? files.find(({ path }) => isVideoPath(path));
-}
-
-/** Those that hold something, the largest first. */
-async function filesIn(folder: string) {
+async function findOutputVideo(folder: string, told = ""): Promise<string | undefined> {
   const names = await readdir(folder).catch(() => []);
-  const files = await Promise.all(
+  const found = await Promise.all(
     names.map(async (name) => {
       const path = join(folder, name);
-      const found = await stat(path).catch(() => null);
-      return found?.isFile() && found.size > 0 ? [{ path, bytes: found.size }] : [];
+      const file = await stat(path).catch(() => null);
+      return file?.isFile() && file.size > 0 ? [{ path, bytes: file.size }] : [];
     }),
   );
-  return files.flat().sort((a, b) => b.bytes - a.bytes);
-}
-
-/** Tells when a file in the folder has grown too large. */
-function watchGrowth(folder: string, maxBytes: number): Disposable & { tooLarge: AbortSignal } {
-  const over = new AbortController();
-  const timer = setInterval(async () => {
-    const [largest] = await filesIn(folder);
-    if (largest && largest.bytes > maxBytes) over.abort();
-  }, GROWTH_EVERY_MS);
-  return { tooLarge: over.signal, [Symbol.dispose]: () => clearInterval(timer) };
+  const files = found.flat().sort((a, b) => b.bytes - a.bytes);
+  // What a site says may end up in the program's lines, too: nothing outside the folder is meant.
+  const own = files.find(({ path }) => path === join(folder, basename(told)));
+  return (own ?? files.find(({ path }) => isVideoPath(path)))?.path;
 }

@@ -15,8 +15,6 @@ const META = "tavren-meta:";
 const META_FIELDS = ["filepath", "title", "uploader", "webpage_url"];
 /** The program says so and ends as if all were well, without a file. */
 const TOO_LARGE = /^\[download\] File is larger than max-filesize/i;
-/** So it does with what has no end yet, when all of that would be fetched. */
-const NOT_LIVE = "!is_live";
 const UNKNOWN_OPTION = /no such option: (--[\w-]+)/;
 /** The protocols that no proxy leads: by them a site could have a "film" fetched from this computer. */
 const PAST_PROXY = "^(rtmp|rtsp|mms|ftp)";
@@ -33,7 +31,6 @@ export type YtDlpRun = {
   code: number;
   stderr: string;
   isTooLarge: boolean;
-  isLive: boolean;
   meta: YtDlpMeta;
 };
 
@@ -73,9 +70,6 @@ export function buildYtDlpArgs(needs: {
     scriptRuntime !== null && ["--js-runtimes", `node:${scriptRuntime}`],
     range && ["--download-sections", `*${range.map(toMillis).join("-")}`],
     range && ["--force-keyframes-at-cuts"],
-    // A stretch of a live stream would else come in a form that the program itself can't take further.
-    range && ["--no-hls-use-mpegts"],
-    !range && ["--match-filters", NOT_LIVE],
     ["-o", outTemplate],
     ["--", url],
   ];
@@ -137,7 +131,6 @@ async function runOnce(running: Running): Promise<YtDlpRun> {
 
   let meta: YtDlpMeta = {};
   let isTooLarge = false;
-  let isLive = false;
   // An older program tells the other way how far it is.
   for (const input of [child.stdout, child.stderr]) {
     createInterface({ input }).on("line", (line) => {
@@ -145,7 +138,6 @@ async function runOnce(running: Running): Promise<YtDlpRun> {
       if (fraction !== null) report(fraction);
       if (line.startsWith(META)) meta = readMeta(line.slice(META.length));
       if (TOO_LARGE.test(line)) isTooLarge = true;
-      if (line.includes(`does not pass filter (${NOT_LIVE})`)) isLive = true;
     });
   }
   try {
@@ -156,7 +148,7 @@ async function runOnce(running: Running): Promise<YtDlpRun> {
     await stopping;
     ifStopped(signal);
     if (limit.aborted) throw new Error("the video download timed out");
-    return { code, stderr, isTooLarge, isLive, meta };
+    return { code, stderr, isTooLarge, meta };
   } finally {
     over.removeEventListener("abort", stop);
   }
