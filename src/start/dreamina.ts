@@ -58,7 +58,6 @@ export function startDreamina({ projectFolder }: StudioStorage) {
     /** Settles when the first page is there: until then the account can wait. */
     begun: begun.promise,
     async begin() {
-      await installer.tidy();
       begun.resolve();
       await service.state();
     },

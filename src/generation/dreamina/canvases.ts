@@ -3,8 +3,6 @@ import { dirname, join } from "node:path";
 import { asRecord, asText } from "../../agents/runtimes/loosely.ts";
 import type { DreaminaRegion } from "../../core/answers/dreamina.ts";
 import { faultMessage } from "../../core/log.ts";
-import { isRecord } from "../../core/payloads/fields.ts";
-import { keepDamaged } from "../../platform/files/keep-damaged.ts";
 import { parse, readText } from "../../platform/files/read-files.ts";
 import { writeFileWhole } from "../../platform/files/write-file.ts";
 import { queueByKey } from "../../platform/queue.ts";
@@ -24,8 +22,8 @@ type Needs = {
 export function createCanvases({ root, connection, projectTitle, newId, log }: Needs) {
   const inTurn = queueByKey();
   const begun = new Map<string, Promise<DreaminaCanvas>>();
-  /** By folder. After another sign-in it may be another's canvas. */
-  const prepared = new Map<string, { epoch: number; done: Promise<void> }>();
+  /** By folder. */
+  const prepared = new Map<string, Promise<void>>();
   const fileOf = (region: DreaminaRegion) => join(root, region, "canvases.json");
 
   async function stored(region: DreaminaRegion): Promise<Record<string, unknown>> {
@@ -35,11 +33,9 @@ export function createCanvases({ root, connection, projectTitle, newId, log }: N
   function keep(region: DreaminaRegion, key: string, canvas: DreaminaCanvas) {
     const file = fileOf(region);
     return inTurn(file, async () => {
-      const text = await readText(file);
-      const rows = parse(text);
-      if (text !== null && !isRecord(rows)) await keepDamaged(file);
+      const rows = await stored(region);
       await mkdir(dirname(file), { recursive: true });
-      await writeFileWhole(file, JSON.stringify({ ...asRecord(rows), [key]: canvas }, null, 2));
+      await writeFileWhole(file, JSON.stringify({ ...rows, [key]: canvas }, null, 2));
     });
   }
 
@@ -49,17 +45,18 @@ export function createCanvases({ root, connection, projectTitle, newId, log }: N
     const name = title.replace(/^[-\s]+/, "").trim() || "Tavren"; // it must not read as a flag
     const canvasId = known?.canvasId ?? newId();
     const command = ["canvas", "create", name, "--project-id", canvasId];
+    let canvas: DreaminaCanvas;
     try {
       const project = asRecord((await connection.ask(region, command)).project);
       const webUrl = asText(project.webUrl);
       if (!webUrl) throw new Error("dreamina-canvas canvas create failed: exit 0");
-      const canvas = { canvasId, webUrl, name: asText(project.name) || name };
-      await keep(region, key, canvas);
-      return canvas;
+      canvas = { canvasId, webUrl, name: asText(project.name) || name };
     } catch (error) {
       if (!known || error instanceof DreaminaSignInRequired) throw error;
       return known;
     }
+    await keep(region, key, canvas);
+    return canvas;
   }
 
   async function canvasFor(projectId: string): Promise<DreaminaCanvas> {
@@ -74,9 +71,7 @@ export function createCanvases({ root, connection, projectTitle, newId, log }: N
   /** Makes the project's canvas the current one of the program's state in a folder. */
   async function bind(region: DreaminaRegion, projectId: string, stateDir: string) {
     const marker = join(dirname(stateDir), "canvas-bound");
-    const userId = await connection.userIdFor(region);
-    const bound = await readText(marker);
-    if (bound !== null && !isAnothers(await stored(region), bound, userId)) return;
+    if ((await readText(marker)) !== null) return;
     const { canvasId } = await canvasFor(projectId);
     await connection.ask(region, ["canvas", "use", canvasId], { stateDir });
     await writeFileWhole(marker, canvasId);
@@ -94,10 +89,8 @@ export function createCanvases({ root, connection, projectTitle, newId, log }: N
         log(`${what}: ${faultMessage(error)}`);
       });
     };
-    const { epoch } = connection;
-    const known = prepared.get(stateDir);
-    const done = known?.epoch === epoch ? known.done : prepare();
-    prepared.set(stateDir, { epoch, done });
+    const done = prepared.get(stateDir) ?? prepare();
+    prepared.set(stateDir, done);
     await done.catch((error) => {
       prepared.delete(stateDir);
       throw error;
@@ -112,11 +105,4 @@ function canvasIn(rows: Record<string, unknown>, key: string): DreaminaCanvas | 
   const { canvasId, webUrl, name } = asRecord(rows[key]);
   const canvas = { canvasId: asText(canvasId), webUrl: asText(webUrl), name: asText(name) };
   return canvas.canvasId && canvas.webUrl ? canvas : null;
-}
-
-/** Whether a canvas belongs to somebody else who has signed in here. */
-function isAnothers(rows: Record<string, unknown>, canvasId: string, userId: string): boolean {
-  return Object.entries(rows).some(
-    ([key, row]) => asRecord(row).canvasId === canvasId && !key.startsWith(`${userId}:`),
-  );
 }

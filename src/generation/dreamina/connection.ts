@@ -134,8 +134,6 @@ export class DreaminaConnection {
 
   /** Installs the program where it is missing, and lets the creator sign in in their browser. */
   connect(region: DreaminaRegion): Promise<DreaminaState> {
-    const last = this.#signIn;
-    if (last?.stop.signal.aborted) return last.done.then(() => this.connect(region));
     if (!this.#signIn) {
       this.epoch++;
       const stop = new AbortController();

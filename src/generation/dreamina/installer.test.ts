@@ -51,8 +51,6 @@ test("the program is fetched once, and only the right one is taken", async () =>
   const timeOut = /^Error: dreamina-canvas download timed out after 100ms$/;
   await assert.rejects(createDreaminaInstaller(impatient).ensure("global"), timeOut);
 
-  await writeFile(join(root, "global", "bin", ".dreamina-canvas.0123456789ab.download"), "left");
-  await installer.tidy();
   assert.deepEqual(await readdir(join(root, "global", "bin")), ["dreamina-canvas"]);
   assert.deepEqual((await readdir(join(root, "global", "skill"))).sort(), [
     ".installed",

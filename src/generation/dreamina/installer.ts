@@ -1,4 +1,4 @@
-import { chmod, mkdir, readdir, rm, stat } from "node:fs/promises";
+import { chmod, mkdir, rm, stat } from "node:fs/promises";
 import { join } from "node:path";
 import type { DreaminaRegion } from "../../core/answers/dreamina.ts";
 import { faultMessage } from "../../core/log.ts";
@@ -12,8 +12,6 @@ import { createSkillInstaller, type Download, newTag } from "./skill-installer.t
 const XATTR_MS = 10_000;
 /** Antivirus programs look longer at a new program than at other files. */
 const SCANNED_MS = 30_000;
-/** What an install that was killed has left. */
-const LEFT = /^\.(dreamina-canvas|skill|incoming|old)[.-][0-9a-f]{12}(\.download)?$/;
 
 export type DreaminaInstaller = ReturnType<typeof createDreaminaInstaller>;
 
@@ -99,16 +97,6 @@ export function createDreaminaInstaller(needs: Needs) {
     skillPath: skills.path,
     ensureSkill: (region: DreaminaRegion, { signal }: { signal?: AbortSignal } = {}) =>
       skills.ensure(region, signal),
-    /** For the start, when nothing is being installed. */
-    async tidy() {
-      for (const region of ["cn", "global"]) {
-        for (const folder of [join(root, region, "bin"), join(root, region, "skill")]) {
-          const names = await readdir(folder).catch(() => []);
-          const left = names.filter((name) => LEFT.test(name)).map((name) => join(folder, name));
-          for (const path of left) await rm(path, { recursive: true, force: true }).catch(() => {});
-        }
-      }
-    },
   };
 }
 
