@@ -24,7 +24,6 @@ const SCREENSHOT_MS = 20_000;
 /** How long a look at the page waits for a frame that has just been silent. */
 const SILENT_MS = 100;
 const JPEG_QUALITY = 82;
-const NO_CONTENT = 204;
 const MAX_POST_DATA_BYTES = 65_536;
 const ATTACHING = { autoAttach: true, waitForDebuggerOnStart: false, flatten: true };
 const EMPTY_PAGE = "about:blank";
@@ -204,24 +203,20 @@ class TransportSession implements CdpSession {
     const { waitUntil = "load", timeoutMs = DEFAULT_NAVIGATE_TIMEOUT_MS, signal } = options;
     const url = await this.#judge(address);
     let status: number | undefined;
-    const stop = this.on("Network.responseReceived", ({ type, frameId, response }, sessionId) => {
-      const isMain = !sessionId && (!this.#main.frameId || frameId === this.#main.frameId);
-      if (type === "Document" && isMain && typeof response?.status === "number") {
-        status = response.status;
-      }
+    const stop = this.on("Network.responseReceived", ({ type, response }) => {
+      if (type === "Document" && typeof response?.status === "number") status = response.status;
     });
     // It may be over before the command's answer is here. A page that never gets so far is there, too.
     const reached = this.#reaches(waitUntil, { timeoutMs, signal });
     try {
       const answer = await this.send("Page.navigate", { url }, { timeoutMs, signal });
-      const { errorText, frameId, loaderId, isDownload } = answer;
+      const { errorText, frameId, loaderId } = answer;
       if (errorText && errorText !== "net::ERR_ABORTED") {
         throw new Error(`navigation_failed: ${errorText}`);
       }
       if (frameId) this.#main.frameId = frameId;
       if (loaderId) this.#main.loaderId = loaderId;
-      // Else it has only moved within its document, or stayed there and got a file, or nothing.
-      if (loaderId && !isDownload && status !== NO_CONTENT) await reached;
+      if (loaderId) await reached; // else it has only moved within its document
       await this.#try(this.frames());
       const main = this.#main;
       return {

@@ -32,7 +32,6 @@ publish("tools.example", (request, response) => {
     return;
   }
   if (url === "/nothing") return response.writeHead(204).end();
-  if (url === "/film") response.setHeader("content-disposition", "attachment");
   if (url === "/empty") return response.end();
   if (url === "/large") return response.end("x".repeat(2000));
   response.setHeader("content-type", "text/html");
@@ -384,18 +383,12 @@ test("a page stays on its own sites", async () => {
   });
   await show(`<script>location.href = "http://elsewhere.example/"</script>`);
   await until(async () => (await cdp.currentUrl()) === "about:blank");
-  const frame = `<iframe src="/missing"></iframe>`;
-  await show(frame);
-  body = frame;
   assert.equal((await cdp.navigate("http://tools.example/")).status, 200);
   assert.equal((await cdp.navigate("http://tools.example/missing")).status, 404);
   const start = performance.now();
   const { url } = await cdp.navigate("http://tools.example/missing#end", { timeoutMs: 20_000 });
   assert.equal(url, "http://tools.example/missing");
-  await cdp.navigate("http://tools.example/film", { timeoutMs: 20_000 });
-  await cdp.navigate("http://tools.example/nothing", { timeoutMs: 20_000 });
-  assert.equal(await cdp.currentUrl(), url);
-  assert.ok(performance.now() - start < 15_000); // they load nothing that could be waited for
+  assert.ok(performance.now() - start < 15_000); // it loads nothing that could be waited for
 });
 
 test("a frame that never rests doesn't hold up the page around it", async () => {
