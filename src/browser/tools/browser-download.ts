@@ -55,7 +55,6 @@ async function expectDownload(
   const fail = (text: string) => finished.reject(new Error(text));
   const abort = () => fail("cancelled: browser download aborted");
   let tracked = { guid: "", url: "" };
-  let isOver = false;
 
   const begun = ({ guid, url = "" }: { guid: string; url?: string }) => {
     if (guid && !tracked.guid) tracked = { guid, url };
@@ -71,7 +70,6 @@ async function expectDownload(
     if (tracked.guid && guid !== tracked.guid) return;
     if (received > maxBytes) fail(`download_too_large: exceeded ${maxBytes} bytes`);
     if (total > 0) onProgress?.(Math.min(0.99, received / total));
-    isOver = state !== "inProgress";
     if (state === "canceled") fail("download_canceled: browser download was canceled");
     if (state === "completed") {
       finished.resolve({ path: filePath || (guid && join(folder, guid)), url: tracked.url });
@@ -95,11 +93,6 @@ async function expectDownload(
     async [Symbol.asyncDispose]() {
       clearTimeout(timer);
       for (const stop of stops) stop();
-      const { guid } = tracked;
-      // Nobody wants it any longer, and it may be large.
-      if (guid && !isOver) {
-        await cdp.send("Browser.cancelDownload", { guid }, COMMAND).catch(() => {});
-      }
       await setBehavior(cdp);
     },
   };
