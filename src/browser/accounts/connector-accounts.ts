@@ -90,7 +90,7 @@ export class ConnectorAccounts {
   }
 
   async verifyAccount(accountId: string, signal?: AbortSignal): Promise<ConnectorAccount> {
-    const { store, auth, removeData } = this.#needs;
+    const { store, auth } = this.#needs;
     const stored = await store.get(accountId);
     if (!stored) throw new Error(`unknown_account: no connected account with id ${accountId}`);
     const found = await auth?.verifySession(stored, signal);
@@ -99,8 +99,6 @@ export class ConnectorAccounts {
     const known = Object.fromEntries(Object.entries(facts).filter(([, value]) => value));
     const status = valid ? "connected" : "expired";
     const updated = await store.updateStatus(accountId, status, known);
-    // It was disconnected meanwhile, and looking after it has opened its page again.
-    if (!updated) await removeData({ tier: "connector", platform: stored.platform, accountId });
     this.emitAccountsChanged();
     return updated ?? stored;
   }
