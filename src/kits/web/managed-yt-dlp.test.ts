@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { readdir, readFile, rm, stat, utimes, writeFile } from "node:fs/promises";
+import { readdir, readFile, rm, stat, utimes } from "node:fs/promises";
 import { delimiter, dirname, join } from "node:path";
 import { text } from "node:stream/consumers";
 import { test } from "node:test";
@@ -136,9 +136,8 @@ test("agents on Windows run the program itself, which the studio keeps new", asy
   assert.equal(await readFile(program.path, "utf8"), offered.release);
 });
 
-test("who can't fetch it is told, and what a killed fetch left goes", async () => {
+test("who can't fetch it is told", async () => {
   await rm(join(tools, "yt-dlp"), { recursive: true });
-  await writeFile(join(tools, "yt-dlp.new.999999999.abcdef01"), "half");
   offered.listed = "another";
   const { said, code } = await command("--version");
   assert.equal(code, 69);

@@ -1,11 +1,10 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { createHash, randomBytes } from "node:crypto";
 import { once } from "node:events";
-import { chmod, mkdir, readdir, readFile, rm, stat, utimes, writeFile } from "node:fs/promises";
+import { chmod, mkdir, readFile, rm, stat, utimes, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { downloadFile } from "../../platform/download-file.ts";
 import { move } from "../../platform/files/move.ts";
-import { isRunning } from "../../platform/programs.ts";
 
 export type Fetch = (url: string, init: RequestInit) => Promise<Response>;
 
@@ -103,7 +102,6 @@ export function ytDlpProgram(needs: {
   ) {
     const own = `${process.pid}.${randomBytes(4).toString("hex")}`;
     const staging = `${folder}.new.${own}`;
-    await removeLeft(tools);
     try {
       await mkdir(staging, { recursive: true });
       const isPacked = file.endsWith(".zip");
@@ -183,15 +181,6 @@ export function ytDlpProgram(needs: {
       }
     },
   };
-}
-
-/** What a killed process has left of an install. */
-async function removeLeft(tools: string) {
-  for (const name of await readdir(tools)) {
-    const [, pid] = /^yt-dlp\.(?:new|old)\.(\d+)\./.exec(name) ?? [];
-    if (!pid || isRunning(Number(pid))) continue;
-    await rm(join(tools, name), { recursive: true, force: true }).catch(() => {});
-  }
 }
 
 type UpdateLimits = { checkMs: number; fetchMs?: number };
