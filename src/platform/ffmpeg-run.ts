@@ -89,7 +89,7 @@ export class FfmpegRun {
     this.#child.stdin?.end();
     const code = await this.ended;
     if (code !== 0 || BROKEN_OFF.test(this.#log)) {
-      throw new Error(`${what} failed (${code ?? "stopped"}): ${this.#complaints}`);
+      throw new Error(`${what} failed (${code}): ${this.#complaints}`);
     }
   }
 
