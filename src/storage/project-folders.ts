@@ -129,6 +129,8 @@ export class ProjectFolders extends EventEmitter<Events> {
   #looks = new Map<string, MediaLooks>();
   /** The signatures of the media that each project wants and that aren't on this computer yet. */
   #awaited = new Map<string, Set<string>>();
+  /** Projects in which media that have come are about to land. */
+  #landing = new Set<string>();
   /** Projects and when they were removed: an agent's editor may still save one, which must not bring it back. */
   #removed = new Map<string, number>();
   /** The assets that each project's editor still lists although their files have gone. */
@@ -348,8 +350,10 @@ export class ProjectFolders extends EventEmitter<Events> {
   /** Tells that the media keep now has a file of this signature. */
   stored(sig: string) {
     for (const [id, sigs] of this.#awaited) {
-      if (!sigs.delete(sig)) continue;
+      if (!sigs.delete(sig) || this.#landing.has(id)) continue;
+      this.#landing.add(id);
       const land = async () => {
+        this.#landing.delete(id); // what comes from now on may be too late for this time
         const project = await this.#index.locate(id);
         const timeline = project && (await fullAt(project, this.#log));
         if (timeline) await this.#tidy(project, timeline, { opening: false });

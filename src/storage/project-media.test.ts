@@ -706,6 +706,25 @@ test("a medium lands as soon as the media keep has it", async () => {
   await until(() => existsSync(join(at.folder, "generated", "Later.mp4")));
 });
 
+test("a dub's many lines land together, and don't hold up the project one by one", async (t) => {
+  const at = studio();
+  const lines = Array.from({ length: 40 }, (_, i) => {
+    return { assetId: `${i}`, contentSig: `gen:line ${i}`, label: `Line ${i}` };
+  });
+  await at.save(lines);
+  const { mock } = t.mock.method(fs, "readFile");
+  syncBuiltinESMExports();
+  t.after(() => {
+    mock.restore();
+    syncBuiltinESMExports();
+  });
+  await Promise.all(lines.map(({ contentSig }) => at.keep(contentSig)));
+  await at.open(); // after all that was to be done before
+  assert.equal(at.files("generated").length, 40);
+  const looks = mock.calls.filter(({ arguments: [path] }) => /timeline\.json$/.test(String(path)));
+  assert.ok(looks.length < 20, `the project was gone through ${looks.length} times`);
+});
+
 test("where there are no links, originals are shared or copied", async (t) => {
   let code = "EPERM";
   const refuse = async () => {
