@@ -105,29 +105,18 @@ export function createTargets(needs: Needs) {
     return windows.find(({ bounds }) => contains(bounds, point))?.id;
   }
 
-  /**
-   * The protected application whose window a press at a point would reach. On a picture of a whole display,
-   * which has no window, that is the front-most one there.
-   */
+  /** The protected application whose window lies at a point, before the one that is meant. */
   async function findOccludingBlockedApp(
     point: Point,
     windowId: string | undefined,
   ): Promise<string | null> {
-    const windows = await recordable();
-    if (!windows) {
-      if (windowId) return null;
-      throw new CodedError(
-        "WINDOW_UNKNOWN",
-        `it can't be told which window lies at (${point.x}, ${point.y}), so no input was sent. Take a screenshot of the window itself (windowId) and point there.`,
-      );
-    }
-    for (const { agentDesktopWindowId, appName, bundleId, pid, title, bounds } of windows) {
+    for (const window of (await recordable()) ?? []) {
+      const { agentDesktopWindowId, appName, bundleId, pid, title, bounds } = window;
       if (windowId && agentDesktopWindowId === windowId) return null;
       if (!contains(bounds, point)) continue;
       const target = { appName, ...(bundleId && { bundleId }), pid, windowTitle: title };
       const { blocked } = await trustGate.isTier1Blocked(target);
       if (blocked) return appName || bundleId || "Protected Application";
-      if (!windowId) return null;
     }
     return null;
   }

@@ -45,7 +45,7 @@ const SCHEMA = {
       type: "string",
       enum: ["hide", "show"],
       description:
-        'For `start`: `"hide"` (default) omits the raw OS cursor from the MP4 so a stage can render a smooth custom cursor & zoom from the pointer trace; `"show"` burns the native OS cursor into the MP4.',
+        'For `start`: `"hide"` (default) omits the raw OS cursor from the MP4 so Vistrel / Zevu Vevu Zareru can render a smooth custom cursor & zoom from the pointer trace; `"show"` burns the native OS cursor into the MP4.',
     },
     label: {
       type: "string",

@@ -24,7 +24,6 @@ const KIND = "record_screen";
 const KEPT_RECEIPTS = 24;
 const VIDEO = "capture.mp4";
 const UNNAMED = "screen-recording";
-const REQUESTED = "requested";
 
 type Needs = LandingNeeds & {
   helper: RecorderHelper;
@@ -77,7 +76,7 @@ export class RecorderService {
   #recorderFree: Promise<unknown> = Promise.resolve();
   /** One may still be on its way into its project when the next has begun. */
   #finishing = new Map<string, Promise<RecordingReceipt>>();
-  #recentCompleted = new Map<string, { chatId: string; receipt: RecordingReceipt }>();
+  #recentCompleted = new Map<string, RecordingReceipt>();
   /** Aborted when the application quits: then no editor answers any more. */
   #ending = new AbortController();
   #unlisten: (() => void)[];
@@ -242,18 +241,17 @@ export class RecorderService {
 
   /** Ends a recording for an agent. A recent one that has ended, or is about to, gives its receipt. */
   async stopRecording(
-    { projectId, sessionId }: ToolContext,
+    { projectId }: ToolContext,
     recordingId?: string,
-    reason = REQUESTED,
+    reason = "requested",
   ): Promise<RecordingReceipt> {
     const known =
-      recordingId &&
-      (this.#recentCompleted.get(recordingId)?.receipt ?? this.#finishing.get(recordingId));
+      recordingId && (this.#recentCompleted.get(recordingId) ?? this.#finishing.get(recordingId));
     if (known) return known;
     const active = this.#active;
     if (!active) {
       const none = "no active screen recording is running in this session.";
-      throw new CodedError("NOT_RECORDING", none + this.#endedAlone(sessionId));
+      throw new CodedError("NOT_RECORDING", none);
     }
     if (recordingId && recordingId !== active.recordingId) {
       const other = `active recording is "${active.recordingId}", not "${recordingId}".`;
@@ -264,14 +262,6 @@ export class RecorderService {
       throw new CodedError("NOT_RECORDING", elsewhere);
     }
     return this.#finalize(active, reason);
-  }
-
-  /** How to come by a chat's last film, where nobody has asked for its end. */
-  #endedAlone(sessionId: string): string {
-    const own = [...this.#recentCompleted.values()].filter(({ chatId }) => chatId === sessionId);
-    const last = own.at(-1)?.receipt;
-    if (!last || last.reason === REQUESTED) return "";
-    return ` The last one has ended by itself (${last.reason}): pass recordingId "${last.recordingId}" for its film.`;
   }
 
   /** Ends what a chat records, if anything. */
@@ -335,7 +325,7 @@ export class RecorderService {
         ...landed,
         frameCount,
       };
-      this.#recentCompleted.set(recordingId, { chatId: recorded.ctx.sessionId, receipt });
+      this.#recentCompleted.set(recordingId, receipt);
       const [oldest] = this.#recentCompleted.keys();
       if (oldest && this.#recentCompleted.size > KEPT_RECEIPTS) {
         this.#recentCompleted.delete(oldest);
