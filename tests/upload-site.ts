@@ -31,6 +31,8 @@ export const site = {
   isSilent: false,
   /** Members sign in with their phones: the page goes on by itself. */
   signsInByPhone: false,
+  /** A film is on its way, and waits for this. */
+  whenFilmComes() {},
   films: [] as { sha256: string; cover: string }[],
   posts: [] as { kind: string; title: string; text: string; tags: string[]; who: string }[],
 };
@@ -188,6 +190,7 @@ export function openUploadSite() {
     };
     const lead = (location: string, headers = {}) =>
       response.writeHead(303, { location, ...headers }).end();
+    if (url === "/film") site.whenFilmComes();
     const body = method === "POST" ? await buffer(request) : Buffer.alloc(0);
     if (url === "/login" && method === "POST") {
       return lead("/home", { "set-cookie": "member=yes; Max-Age=99999; Path=/; Secure; HttpOnly" });

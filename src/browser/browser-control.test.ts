@@ -129,6 +129,19 @@ test("a connected account gets a film, with all that belongs to it", async () =>
   assert.equal(JSON.parse(file).accounts[0].accountId, accountId);
 });
 
+test("a film that is written over while a platform gets it says so, and nothing is posted", async () => {
+  const posted = site.posts.length;
+  const film = join(home, "film");
+  const size = 30_000_000; // more than is on its way at a time
+  writeFileSync(film, randomBytes(size));
+  site.whenFilmComes = () => writeFileSync(film, randomBytes(size), { flag: "r+" });
+  const why = "video_upload_failed: film changed while it was read: try again";
+  await assert.rejects(publish(), { message: why });
+  site.whenFilmComes = () => {};
+  writeFileSync(film, media.film ?? "");
+  assert.equal(site.posts.length, posted);
+});
+
 test("a draft waits out a check, and a form that was changed waits for the creator", async () => {
   site.checksUpload = true;
   const drafting = publish({ intent: "draft" });

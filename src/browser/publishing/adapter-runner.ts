@@ -1,5 +1,6 @@
 import { setTimeout as wait } from "node:timers/promises";
 import type { ConnectorAccount } from "../../core/answers/connectors.ts";
+import { checkOf } from "../../storage/media/read-unchanged.ts";
 import { DEFAULT_HANDOFF_TIMEOUT_MS } from "../accounts/connector-sign-in.ts";
 import type {
   ElementLocator,
@@ -284,7 +285,12 @@ export class DeclarativeAdapterRunner {
     const { upload } = document;
     report(0.1, "uploading_video");
     const film = { assetId: request.videoAssetId };
-    await target.uploads.setFiles(upload.videoInput, [film], request.authContext, { signal });
+    let checkFilm = async () => {};
+    const given = async (paths: string[]) => {
+      checkFilm = await checkOf(paths.map((path) => ({ path })));
+    };
+    const how = { signal, given };
+    await target.uploads.setFiles(upload.videoInput, [film], request.authContext, how);
     const read = (locator: ElementLocator, mode: "textContent" | "elementPresent") =>
       evaluateLocatorPresenceOrRead(target, locator, mode, signal);
     const until = performance.now() + uploadTimeoutMs;
@@ -298,7 +304,12 @@ export class DeclarativeAdapterRunner {
         const said = failure.value.slice(0, 120) || "rejected";
         throw new Error(`video_upload_failed: platform reported an upload error (${said})`);
       }
-      if ((await read(upload.uploadCompleteLocator, "elementPresent")).found) return;
+      if ((await read(upload.uploadCompleteLocator, "elementPresent")).found) {
+        // Of a film that was written over meanwhile, the platform has half of each.
+        return checkFilm().catch(({ message }) => {
+          throw new Error(`video_upload_failed: ${message}`);
+        });
+      }
       if (upload.uploadingProgressLocator) {
         const { value } = await read(upload.uploadingProgressLocator, "textContent");
         const percent = /(\d{1,3})\s*%/.exec(value)?.[1];

@@ -15,6 +15,8 @@ export type UploadOptions = {
   signal?: AbortSignal | undefined;
   /** "direct-only" never opens the page's file chooser. */
   mode?: "direct-only" | "auto";
+  /** Hears which files the page is given. */
+  given?: (paths: string[]) => Promise<void>;
 };
 export type Uploaded = { resolvedCount: number; labels: string[]; totalBytes: number };
 
@@ -102,9 +104,10 @@ export function createFileUploadGuard(
   }
 
   return {
-    async setFiles(target, sources, context, { timeoutMs = UPLOAD_MS, signal, mode } = {}) {
+    async setFiles(target, sources, context, { timeoutMs = UPLOAD_MS, signal, mode, given } = {}) {
       const uploads = await authorizeSources(sources, context, deps);
       const files = uploads.map(({ path }) => path);
+      await given?.(files);
       const how = { timeoutMs, signal };
       const anyhow = { requireVisible: false, requireEnabled: false, requireHitTest: false };
       const node = await resolveActionableNode(cdp, aria, target, { ...anyhow, ...how });
