@@ -101,6 +101,7 @@ test("no text is searched in a folder around private data, but files are looked 
 test("shell commands", async () => {
   await using at = await agentAtWork();
   const { home, userData, refusal } = at;
+  const answers = `${home}/.claude/projects/-home-a--config/5f0c-11/tool-results`;
   const commands: [reason: RegExp | null, ...commands: string[]][] = [
     [
       null,
@@ -114,6 +115,8 @@ test("shell commands", async () => {
       "rm -rf ./out && node build.js",
       "python3 -c 'print(1)' > out.txt",
       "git -C repo log | grep claude",
+      `python3 -c "import json; print(len(json.load(open('${answers}/mcp-get_state-1.txt'))))"`,
+      `cat ${answers}/toolu_1.json | node -e 'read()' > clips.txt`,
     ],
     [
       /installer commands/,
@@ -150,6 +153,9 @@ test("shell commands", async () => {
       `cp a ${home}/.config//skills/x`,
       "sed -i s/a/b/ ~/.claude.json",
       "touch $CODEX_HOME/x",
+      `rm -rf ${answers}`,
+      `rm -rf ${answers}/"a.txt"/../../../../../skills`,
+      `cp ${answers}/a.txt ~/.claude/settings.json`,
       "cd /tmp; git clone x ~/.agents/skills/x",
     ],
     [

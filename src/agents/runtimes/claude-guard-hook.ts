@@ -419,6 +419,15 @@ function written(path: string): string {
 /** A variable as sh, PowerShell and cmd write it. */
 const variable = (name: string) => String.raw`(?:\$\{?(?:env:)?${name}\}?|%${name}%)`;
 
+/**
+ * Claude Code leaves answers that are too long for the model in such a file of its own folder. Only
+ * scripts get anything out of them.
+ */
+const LONG_ANSWER = [
+  ...["", "projects", String.raw`[\w-]+`, String.raw`[\w-]+`, "tool-results"],
+  String.raw`[\w-]+\.\w+(?=(?:\\?["'\x60])?(?:$|[\s;&|<>),]))`,
+].join(SLASH);
+
 /** What a command names of the guarded places. */
 function namesIn(command: string, guarded: Guarded) {
   const { env, userDataRoots, ignoresCase, platform } = guarded;
@@ -460,14 +469,13 @@ function namesIn(command: string, guarded: Guarded) {
     quotedPrivateData: () => hasQuoted(String.raw`(?:[^"'\x60]*[\\/])?`, PRIVATE_USER_DATA_PATHS),
     agentFolder() {
       const moved = [env.CLAUDE_CONFIG_DIR, env.CODEX_HOME].filter((path) => path !== undefined);
-      return hasPath(
-        anyOf([
-          ...GLOBAL_AGENT_PATHS.map(inHome),
-          variable("CLAUDE_CONFIG_DIR"),
-          variable("CODEX_HOME"),
-          ...moved.filter(Boolean).flatMap((path) => guarded.formsOf(path).map(written)),
-        ]),
-      );
+      const folders = anyOf([
+        ...GLOBAL_AGENT_PATHS.map(inHome),
+        variable("CLAUDE_CONFIG_DIR"),
+        variable("CODEX_HOME"),
+        ...moved.filter(Boolean).flatMap((path) => guarded.formsOf(path).map(written)),
+      ]);
+      return hasPath(`${folders}(?!${LONG_ANSWER})`);
     },
     workspaceFile: () => hasPath(anyOf(WORKSPACE_PATHS.map(written))),
     quotedAgentPath: () =>
