@@ -1,6 +1,5 @@
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { removeUnlistedAccounts } from "../browser/accounts/unlisted-accounts.ts";
 import { startBrowser } from "../browser/app-browser/app-browser.ts";
 import type { BrowserControlService } from "../browser/browser-control.ts";
 import { registerConnectorIpc } from "../browser/connector-ipc.ts";
@@ -23,7 +22,6 @@ export function startBrowsing({ storage }: { storage: StudioStorage }) {
   const userDataDir = folder("userData");
   const appBrowser = startBrowser();
   void removePassingPartitions();
-  const cleared = removeUnlistedAccounts(userDataDir).catch(() => {});
   let resolve: ResolveAssetPaths = async () => [];
   const manifestUrl = devEnv("TAVREN_ADAPTERS_URL");
   const options = {
@@ -51,7 +49,6 @@ export function startBrowsing({ storage }: { storage: StudioStorage }) {
   /** No first page waits for it. */
   async function load() {
     const { createBrowserControlService } = await import("../browser/browser-control.ts");
-    await cleared; // it would take an account that signs in for one that was left
     loaded = createBrowserControlService(options);
     return loaded;
   }

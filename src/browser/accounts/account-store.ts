@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { mkdir, readFile, writeFile } from "node:fs/promises";
-import { dirname, join } from "node:path";
+import { dirname } from "node:path";
 import { z } from "zod";
 import type { ConnectorAccount } from "../../core/answers/connectors.ts";
 import { IN_APP } from "../../core/payloads/browser.ts";
@@ -18,10 +18,6 @@ const AccountRow = z.looseObject({
 type NewAccount = Omit<ConnectorAccount, "accountId" | "createdAt" | "lastVerifiedAt"> &
   Partial<ConnectorAccount>;
 
-/** Where the accounts are listed. */
-export const accountsFile = (userDataDir: string) =>
-  join(userDataDir, "connectors", "accounts.json");
-
 const newAccountId = () => `acc_${randomUUID().replaceAll("-", "").slice(0, 16)}`;
 
 /** The creator's connected accounts, in one small file. */
@@ -31,8 +27,6 @@ export class ConnectorAccountStore {
   #newId: () => string;
   #accounts: Promise<ConnectorAccount[]> | undefined;
   #isDamaged = false;
-  /** Accounts that couldn't be understood. */
-  #unknown = 0;
   /** Settles when the change before has been made. */
   #changed: Promise<unknown> = Promise.resolve();
   #written: Promise<unknown> = Promise.resolve();
@@ -51,12 +45,6 @@ export class ConnectorAccountStore {
     const accounts = await this.#load().catch((): ConnectorAccount[] => []);
     const asked = platform ? accounts.filter((one) => one.platform === platform) : accounts;
     return structuredClone(asked);
-  }
-
-  /** All accounts there are, or null when some may not be known. */
-  async listIfWhole(): Promise<ConnectorAccount[] | null> {
-    const accounts = await this.#load().catch(() => null);
-    return this.#isDamaged || this.#unknown ? null : structuredClone(accounts);
   }
 
   async get(accountId: string): Promise<ConnectorAccount | null> {
@@ -153,9 +141,7 @@ export class ConnectorAccountStore {
     }
     try {
       const { accounts } = z.object({ accounts: z.array(z.unknown()) }).parse(JSON.parse(text));
-      const rows = accounts.flatMap((row) => AccountRow.safeParse(row).data ?? []);
-      this.#unknown = accounts.length - rows.length;
-      return rows as ConnectorAccount[];
+      return accounts.flatMap((row) => (AccountRow.safeParse(row).data as ConnectorAccount) ?? []);
     } catch {
       this.#isDamaged = true; // it is kept beside its place before the next change
       return [];

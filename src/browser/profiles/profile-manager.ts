@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { IN_APP } from "../../core/payloads/browser.ts";
 import { removeProfile } from "../../platform/browser/browser-profile.ts";
 import { queueByKey } from "../../platform/queue.ts";
-import { accountsFile, ConnectorAccountStore } from "../accounts/account-store.ts";
+import { ConnectorAccountStore } from "../accounts/account-store.ts";
 import { ConnectorAccounts } from "../accounts/connector-accounts.ts";
 import type { ConnectorAuth } from "../accounts/connector-auth.ts";
 import type { TransportKind, WindowMode } from "../cdp/transport.ts";
@@ -18,12 +18,7 @@ import { createExternalChromeSurface } from "./external-chrome-surface.ts";
 import { forgetPreparedSession } from "./guarded-pages.ts";
 import { LiveBrowser, type LiveWire } from "./live-browser.ts";
 import type { PageHost } from "./page-host.ts";
-import {
-  partitionForProfile,
-  profileFolders,
-  profileKeyOf,
-  profilesRoot,
-} from "./profile-names.ts";
+import { partitionForProfile, profileFolders, profileKeyOf } from "./profile-names.ts";
 import { UnattachedSignIns } from "./unattached-sign-in.ts";
 
 const UNLOCK_BEFORE_REMOVAL_MS = 3000;
@@ -87,9 +82,10 @@ export class DefaultProfileManager {
   constructor(deps: ProfileManagerDeps) {
     this.#deps = deps;
     this.controller = deps.controller ?? createCdpController();
-    this.#profilesRoot = profilesRoot(deps.userDataDir);
+    this.#profilesRoot = join(deps.userDataDir, "browser-profiles");
+    const file = join(deps.userDataDir, "connectors", "accounts.json");
     this.accounts = new ConnectorAccounts({
-      store: deps.accountsStore ?? new ConnectorAccountStore(accountsFile(deps.userDataDir)),
+      store: deps.accountsStore ?? new ConnectorAccountStore(file),
       auth: deps.connectorAuth,
       removeData: (profile) => this.#removeData(profile),
     });

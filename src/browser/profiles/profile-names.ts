@@ -1,4 +1,3 @@
-import { join } from "node:path";
 import { BROWSER_PARTITION } from "../../core/schemes.ts";
 import { safeProfileSegment as safe } from "../guest-policy.ts";
 import type { BrowserProfile, SignedInProfile } from "./browser-profile.ts";
@@ -30,9 +29,6 @@ export function profileKeyOf(profile: BrowserProfile, tabId?: string): string {
       return `provider:${profile.providerId}:${profile.accountId}`;
   }
 }
-
-/** The folder of all profiles that launched browsers keep. */
-export const profilesRoot = (userDataDir: string) => join(userDataDir, "browser-profiles");
 
 /** Where a launched browser keeps a profile, below the folder of all. */
 export function profileFolders(profile: SignedInProfile): string[] {

@@ -1,4 +1,3 @@
-import { readdir } from "node:fs/promises";
 import { join } from "node:path";
 import { removeProfile } from "../browser/browser-profile.ts";
 import { noteGone } from "../browser/debugger-pipe.ts";
@@ -157,12 +156,6 @@ export function partition(name: string): Partition {
 /** Ends the browsers of all partitions. */
 export async function closePartitions() {
   await Promise.all([...partitions.values()].map((one) => one.end()));
-}
-
-/** The names of all that have kept something. */
-export async function keptPartitions(): Promise<string[]> {
-  const names = await readdir(join(folder("userData"), FOLDER, "kept")).catch(() => []);
-  return names.map((name) => KEPT + name.replaceAll("+", ":"));
 }
 
 /** Removes what an earlier run had to leave of partitions that keep nothing. */
