@@ -119,8 +119,8 @@ test("a call that was stopped gets neither pointer nor keyboard", async () => {
 
 const copies: [state: Partial<PillState>, text: string, stop: string][] = [
   [{ mode: "recording", elapsedSec: 3725 }, "Recording Figma · 62:05", "Stop"],
-  [{ mode: "operating", locale: "ja" }, "Figma を操作中 · Esc で操作を引き継ぐ", "停止"],
-  [{ mode: "recording", elapsedSec: 59.9, locale: "zh-TW" }, "正在錄製 Figma · 00:59", "停止"],
+  [{ mode: "operating", locale: "ja" }, "Operating Figma · Press Esc to take over", "Stop"],
+  [{ mode: "recording", elapsedSec: 59.9, locale: "zh-TW" }, "正在录制 Figma · 00:59", "停止"],
 ];
 for (const [state, statusText, stopLabel] of copies) {
   test(`the pill says "${statusText}"`, () => {

@@ -151,10 +151,6 @@ export const SHELL_MESSAGES_EN = {
   "workbench.mismatchBanner": "Some fields need your check below before you publish.",
   "workbench.done": "Done, continue",
   "workbench.cancel": "Cancel",
-  "takeover.recording": "Recording {label} · {clock}",
-  "takeover.recordingAndOperating": "Recording & operating {label} · {clock}",
-  "takeover.operating": "Operating {label} · Press Esc to take over",
-  "takeover.stop": "Stop",
 };
 
 export type ShellMessageKey = keyof typeof SHELL_MESSAGES_EN;

@@ -159,8 +159,4 @@ export const SHELL_MESSAGES_ES: ShellMessages = {
   "workbench.mismatchBanner": "Revisa algunos de los campos de abajo antes de publicar.",
   "workbench.done": "Listo, continuar",
   "workbench.cancel": "Cancelar",
-  "takeover.recording": "Grabando {label} · {clock}",
-  "takeover.recordingAndOperating": "Grabando y controlando {label} · {clock}",
-  "takeover.operating": "Controlando {label} · Esc para tomar el control",
-  "takeover.stop": "Detener",
 };

@@ -159,8 +159,4 @@ export const SHELL_MESSAGES_JA: ShellMessages = {
   "workbench.mismatchBanner": "公開する前に、下のいくつかの項目を確認してください。",
   "workbench.done": "完了して続ける",
   "workbench.cancel": "キャンセル",
-  "takeover.recording": "{label} を録画中 · {clock}",
-  "takeover.recordingAndOperating": "{label} を録画・操作中 · {clock}",
-  "takeover.operating": "{label} を操作中 · Esc で操作を引き継ぐ",
-  "takeover.stop": "停止",
 };

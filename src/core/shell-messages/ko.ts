@@ -152,8 +152,4 @@ export const SHELL_MESSAGES_KO: ShellMessages = {
   "workbench.mismatchBanner": "게시하기 전에 아래의 일부 항목을 확인해 주세요.",
   "workbench.done": "완료하고 계속",
   "workbench.cancel": "취소",
-  "takeover.recording": "{label} 녹화 중 · {clock}",
-  "takeover.recordingAndOperating": "{label} 녹화 및 조작 중 · {clock}",
-  "takeover.operating": "{label} 조작 중 · Esc를 눌러 직접 조작",
-  "takeover.stop": "중지",
 };

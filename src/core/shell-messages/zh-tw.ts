@@ -137,8 +137,4 @@ export const SHELL_MESSAGES_ZH_TW: ShellMessages = {
   "workbench.mismatchBanner": "發佈前，下方有些欄位需要你檢查。",
   "workbench.done": "完成並繼續",
   "workbench.cancel": "取消",
-  "takeover.recording": "正在錄製 {label} · {clock}",
-  "takeover.recordingAndOperating": "正在錄製並操作 {label} · {clock}",
-  "takeover.operating": "正在操作 {label} · 按 Esc 接管",
-  "takeover.stop": "停止",
 };

@@ -135,8 +135,4 @@ export const SHELL_MESSAGES_ZH: ShellMessages = {
   "workbench.mismatchBanner": "发布前，下方有些内容需要你检查。",
   "workbench.done": "完成并继续",
   "workbench.cancel": "取消",
-  "takeover.recording": "正在录制 {label} · {clock}",
-  "takeover.recordingAndOperating": "正在录制并操作 {label} · {clock}",
-  "takeover.operating": "正在操作 {label} · 按 Esc 接管",
-  "takeover.stop": "停止",
 };
