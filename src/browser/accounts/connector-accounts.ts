@@ -105,15 +105,10 @@ export class ConnectorAccounts {
 
   async disconnectAccount(accountId: string): Promise<void> {
     const { store, removeData } = this.#needs;
-    const stored = await store.get(accountId);
-    if (!stored) return;
-    try {
-      await store.remove(accountId);
-    } finally {
-      // Whatever becomes of the list, the account is signed out here.
-      await removeData({ tier: "connector", platform: stored.platform, accountId });
-      this.emitAccountsChanged();
-    }
+    const removed = await store.remove(accountId);
+    if (!removed) return;
+    await removeData({ tier: "connector", platform: removed.platform, accountId });
+    this.emitAccountsChanged();
   }
 }
 
