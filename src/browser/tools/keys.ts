@@ -33,6 +33,9 @@ const NAMED_KEYS = new Map([
   ].map((definition) => [definition.key, definition] as const),
 ]);
 
+/** Their numbers are those of other keys: a "." would delete the next character, a "]" open a menu. */
+const ACTS = /[!-(\-.[-\]]/;
+
 const SHIFT = 8;
 const MODIFIER_BITS = new Map([
   ["Alt", 1],
@@ -61,8 +64,10 @@ function definitionOf(key: string, modifiers: number): KeyDefinition {
   const isText = modifiers === 0 || modifiers === SHIFT;
   const text = isText && { text: key };
   const upper = key.toUpperCase();
-  // The numbers of other characters are those of other keys: a "." would delete the next character.
-  if (!/^[A-Z0-9]$/.test(upper)) return { key, code: "", windowsVirtualKeyCode: 0, ...text };
+  if (!/^[A-Z0-9]$/.test(upper)) {
+    const windowsVirtualKeyCode = ACTS.test(key) ? 0 : key.charCodeAt(0);
+    return { key, code: "", windowsVirtualKeyCode, ...text };
+  }
   const code = `${/\d/.test(upper) ? "Digit" : "Key"}${upper}`;
   return { key, code, windowsVirtualKeyCode: upper.charCodeAt(0), ...text };
 }
