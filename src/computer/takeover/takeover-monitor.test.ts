@@ -84,18 +84,6 @@ test("Stop ends the step of one chat first, then the recording of another", asyn
   assert.equal(at.pill, null);
 });
 
-test("of two steps of one chat both are stopped, also when only the older still runs", async () => {
-  const at = creator();
-  const begin = () => at.monitor.beginHeadedLease("a", "Figma", undefined);
-  const [older, newer] = [await begin(), await begin()];
-  newer.release();
-  assert.ok(at.pill);
-  const newest = await begin();
-  at.keys.get("Escape")?.();
-  assert.deepEqual([older.signal.aborted, newest.signal.aborted], [true, true]);
-  assert.deepEqual([at.told, at.pill], [["a escape"], null]);
-});
-
 test("a pill that has been closed stops nobody", async () => {
   const at = creator();
   (await at.monitor.beginHeadedLease("a", "Figma", undefined)).release();

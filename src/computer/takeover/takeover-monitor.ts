@@ -94,8 +94,7 @@ export class HumanTakeoverError extends CodedError {
  */
 export class TakeoverMonitor {
   #needs: TakeoverNeeds;
-  /** Of one chat, whose steps may overlap. The newest comes last. */
-  #leases: HeadedLease[] = [];
+  #headedLease: HeadedLease | null = null;
   #recordingHud: { sessionId: string; targetLabel: string; elapsedSec: number } | null = null;
   #pill: PillHandle | null = null;
   #openingPill: Promise<void> | null = null;
@@ -108,10 +107,6 @@ export class TakeoverMonitor {
 
   get #now() {
     return this.#needs.now?.() ?? performance.now();
-  }
-
-  get #headedLease(): HeadedLease | null {
-    return this.#leases.at(-1) ?? null;
   }
 
   /** Lets a chat's step have the pointer and the keyboard. Another chat's step ends by that. */
@@ -133,7 +128,7 @@ export class TakeoverMonitor {
       expected: syntheticTarget ? [syntheticTarget] : [],
       suppressEscapeUntil: sendsEscapeKey ? Number.POSITIVE_INFINITY : 0,
     };
-    this.#leases.push(lease);
+    this.#headedLease = lease;
     const stopped = () => {
       if (!lease.trippedReason) this.trip(sessionId, "chat_stop");
     };
@@ -149,7 +144,8 @@ export class TakeoverMonitor {
       signal: lease.controller.signal,
       release: () => {
         signal?.removeEventListener("abort", stopped);
-        this.#keepLeases(this.#leases.filter((one) => one !== lease));
+        if (this.#headedLease !== lease) return;
+        this.#dropLease();
         void this.#sync();
       },
       checkTripped() {
@@ -195,10 +191,12 @@ export class TakeoverMonitor {
 
   /** Takes the computer back from a chat. */
   trip(sessionId: string, reason: TakeoverReason) {
-    const ended = this.#leases.filter((lease) => lease.sessionId === sessionId);
-    this.#keepLeases(this.#leases.filter((lease) => lease.sessionId !== sessionId));
-    for (const lease of ended) lease.trippedReason = reason;
-    for (const lease of ended) lease.controller.abort();
+    const lease = this.#headedLease;
+    if (lease?.sessionId === sessionId) {
+      this.#dropLease();
+      lease.trippedReason = reason;
+      lease.controller.abort();
+    }
     this.#needs.onTakeover?.(sessionId, reason);
     if (this.#recordingHud?.sessionId === sessionId && ENDS_RECORDING.has(reason)) {
       this.#needs.onStopRecording?.(sessionId, reason);
@@ -217,9 +215,8 @@ export class TakeoverMonitor {
     void this.#sync();
   }
 
-  #keepLeases(leases: HeadedLease[]) {
-    this.#leases = leases;
-    if (leases.length > 0) return;
+  #dropLease() {
+    this.#headedLease = null;
     clearInterval(this.#poll);
     this.#poll = undefined;
   }
@@ -235,8 +232,7 @@ export class TakeoverMonitor {
   #look(point: Point | null) {
     const lease = this.#headedLease;
     if (!lease || !point) return;
-    const { anchorPoint: anchor, anchorUpdatedAt } = lease;
-    const expected = this.#leases.flatMap((one) => one.expected);
+    const { anchorPoint: anchor, anchorUpdatedAt, expected } = lease;
     const isLate = this.#now - anchorUpdatedAt > JOLT_WINDOW_MS;
     const hasJolted =
       anchor !== null && Math.hypot(point.x - anchor.x, point.y - anchor.y) > JOLT_THRESHOLD_PT;
@@ -272,11 +268,10 @@ export class TakeoverMonitor {
   /** Brings shortcuts and pill in line with what goes on. Settles when the pill is there. */
   async #sync(): Promise<void> {
     const state = this.#pillState();
-    const leases = this.#leases;
+    const lease = this.#headedLease;
     this.#hold(KILL_SHORTCUT, state !== null, () => this.#tripActive("shortcut"));
     // Held here, the key would never reach the application that the step presses it for.
-    const isEscapeFree =
-      leases.length > 0 && leases.every((lease) => this.#now >= lease.suppressEscapeUntil);
+    const isEscapeFree = lease !== null && this.#now >= lease.suppressEscapeUntil;
     this.#hold(ESCAPE_SHORTCUT, isEscapeFree, () => {
       if (this.#headedLease) this.#tripActive("escape");
     });
