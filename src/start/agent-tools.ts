@@ -90,7 +90,7 @@ export type ToolNeeds = {
 
 /** What the tools have of the agents' host, which is made after them. */
 type HostCalls = Pick<GenerationNeeds, "dreamina" | "models" | "forget" | "ownGeneration"> & {
-  /** When the turn that a session is in began; null between turns. */
+  /** When the turn that a session is in began, or the last one ended; null before the first. */
   turnOf(sessionId: string): number | null;
   imported(sessionId: string, media: unknown[]): void;
   /** The folder name of the signed-in account, or of the last one while nobody knows. */

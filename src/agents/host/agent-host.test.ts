@@ -58,8 +58,9 @@ test("a conversation is told to all, kept for those who come later, and brought 
   told();
   host.prompt(sessionId, "say one\nsay two");
   assert.throws(() => host.prompt(sessionId, "say three"), /a turn is already running/);
-  assert.notEqual(host.turnOf(sessionId), null);
-  await next("completed");
+  const turnAt = host.turnOf(sessionId) ?? Number.NaN;
+  const { at } = await next("completed");
+  assert.deepEqual([turnAt <= at, host.turnOf(sessionId)], [true, at]); // it may go on by itself
   const heard = ["*running", "*message_delta one", "*message_delta two", "*completed", "ready"];
   await until(() => host.turnRunning(sessionId) === false);
   assert.deepEqual(told(), ["user_message say one\nsay two", ...heard]);

@@ -46,7 +46,10 @@ type LiveSession = {
   cancelPending: boolean;
   turnFailed: boolean;
   turnId: string | null;
-  /** When the creator sent the message that the turn answers. */
+  /**
+   * When the creator sent the message that the turn answers. Between turns, when the last one ended: agents go
+   * on by themselves as what they began beside it is done.
+   */
   turnAt: number | null;
   askedFrom?: AgentSessionStatus;
 };
@@ -510,7 +513,10 @@ export class AgentHost {
     }
     if (type === "completed" || type === "cancelled" || type === "failed") {
       this.approvals.answerApprovals(sessionId, true);
-      if (session) session.turnId = session.turnAt = null;
+      if (session) {
+        session.turnId = null;
+        session.turnAt = event.at;
+      }
       this.#needs.onTurnSettled?.(sessionId, type);
     }
     if (type === "state_changed" && session) {

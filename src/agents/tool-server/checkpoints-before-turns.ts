@@ -10,7 +10,7 @@ const PAGE_WAIT_MS = 10_000;
 const RELEASE_MS = 60_000;
 
 type Needs = {
-  /** When the turn that a session is in began; null between turns. */
+  /** When the turn that a session is in began, or the last one ended; null before the first. */
   turnOf(sessionId: string): number | null;
   keep(projectId: string, turnAt: number): Promise<unknown>;
   log(message: string): void;
