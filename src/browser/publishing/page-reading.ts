@@ -32,7 +32,7 @@ const READER = String.raw`(candidates, readMode) => {
     if (given) return given;
     const tag = element.localName;
     if (tag === "button") return "button";
-    if (tag === "a") return element.hasAttribute("href") ? "link" : "";
+    if (tag === "a" && element.hasAttribute("href")) return "link";
     if (tag === "textarea") return "textbox";
     if (tag === "input") {
       const type = (element.getAttribute("type") || "text").toLowerCase();
@@ -61,7 +61,7 @@ const READER = String.raw`(candidates, readMode) => {
       roleOf(element) === role.toLowerCase() && isVisible(element) &&
       fits(namePattern, nameOf(element)),
     placeholder: (element, { pattern }) =>
-      fits(pattern, attribute(element, "placeholder") ?? attribute(element, "data-placeholder") ?? "") &&
+      fits(pattern, attribute(element, "placeholder") || attribute(element, "data-placeholder") || "") &&
       isVisible(element),
   };
   for (const candidate of candidates) {
