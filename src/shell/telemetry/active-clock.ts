@@ -1,10 +1,10 @@
 import { randomUUID } from "node:crypto";
 
-const IDLE_CUTOFF_SEC = 60;
-const SESSION_ROLLOVER_MS = 30 * 60_000;
-const HEARTBEAT_INTERVAL_MS = 5 * 60_000;
+const TELEMETRY_IDLE_CUTOFF_SEC = 60;
+const TELEMETRY_SESSION_ROLLOVER_MS = 30 * 60_000;
+const TELEMETRY_HEARTBEAT_INTERVAL_MS = 5 * 60_000;
 /** Less than this is kept for the next heartbeat when the creator turns away. */
-const BLUR_HEARTBEAT_MIN_MS = 15_000;
+const TELEMETRY_BLUR_HEARTBEAT_MIN_MS = 15_000;
 /** After a long rest, a longer step than this was not spent at work. */
 const MAX_FIRST_STEP_MS = 10_000;
 
@@ -25,8 +25,8 @@ export class ActiveClock {
   #lastTickMs: number;
   #lastActivityMs: number;
   #lastHeartbeatMs: number;
-  #isFocused = false;
-  #isSuspended = false;
+  #windowFocused = false;
+  #suspended = false;
   #busy = { agent: 0, export: 0 };
   /** Since the last heartbeat, and since the session began. */
   #bucket = none();
@@ -47,9 +47,9 @@ export class ActiveClock {
     const now = this.#now();
     const passedMs = Math.max(0, now - this.#lastTickMs);
     this.#lastTickMs = now;
-    if (this.#isSuspended) return;
+    if (this.#suspended) return;
     const holds = {
-      active_ms: this.#isFocused && this.#isUserThere(),
+      active_ms: this.#windowFocused && this.#isUserThere(),
       agent_busy_ms: this.#busy.agent > 0,
       export_busy_ms: this.#busy.export > 0,
     };
@@ -66,16 +66,17 @@ export class ActiveClock {
         this.#session[kind] += addedMs;
       }
     }
-    if (now - this.#lastHeartbeatMs >= HEARTBEAT_INTERVAL_MS) return this.#heartbeat(now, 1);
+    if (now - this.#lastHeartbeatMs >= TELEMETRY_HEARTBEAT_INTERVAL_MS)
+      return this.#heartbeat(now, 1);
   }
 
   setFocused(isFocused: boolean): Heartbeat | undefined {
     const due = this.tick();
-    if (isFocused === this.#isFocused) return due;
-    this.#isFocused = isFocused;
+    if (isFocused === this.#windowFocused) return due;
+    this.#windowFocused = isFocused;
     const now = this.#now();
-    if (!isFocused) return due ?? this.#heartbeat(now, BLUR_HEARTBEAT_MIN_MS);
-    if (!this.#isSuspended) {
+    if (!isFocused) return due ?? this.#heartbeat(now, TELEMETRY_BLUR_HEARTBEAT_MIN_MS);
+    if (!this.#suspended) {
       if (this.#hasRested(now)) this.#rotate(now);
       if (this.#isUserThere()) this.#lastActivityMs = now;
     }
@@ -83,23 +84,23 @@ export class ActiveClock {
   }
 
   setSuspended(isSuspended: boolean): Heartbeat | undefined {
-    if (isSuspended === this.#isSuspended) return;
+    if (isSuspended === this.#suspended) return;
     if (isSuspended) {
       const due = this.tick();
-      this.#isSuspended = true;
-      return due ?? this.#heartbeat(this.#now(), BLUR_HEARTBEAT_MIN_MS);
+      this.#suspended = true;
+      return due ?? this.#heartbeat(this.#now(), TELEMETRY_BLUR_HEARTBEAT_MIN_MS);
     }
     const now = this.#now();
-    this.#isSuspended = false;
+    this.#suspended = false;
     this.#lastTickMs = now;
-    const isInUse = this.#isFocused || this.#busy.agent > 0 || this.#busy.export > 0;
+    const isInUse = this.#windowFocused || this.#busy.agent > 0 || this.#busy.export > 0;
     if (isInUse && this.#hasRested(now)) this.#rotate(now);
   }
 
   begin(work: Work): Heartbeat | undefined {
     const due = this.tick();
     const now = this.#now();
-    if (this.#busy[work] === 0 && !this.#isSuspended) {
+    if (this.#busy[work] === 0 && !this.#suspended) {
       if (this.#hasRested(now)) this.#rotate(now);
       this.#lastActivityMs = now;
     }
@@ -121,11 +122,11 @@ export class ActiveClock {
   }
 
   #isUserThere(): boolean {
-    return this.#idleSeconds() < IDLE_CUTOFF_SEC;
+    return this.#idleSeconds() < TELEMETRY_IDLE_CUTOFF_SEC;
   }
 
   #hasRested(now: number): boolean {
-    return now - this.#lastActivityMs >= SESSION_ROLLOVER_MS;
+    return now - this.#lastActivityMs >= TELEMETRY_SESSION_ROLLOVER_MS;
   }
 
   #heartbeat(now: number, leastMs: number): Heartbeat | undefined {

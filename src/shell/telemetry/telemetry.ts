@@ -15,17 +15,17 @@ import { ActiveClock, type Heartbeat } from "./active-clock.ts";
 import { parseQueueItem, type QueueItem, SAFE_ID_RE, SAFE_TOKEN_RE } from "./queue-items.ts";
 
 const DESKTOP_TELEMETRY_PATH = "/api/desktop/telemetry";
-const TICK_MS = 5000;
-const FLUSH_INTERVAL_MS = 30_000;
-const BATCH_SIZE = 20;
-const MAX_QUEUE_ITEMS = 500;
-const MAX_ITEM_AGE_MS = 7 * 24 * 60 * 60_000;
-const SHUTDOWN_TIMEOUT_MS = 1500;
+const TELEMETRY_TICK_MS = 5000;
+const TELEMETRY_FLUSH_INTERVAL_MS = 30_000;
+const TELEMETRY_BATCH_SIZE = 20;
+const TELEMETRY_MAX_QUEUE_ITEMS = 500;
+const TELEMETRY_MAX_ITEM_AGE_MS = 7 * 24 * 60 * 60_000;
+const TELEMETRY_SHUTDOWN_TIMEOUT_MS = 1500;
 /** For all requests of one flush together. */
-const FLUSH_BUDGET_MS = 8000;
+const TELEMETRY_REQUEST_TIMEOUT_MS = 8000;
 const LEAST_REQUEST_MS = 50;
 const LEAST_DRAIN_MS = 20;
-const BACKOFF_MS = [30_000, 120_000, 600_000];
+const TELEMETRY_BACKOFF_MS = [30_000, 120_000, 600_000];
 
 const SAFE_LOCALE_RE = /^[\w-]{1,16}$/;
 
@@ -54,7 +54,7 @@ export class TelemetryManager {
   #needs: Needs;
   #now: () => number;
   #isLocked: boolean;
-  #isWanted: boolean;
+  #userEnabled: boolean;
   #installId: string;
   #isFirstLaunch: boolean;
   #hasLaunched = false;
@@ -64,7 +64,7 @@ export class TelemetryManager {
   #nextRetryAt = 0;
   #flushing: Promise<boolean> | undefined;
   #timers: NodeJS.Timeout[] = [];
-  #shutdown: Promise<void> | undefined;
+  #shutdownPromise: Promise<void> | undefined;
   #listeners = new Set<(state: TelemetryState) => void>();
   #clock: ActiveClock;
 
@@ -76,7 +76,7 @@ export class TelemetryManager {
     this.#clock = new ActiveClock({ idleSeconds: needs.idleSeconds, now });
     const stored = needs.stored() ?? {};
     const { enabled, installId = "", lastVersion } = stored;
-    this.#isWanted = enabled !== false;
+    this.#userEnabled = enabled !== false;
     this.#isFirstLaunch = !SAFE_TOKEN_RE.test(installId);
     this.#installId = this.#isFirstLaunch ? randomUUID() : installId;
     if (!lockedByEnv && (this.#isFirstLaunch || lastVersion !== version)) {
@@ -90,7 +90,7 @@ export class TelemetryManager {
   }
 
   get isEnabled(): boolean {
-    return this.#isWanted && !this.#isLocked;
+    return this.#userEnabled && !this.#isLocked;
   }
 
   get state(): TelemetryState {
@@ -110,8 +110,8 @@ export class TelemetryManager {
   /** The creator's own switch. Off, nothing is kept. */
   setEnabled(enabled: boolean): TelemetryState {
     if (this.#isLocked) return this.state;
-    const hasChanged = enabled !== this.#isWanted;
-    this.#isWanted = enabled;
+    const hasChanged = enabled !== this.#userEnabled;
+    this.#userEnabled = enabled;
     this.#needs.store({
       enabled,
       installId: this.#installId,
@@ -127,10 +127,10 @@ export class TelemetryManager {
   }
 
   start() {
-    if (this.#timers.length > 0 || this.#shutdown) return;
+    if (this.#timers.length > 0 || this.#shutdownPromise) return;
     this.#timers = [
-      setInterval(() => this.#beat(this.#clock.tick()), TICK_MS).unref(),
-      setInterval(() => this.flush(), FLUSH_INTERVAL_MS).unref(),
+      setInterval(() => this.#emitHeartbeat(this.#clock.tick()), TELEMETRY_TICK_MS).unref(),
+      setInterval(() => this.flush(), TELEMETRY_FLUSH_INTERVAL_MS).unref(),
     ];
   }
 
@@ -144,12 +144,13 @@ export class TelemetryManager {
     });
   }
 
-  setFocused = (isFocused: boolean) => this.#beat(this.#clock.setFocused(isFocused));
-  setSuspended = (isSuspended: boolean) => this.#beat(this.#clock.setSuspended(isSuspended));
-  beginAgentBusy = () => this.#beat(this.#clock.begin("agent"));
-  endAgentBusy = () => this.#beat(this.#clock.end("agent"));
-  beginExportBusy = () => this.#beat(this.#clock.begin("export"));
-  endExportBusy = () => this.#beat(this.#clock.end("export"));
+  setFocused = (isFocused: boolean) => this.#emitHeartbeat(this.#clock.setFocused(isFocused));
+  setSuspended = (isSuspended: boolean) =>
+    this.#emitHeartbeat(this.#clock.setSuspended(isSuspended));
+  beginAgentBusy = () => this.#emitHeartbeat(this.#clock.begin("agent"));
+  endAgentBusy = () => this.#emitHeartbeat(this.#clock.end("agent"));
+  beginExportBusy = () => this.#emitHeartbeat(this.#clock.begin("export"));
+  endExportBusy = () => this.#emitHeartbeat(this.#clock.end("export"));
 
   setAccount({ userId, plan }: Profile) {
     const before = this.#account.userId;
@@ -192,19 +193,19 @@ export class TelemetryManager {
   /** Keeps what can't be sent any more for the next start. */
   shutdown(): Promise<void> {
     for (const timer of this.#timers) clearInterval(timer);
-    this.#shutdown ??= this.#runShutdown();
-    return this.#shutdown;
+    this.#shutdownPromise ??= this.#runShutdown();
+    return this.#shutdownPromise;
   }
 
   get #takesEvents(): boolean {
-    return this.isEnabled && !this.#shutdown;
+    return this.isEnabled && !this.#shutdownPromise;
   }
 
   get #isBackingOff(): boolean {
     return this.#now() < this.#nextRetryAt;
   }
 
-  #beat(heartbeat: Heartbeat | undefined) {
+  #emitHeartbeat(heartbeat: Heartbeat | undefined) {
     if (!heartbeat || !this.#takesEvents) return;
     this.#enqueue(this.#eventItem("session_heartbeat", heartbeat.spans, heartbeat.sessionId));
   }
@@ -229,22 +230,22 @@ export class TelemetryManager {
   #enqueue(item: QueueItem) {
     this.#queue.push(item);
     this.#trim();
-    if (this.#queue.length >= BATCH_SIZE && !this.#isBackingOff) void this.flush();
+    if (this.#queue.length >= TELEMETRY_BATCH_SIZE && !this.#isBackingOff) void this.flush();
   }
 
   #trim() {
-    const oldest = this.#now() - MAX_ITEM_AGE_MS;
+    const oldest = this.#now() - TELEMETRY_MAX_ITEM_AGE_MS;
     const young = this.#queue.filter(({ timestamp }) => Date.parse(timestamp) >= oldest);
-    this.#queue = young.slice(-MAX_QUEUE_ITEMS);
+    this.#queue = young.slice(-TELEMETRY_MAX_QUEUE_ITEMS);
   }
 
   async #flush(options: FlushOptions): Promise<boolean> {
-    const { timeoutMs = FLUSH_BUDGET_MS, ignoreBackoff, singleBatch } = options;
+    const { timeoutMs = TELEMETRY_REQUEST_TIMEOUT_MS, ignoreBackoff, singleBatch } = options;
     const { log } = this.#needs;
     const deadline = this.#now() + timeoutMs;
     while (this.isEnabled && this.#queue.length > 0) {
       if (!ignoreBackoff && this.#isBackingOff) return false;
-      const batch = this.#queue.slice(0, BATCH_SIZE);
+      const batch = this.#queue.slice(0, TELEMETRY_BATCH_SIZE);
       let status: number;
       try {
         status = await this.#send(batch, Math.max(LEAST_REQUEST_MS, deadline - this.#now()));
@@ -294,8 +295,8 @@ export class TelemetryManager {
   }
 
   #backOff() {
-    this.#nextRetryAt = this.#now() + (BACKOFF_MS[this.#backoffStep] ?? 0);
-    this.#backoffStep = Math.min(this.#backoffStep + 1, BACKOFF_MS.length - 1);
+    this.#nextRetryAt = this.#now() + (TELEMETRY_BACKOFF_MS[this.#backoffStep] ?? 0);
+    this.#backoffStep = Math.min(this.#backoffStep + 1, TELEMETRY_BACKOFF_MS.length - 1);
     this.#writeFile();
   }
 
@@ -310,8 +311,8 @@ export class TelemetryManager {
     this.#queue.push(this.#eventItem("session_ended", spans, sessionId));
     this.#writeFile();
     const late = Promise.withResolvers<void>();
-    const timer = setTimeout(late.resolve, SHUTDOWN_TIMEOUT_MS);
-    await Promise.race([this.#drain(this.#now() + SHUTDOWN_TIMEOUT_MS), late.promise]);
+    const timer = setTimeout(late.resolve, TELEMETRY_SHUTDOWN_TIMEOUT_MS);
+    await Promise.race([this.#drain(this.#now() + TELEMETRY_SHUTDOWN_TIMEOUT_MS), late.promise]);
     clearTimeout(timer);
     this.#writeFile();
   }
