@@ -367,19 +367,19 @@ export class ProjectFolders extends EventEmitter<Events> {
   // What was found out about a medium goes into its notes in every project.
 
   noteTranscript(sig: string, segments: unknown[]): Promise<void> {
-    return this.#note(sig, withTranscript(segments));
+    return this.#withSig(sig, withTranscript(segments));
   }
 
   noteShots(sig: string, cutsSec: number[]): Promise<void> {
-    return this.#note(sig, withShots(cutsSec));
+    return this.#withSig(sig, withShots(cutsSec));
   }
 
   noteSound(sig: string, scan: SoundScan): Promise<void> {
-    return this.#note(sig, withSound(scan));
+    return this.#withSig(sig, withSound(scan));
   }
 
   noteBeats(sig: string, analysis: BeatAnalysis): Promise<void> {
-    return this.#note(sig, withBeats(analysis));
+    return this.#withSig(sig, withBeats(analysis));
   }
 
   /** Notes what the pointer did in a film that was recorded into a project. Its book may not have it yet. */
@@ -421,26 +421,26 @@ export class ProjectFolders extends EventEmitter<Events> {
   }
 
   async createGroup(id: string, group: string): Promise<GroupsView> {
-    return (await this.#changeGroups(id, (deps) => createGroup(group, deps))).view;
+    return (await this.#changeMedia(id, (deps) => createGroup(group, deps))).view;
   }
 
   async renameGroup(id: string, from: string, to: string): Promise<GroupsView> {
-    return (await this.#changeGroups(id, (deps) => renameGroup(from, to, deps))).view;
+    return (await this.#changeMedia(id, (deps) => renameGroup(from, to, deps))).view;
   }
 
   /** Moves the group's folder to the trash. Answers also the assets that went with it. */
   async removeGroup(id: string, group: string): Promise<{ view: GroupsView; removed: string[] }> {
     await this.leaveToLinks(id, [`${MEDIA_DIR}/${normalizeGroup(group)}`]);
-    const { view, result } = await this.#changeGroups(id, (deps) => removeGroup(group, deps));
+    const { view, result } = await this.#changeMedia(id, (deps) => removeGroup(group, deps));
     return { view, removed: result };
   }
 
   /** Puts assets of the editor into media groups. */
   async placeMedia(id: string, items: Placement[]): Promise<GroupsView> {
-    return (await this.#changeGroups(id, (deps) => place(items, deps))).view;
+    return (await this.#changeMedia(id, (deps) => place(items, deps))).view;
   }
 
-  async #changeGroups<T>(
+  async #changeMedia<T>(
     id: string,
     change: (deps: MediaDeps) => Promise<T>,
   ): Promise<{ view: GroupsView; result: T }> {
@@ -521,7 +521,7 @@ export class ProjectFolders extends EventEmitter<Events> {
     }
   }
 
-  async #note(sig: string, patch: NotePatch) {
+  async #withSig(sig: string, patch: NotePatch) {
     for (const project of await this.#index.recent()) {
       const hasIt = project.manifest.media.some((entry) => entry.sig === sig);
       if (hasIt) await this.#notes.patch(project, sig, patch);

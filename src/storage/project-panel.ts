@@ -19,7 +19,7 @@ import { mediaShownBy } from "./project-media/wanted-media.ts";
 /** The media panel: what lies in a project's folder, and what the creator does with it there. */
 export function createPanel(projects: ProjectFolders) {
   /** What was done before a failure is stored too. */
-  async function change<T>(
+  async function changePanel<T>(
     id: string,
     job: (deps: MediaDeps, project: Project) => Promise<T>,
   ): Promise<{ result: T; view: PanelView }> {
@@ -58,19 +58,19 @@ export function createPanel(projects: ProjectFolders) {
     },
 
     async renameFile(id: string, path: string, name: string) {
-      const { result, view } = await change(id, (deps) => renameFile(path, name, deps));
+      const { result, view } = await changePanel(id, (deps) => renameFile(path, name, deps));
       return { ...view, ...result };
     },
 
     async moveFiles(id: string, paths: string[], into: string) {
-      return (await change(id, (deps) => moveFiles(paths, into, deps))).view;
+      return (await changePanel(id, (deps) => moveFiles(paths, into, deps))).view;
     },
 
     /** `inUse` are signatures that the editor still needs, beside those that the timeline shows. */
     async removeFiles(id: string, paths: string[], inUse: string[]) {
       const made = paths.filter((path) => !path.startsWith(`${MEDIA_DIR}/`)); // the creator's own files stay
       if (made.length > 0) await projects.leaveToLinks(id, made);
-      const { result, view } = await change(id, async (deps, project) => {
+      const { result, view } = await changePanel(id, async (deps, project) => {
         const timeline = (await storedTimeline(project)) ?? {};
         const needed = new Set([...inUse, ...mediaShownBy(timeline).keys()]);
         return removeFiles(paths, needed, deps);
@@ -80,7 +80,7 @@ export function createPanel(projects: ProjectFolders) {
 
     async trashFiles(id: string, paths: string[]) {
       await projects.leaveToLinks(id, paths);
-      const { result, view } = await change(id, (deps) => trashFiles(paths, deps));
+      const { result, view } = await changePanel(id, (deps) => trashFiles(paths, deps));
       return { ...view, ...result };
     },
 
@@ -91,14 +91,14 @@ export function createPanel(projects: ProjectFolders) {
         else large.push([source, target]);
       };
       const link = (deps: MediaDeps) => linkFiles(paths, into, { ...deps, copy });
-      const { result: added, view } = await change(id, link);
+      const { result: added, view } = await changePanel(id, link);
       if (large.length === 0) return { view, added };
       for (const [source, target] of large) await copyLarge(source, target); // the project is saved meanwhile
-      return { view: (await change(id, async () => {})).view, added };
+      return { view: (await changePanel(id, async () => {})).view, added };
     },
 
     relinkFile(id: string, path: string, chosen: string) {
-      return change(id, async (deps) => {
+      return changePanel(id, async (deps) => {
         const result = await relinkFile(path, chosen, deps);
         if (result === "relinked") await leadOn(await follow(deps), deps); // others may lie beside it
         return result;

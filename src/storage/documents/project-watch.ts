@@ -113,7 +113,7 @@ export class ProjectWatch {
       if (!folder || !watched) return;
       this.#watch(id, { folder, ino }, watched.owners);
       const next = this.#watched.get(id);
-      if (next && next !== watched) this.#changed(id, next); // the former watch tells nothing more
+      if (next && next !== watched) this.#poke(id, next); // the former watch tells nothing more
     });
   }
 
@@ -130,7 +130,7 @@ export class ProjectWatch {
 
   /** Tells of news outside of the folders, as often as of those in them. */
   tellAllSoon() {
-    for (const [id, watched] of this.#watched) this.#changed(id, watched);
+    for (const [id, watched] of this.#watched) this.#poke(id, watched);
   }
 
   close() {
@@ -206,18 +206,18 @@ export class ProjectWatch {
     if (!watched) return;
     const path = file?.split(sep).join("/");
     if (path === basename(watched.folder)) void this.#lookAfter(id); // it has gone, or moved
-    if (path === undefined || isWatched(path)) this.#changed(id, watched);
+    if (path === undefined || watchedChange(path)) this.#poke(id, watched);
     const document = path && documentPath(path);
-    if (document) this.#documentChanged(id, watched, document);
+    if (document) this.#changedDocument(id, watched, document);
   }
 
-  #changed(id: string, watched: Watched) {
+  #poke(id: string, watched: Watched) {
     for (const notice of watched.notices) clearTimeout(notice);
     watched.notices = NOTICES_MS.map((ms) => setTimeout(() => this.tell(id), ms).unref());
   }
 
   /** The time isn't extended: who writes all the time is heard all the time. */
-  #documentChanged(id: string, watched: Watched, path: string) {
+  #changedDocument(id: string, watched: Watched, path: string) {
     watched.documents.add(path);
     watched.batch ??= setTimeout(() => {
       const paths = [...watched.documents];
@@ -232,7 +232,7 @@ async function inodeOf(folder: string): Promise<number | undefined> {
   return (await stat(folder).catch(() => null))?.ino;
 }
 
-function isWatched(path: string): boolean {
+function watchedChange(path: string): boolean {
   const names = path.split("/");
   const isHidden = names.some((name) => name.startsWith("."));
   return WATCHED.includes(names[0] ?? "") && !isHidden && !PARTIAL.test(path);

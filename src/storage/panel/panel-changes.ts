@@ -92,7 +92,7 @@ export async function removeFiles(
   const { folder, book } = deps;
   const removed: string[] = [];
   const leaving = new Map<MediaEntry, string>();
-  const isNeeded = ({ sig, assetId }: MediaEntry) => {
+  const usedElsewhere = ({ sig, assetId }: MediaEntry) => {
     const isSpare = (one: MediaEntry) => one.sig === sig && !one.hidden && one.assetId !== assetId;
     return inUse.has(sig) && !book.media.some((one) => isSpare(one) && !leaving.has(one));
   };
@@ -105,7 +105,7 @@ export async function removeFiles(
         if (isPlainLink) await rm(place);
         continue;
       }
-      if (entry.kind !== "link" && isNeeded(entry)) {
+      if (entry.kind !== "link" && usedElsewhere(entry)) {
         Object.assign(entry, { hidden: true, inIndex: false });
       } else {
         const trash = async () => void leaving.set(entry, path);

@@ -51,7 +51,7 @@ export async function findDrops(
     const { file, facts } = await deps.looks.at(item.full);
     if (!file || lostSigs.has(file.contentSig)) return null;
     if (facts === undefined && !waitingBySig.has(file.contentSig)) return null; // it comes later
-    return adopt(item, { file, facts }, waitingBySig, untakenByPath.get(item.path), deps);
+    return adoptFound(item, { file, facts }, waitingBySig, untakenByPath.get(item.path), deps);
   };
   const adopted = await sideBySide(found, STAT_BATCH, (item) => take(item).catch(() => null));
   const until = deps.looks.begin();
@@ -62,14 +62,14 @@ export async function findDrops(
   });
 }
 
-async function adopt(
+async function adoptFound(
   item: WalkItem,
   { file, facts: held }: { file: RegisteredFile; facts?: MediaFacts | null },
   waiting: Map<string, WantedMedia>,
   untaken: MediaEntry | undefined,
   deps: MediaDeps,
 ) {
-  const kind = kindOf(file.mime);
+  const kind = mediaKindOf(file.mime);
   if (!kind) return null;
   const { contentSig: sig, mime, size } = file;
 
@@ -96,7 +96,7 @@ async function adopt(
   };
 }
 
-function kindOf(mime: string): MediaKind | null {
+function mediaKindOf(mime: string): MediaKind | null {
   return ALL_MEDIA_KINDS.find((kind) => mime.startsWith(`${kind}/`)) ?? null;
 }
 

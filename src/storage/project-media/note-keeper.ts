@@ -11,7 +11,7 @@ import {
   refreshSidecars,
 } from "./asset-notes.ts";
 
-const DELAY_MS = 300;
+const SIDECAR_DELAY_MS = 300;
 
 type Needs = {
   /** Without sources nothing is refreshed. */
@@ -26,8 +26,8 @@ type Needs = {
 /** Keeps the asset notes of all projects up to date, in the background and one job at a time each. */
 export class NoteKeeper {
   #needs: Needs;
-  #inTurn = queueByKey();
-  #timers = new Map<string, NodeJS.Timeout>();
+  #sidecarChains = queueByKey();
+  #sidecarTimers = new Map<string, NodeJS.Timeout>();
   #refreshing = new Map<string, AbortController>();
   /** The projects whose notes this process has read. */
   #read = new Set<string>();
@@ -44,12 +44,12 @@ export class NoteKeeper {
     if (!sources) return;
     this.#cancel(id);
     const refresh = () => this.#refreshNow(id, sources);
-    this.#timers.set(id, setTimeout(refresh, DELAY_MS).unref());
+    this.#sidecarTimers.set(id, setTimeout(refresh, SIDECAR_DELAY_MS).unref());
   }
 
   /** Whether a medium of a project is broken. While nobody knows, that is found out. */
   isBroken(id: string, sig: string): boolean | undefined {
-    const isSoon = this.#read.has(id) || this.#timers.has(id);
+    const isSoon = this.#read.has(id) || this.#sidecarTimers.has(id);
     if (!this.#broken.has(sig) && !isSoon) this.refreshSoon(id);
     return this.#broken.get(sig);
   }
@@ -61,8 +61,8 @@ export class NoteKeeper {
   patch({ id, stateFolder }: Project, sig: string, patch: NotePatch, coming?: MediaEntry) {
     const { sources } = this.#needs;
     // Until then the note of a renamed file lies where another file may be now.
-    if (sources && this.#timers.has(id)) this.#refreshNow(id, sources);
-    return this.#run(id, async () => {
+    if (sources && this.#sidecarTimers.has(id)) this.#refreshNow(id, sources);
+    return this.#inSidecars(id, async () => {
       const manifest = await manifestAt(stateFolder);
       const isKnown = manifest?.media.some((entry) => entry.sig === sig);
       const book = coming && !isKnown ? { media: [coming], removed: [] } : manifest;
@@ -74,17 +74,17 @@ export class NoteKeeper {
   async hold<T>(id: string, job: () => Promise<T>): Promise<T> {
     this.#cancel(id);
     this.#refreshing.get(id)?.abort();
-    return this.#inTurn(id, job);
+    return this.#sidecarChains(id, job);
   }
 
   #cancel(id: string) {
-    clearTimeout(this.#timers.get(id));
-    this.#timers.delete(id);
+    clearTimeout(this.#sidecarTimers.get(id));
+    this.#sidecarTimers.delete(id);
   }
 
   #refreshNow(id: string, sources: NoteSources) {
     this.#cancel(id);
-    void this.#run(id, () => this.#refresh(id, sources));
+    void this.#inSidecars(id, () => this.#refresh(id, sources));
   }
 
   async #refresh(id: string, sources: NoteSources) {
@@ -112,8 +112,8 @@ export class NoteKeeper {
   }
 
   /** Nobody waits for notes, so nobody else hears of a failure. */
-  #run(id: string, job: () => Promise<void>): Promise<void> {
-    return this.#inTurn(id, job).catch((error: Error) => {
+  #inSidecars(id: string, job: () => Promise<void>): Promise<void> {
+    return this.#sidecarChains(id, job).catch((error: Error) => {
       if (error.name === "AbortError") return;
       this.#needs.log(`the asset notes of ${id} were not written: ${error.message}`);
     });
