@@ -104,16 +104,16 @@ test("missing packages are asked for once, until they are there or their downloa
     asked.push(ids);
     return [row("depth", "downloading")];
   });
-  assert.equal(packages.want(["unlisted"]), true);
-  assert.equal(packages.want(["depth"]), false);
-  const waiting = packages.when(["depth"]);
+  assert.equal(packages.wantModels(["unlisted"]), true);
+  assert.equal(packages.wantModels(["depth"]), false);
+  const waiting = packages.whenModels(["depth"]);
   await new Promise(setImmediate);
   packages.take([row("depth", "downloading", { received: 1 })]);
   packages.take([row("depth", "failed", { failure: "offline" })]);
   await assert.rejects(waiting, { message: "depth could not be downloaded (offline)" });
   assert.deepEqual(asked, [["depth"]]);
 
-  const second = packages.when(["depth"]);
+  const second = packages.whenModels(["depth"]);
   await new Promise(setImmediate);
   packages.take([row("depth", "installed")]);
   await second;
@@ -127,20 +127,20 @@ test("a package that the creator stops stays away while an effect wants it for e
     asked++;
     return [row("a", "downloading")];
   });
-  packages.want(["a"]);
+  packages.wantModels(["a"]);
   packages.take([row("a", "downloading")]);
   packages.take([row("a", "missing", { failure: "cancelled" })]);
   for (let frame = 0; frame < 300; frame++) {
     t.mock.timers.tick(33);
-    assert.equal(packages.want(["a"]), false);
+    assert.equal(packages.wantModels(["a"]), false);
   }
   assert.equal(asked, 1);
   t.mock.timers.tick(6000);
-  packages.want(["a"]);
+  packages.wantModels(["a"]);
   assert.equal(asked, 2);
   packages.take([row("a", "downloading")]);
   packages.take([row("a", "failed", { failure: "offline" })]); // by which the creator said nothing
-  packages.want(["a"]);
+  packages.wantModels(["a"]);
   assert.equal(asked, 3);
 });
 
@@ -150,8 +150,8 @@ test("a refused download ends the waits for it, and can be asked for again", asy
     refusals++;
     throw new Error("update required");
   });
-  const waits = [packages.when(["a"]), packages.when(["b", "a"])];
+  const waits = [packages.whenModels(["a"]), packages.whenModels(["b", "a"])];
   for (const wait of waits) await assert.rejects(wait, { message: "update required" });
-  assert.equal(packages.want(["a"]), false);
+  assert.equal(packages.wantModels(["a"]), false);
   assert.equal(refusals, 3);
 });

@@ -9,48 +9,48 @@ type Stream = Sent<typeof IPC.visionMatte>["stream"];
 type TrackJob = Sent<typeof IPC.objectsTrack>["job"];
 
 /** What models say about single frames, texts and stretches of sound while the page works on them. */
-export const liveModels = (askLane: Lane, packages: ModelPackages) => ({
+export const liveModels = (askModel: Lane, packages: ModelPackages) => ({
   /** The frames lane's own mattes of people. */
   async personMatte(rgba: Uint8Array, width: number, height: number) {
-    if (!packages.want(FEATURES.person)) return null;
-    return askLane("frames", { kind: "person", rgba, width, height });
+    if (!packages.wantModels(FEATURES.person)) return null;
+    return askModel("frames", { kind: "person", rgba, width, height });
   },
 
   async portrait(rgba: Uint8Array, width: number, height: number, face: boolean) {
-    if (!packages.want(FEATURES.portrait)) return null;
-    return askLane("frames", { kind: "portrait", rgba, width, height, face });
+    if (!packages.wantModels(FEATURES.portrait)) return null;
+    return askModel("frames", { kind: "portrait", rgba, width, height, face });
   },
 
   portraitTrack: {
     source: (source: string, sig?: string) =>
       invoke(IPC.portraitSource, { source, ...given({ sig }) }),
     async at(key: string, t: number) {
-      if (!packages.want(FEATURES.portrait)) return { unknown: true };
-      return askLane("frames", { kind: "portraitAt", key, t });
+      if (!packages.wantModels(FEATURES.portrait)) return { unknown: true };
+      return askModel("frames", { kind: "portraitAt", key, t });
     },
   },
 
   objectMatte: {
     track: (sig: string, job: TrackJob, ticket?: string) =>
       invoke(IPC.objectsTrack, { sig, job, ...given({ ticket }) }),
-    frame: (key: string, t: number) => askLane("models", { kind: "objectMatte", key, t }),
+    frame: (key: string, t: number) => askModel("models", { kind: "objectMatte", key, t }),
     at: (key: string, t: number, x: number, y: number) =>
-      askLane("models", { kind: "objectAt", key, t, x, y }),
+      askModel("models", { kind: "objectAt", key, t, x, y }),
   },
 
   async denoise(erb: Float32Array, spec: Float32Array, frames: number) {
-    await packages.when(FEATURES.denoise);
-    return askLane("models", { kind: "denoise", erb, spec, frames });
+    await packages.whenModels(FEATURES.denoise);
+    return askModel("models", { kind: "denoise", erb, spec, frames });
   },
 
   async frameSearchText(tokens: Int32Array) {
-    await packages.when(FEATURES["frame-search"]);
-    return askLane("models", { kind: "clipText", tokens });
+    await packages.whenModels(FEATURES["frame-search"]);
+    return askModel("models", { kind: "clipText", tokens });
   },
 
   async frameSearchImage(pixels: Uint8Array, size: number) {
-    await packages.when(FEATURES["frame-search"]);
-    return askLane("models", { kind: "clipImage", pixels, size });
+    await packages.whenModels(FEATURES["frame-search"]);
+    return askModel("models", { kind: "clipImage", pixels, size });
   },
 
   faceModels: {
@@ -62,7 +62,7 @@ export const liveModels = (askLane: Lane, packages: ModelPackages) => ({
       minScore: number,
       minSuppression: number,
     ) =>
-      askLane("models", {
+      askModel("models", {
         kind: "faceDetect",
         rgba,
         width,
@@ -72,9 +72,9 @@ export const liveModels = (askLane: Lane, packages: ModelPackages) => ({
         minSuppression,
       }),
     mesh: (rgba: Uint8Array, width: number, height: number) =>
-      askLane("models", { kind: "faceMesh", rgba, width, height }),
+      askModel("models", { kind: "faceMesh", rgba, width, height }),
     segment: (rgba: Uint8Array, width: number, height: number) =>
-      askLane("models", { kind: "personSegment", rgba, width, height }),
+      askModel("models", { kind: "personSegment", rgba, width, height }),
   },
 });
 

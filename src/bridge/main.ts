@@ -42,7 +42,7 @@ const packages = new ModelPackages(info.modelStore ?? [], (ids) =>
 );
 on(IPC.modelStoreChanged, (rows) => packages.take(rows as ModelPackageState[]));
 
-const askLane = createLanes({
+const askModel = createLanes({
   connect: (lane) => invoke(IPC.modelsConnect, { lane }),
   onPort: (listener) =>
     on(IPC.modelsPort, (push, port?: LanePort) => {
@@ -54,7 +54,7 @@ const askLane = createLanes({
       listener(lane, again);
     }),
 });
-const live = liveModels(askLane, packages);
+const live = liveModels(askModel, packages);
 const { person } = info;
 
 /** All that an editor page can reach of the application. What this computer can't do is not there. */

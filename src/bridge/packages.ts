@@ -62,7 +62,7 @@ export class ModelPackages {
    * Whether the packages are there; if not, they are fetched. An effect that is playing doesn't
    * overrule a creator who stops or deletes one.
    */
-  want(ids: string[]): boolean {
+  wantModels(ids: string[]): boolean {
     const now = Date.now();
     const wanted = ids.filter((id) => {
       const isAnew = now - (this.#wantedAt.get(id) ?? -Infinity) > PAUSE_MS;
@@ -90,7 +90,7 @@ export class ModelPackages {
   }
 
   /** Has the packages fetched, and waits for them. */
-  async when(ids: string[]): Promise<void> {
+  async whenModels(ids: string[]): Promise<void> {
     if (this.areReady(ids)) return;
     this.#fetch(ids);
     const { promise, resolve, reject: refuse } = Promise.withResolvers<void>();

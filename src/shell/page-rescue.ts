@@ -10,7 +10,7 @@ const log = scoped("window");
 const HANG_GRACE_MS = 3000;
 
 /** Pages that ended and should not have. It outlives the window. */
-const crashes = new FaultLoop();
+const crashTimes = new FaultLoop();
 
 /** Brings the window's page back when it hangs, crashes or can't be loaded. */
 export function rescuePage(
@@ -60,10 +60,10 @@ export function rescuePage(
       return;
     }
     log.error(`renderer gone: ${reason} (exit ${exitCode})`);
-    if (!crashes.note()) {
+    if (!crashTimes.note()) {
       reload();
     } else if (needs.crashLoop?.()) {
-      crashes.forget();
+      crashTimes.forget();
     } else {
       log.error("crash loop; showing offline page instead of reloading");
       reportProblem("the page kept crashing", { reason, exitCode });

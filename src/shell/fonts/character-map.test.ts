@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { coveredScripts } from "./character-map.ts";
+import { scriptsCovered } from "./character-map.ts";
 import { FontReader } from "./font-reader.ts";
 
 type CharacterMap = [format: 4 | 12, platform: number, encoding: number, script: "latin" | "ko"];
@@ -72,6 +72,6 @@ const fonts: [what: string, maps: CharacterMap[], scripts: string[]][] = [
 ];
 for (const [what, maps, scripts] of fonts) {
   test(`of a font's character maps counts: ${what}`, () => {
-    assert.deepEqual(coveredScripts(table(maps)), scripts);
+    assert.deepEqual(scriptsCovered(table(maps)), scripts);
   });
 }

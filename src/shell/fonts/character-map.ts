@@ -15,8 +15,8 @@ const WINDOWS = 3;
 type Covers = (codePoint: number) => boolean;
 
 /** The scripts that a font can write, by a few characters of each. */
-export function coveredScripts(table: FontReader): string[] {
-  const covers = lookupIn(table);
+export function scriptsCovered(table: FontReader): string[] {
+  const covers = cmapLookup(table);
   return Object.entries(SCRIPT_PROBES).flatMap(([script, probe]) => {
     const characters = [...probe];
     const covered = characters.filter((character) => covers(character.codePointAt(0) ?? 0));
@@ -24,7 +24,7 @@ export function coveredScripts(table: FontReader): string[] {
   });
 }
 
-function lookupIn(table: FontReader): Covers {
+function cmapLookup(table: FontReader): Covers {
   const maps = Array.from({ length: table.u16(2) }, (_, number) => {
     const at = 4 + number * 8;
     const offset = table.u32(at + 4);

@@ -1,5 +1,5 @@
 import { inflateSync } from "node:zlib";
-import { coveredScripts } from "./character-map.ts";
+import { scriptsCovered } from "./character-map.ts";
 import { readNames } from "./font-names.ts";
 import { FontFileError, FontReader } from "./font-reader.ts";
 
@@ -197,7 +197,7 @@ function faceInfo(tables: Tables): FaceInfo {
     weight: os2 ? Math.min(1000, Math.max(1, os2.u16(4))) : usualWeight,
     weights: variations ? weightRange(variations) : null,
     italic: isItalic,
-    scripts: characters ? coveredScripts(characters) : [],
+    scripts: characters ? scriptsCovered(characters) : [],
   };
 }
 

@@ -29,7 +29,7 @@ export type MenuActions = Record<
   | "logs"
   | "thirdPartyNotices",
   () => void
-> & { push(action: PageAction): void; edit(command: "undo" | "redo"): void };
+> & { sendAction(action: PageAction): void; edit(command: "undo" | "redo"): void };
 
 type Key = ShellMessageKey extends infer K
   ? K extends `menu.${infer Name}`
@@ -64,7 +64,7 @@ export function appMenuTemplate(
     ...more,
   });
   const push = (key: Key, action: PageAction, more?: Partial<MenuItem>) =>
-    act(key, () => actions.push(action), more);
+    act(key, () => actions.sendAction(action), more);
   const layout = (key: Key, action: PageAction, checked: boolean, more: Partial<MenuItem>) =>
     push(key, action, { type: "checkbox", checked, ...more });
 

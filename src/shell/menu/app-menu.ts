@@ -92,7 +92,7 @@ function menuActions(needs: MenuNeeds, context: () => MenuContext): MenuActions 
     const page = getMainWindow()?.page;
     return page && isEditorPage(page.getURL()) ? page : undefined;
   };
-  const push = (action: PageAction) => {
+  const sendAction = (action: PageAction) => {
     const page = editorPage();
     if (page) send(page, IPC.menuAction, action);
   };
@@ -102,8 +102,8 @@ function menuActions(needs: MenuNeeds, context: () => MenuContext): MenuActions 
   const site = () => `${SITE_ORIGIN}/${shellLanguage()}`;
 
   return {
-    push,
-    edit: (command) => attempt(command, () => dispatchEdit(command, push)),
+    sendAction,
+    edit: (command) => attempt(command, () => dispatchEdit(command, sendAction)),
     about: () => attempt("about dialog", () => showAbout(needs.uiPackNumber())),
     checkForUpdates: () => attempt("update check dialog", () => checkForUpdates(needs)),
     openMedia: () => attempt("open media dialog", () => openMedia(needs)),
@@ -127,7 +127,7 @@ function menuActions(needs: MenuNeeds, context: () => MenuContext): MenuActions 
     thirdPartyNotices() {
       if (!editorPage()) return open(`${site()}/third-party-notices`);
       needs.showMainWindow();
-      push("third-party-notices");
+      sendAction("third-party-notices");
     },
   };
 }
@@ -138,11 +138,14 @@ function attempt(what: string, action: () => Promise<unknown>) {
 }
 
 /** In the main window the editor decides what to undo; it asks back for the text field's own. */
-async function dispatchEdit(command: EditCommand & PageAction, push: MenuActions["push"]) {
+async function dispatchEdit(
+  command: EditCommand & PageAction,
+  sendAction: MenuActions["sendAction"],
+) {
   const main = getMainWindow()?.page;
   const { focusedPage } = userPresence;
   if (focusedPage && focusedPage !== main) await edit(focusedPage, command);
-  else if (main && isEditorPage(main.getURL())) push(command);
+  else if (main && isEditorPage(main.getURL())) sendAction(command);
   else if (main) await edit(main, command);
 }
 

@@ -19,7 +19,7 @@ import { archiveMatches, signatureOk } from "./ui-pack-signature.ts";
 import { PackRefused, unpackTarGz } from "./unpack-tar.ts";
 
 const MIB = 1024 * 1024;
-const LIMITS = {
+const DEFAULT_LIMITS = {
   maxArchiveBytes: 512 * MIB,
   maxBytes: 1024 * MIB,
   maxFiles: 20_000,
@@ -45,7 +45,7 @@ type Needs = {
   download(url: string, target: string, maxBytes: number): Promise<void>;
   log(line: string): void;
   report(message: string, extra: Record<string, unknown>): void;
-  limits?: Partial<typeof LIMITS>;
+  limits?: Partial<typeof DEFAULT_LIMITS>;
 };
 
 const ignored = (why: string): Outcome => ({ kind: "ignored", why });
@@ -55,7 +55,7 @@ const shortCommit = ({ commit }: Pack) => commit.slice(0, 12);
 /** Newer builds of the editor that the site has offered, and which of them is used. */
 export class UiPacks {
   #needs: Needs;
-  #limits: typeof LIMITS;
+  #limits: typeof DEFAULT_LIMITS;
   #state: PackState;
   #running: Pack | null = null;
   /** The offer that is being looked at. */
@@ -66,7 +66,7 @@ export class UiPacks {
 
   constructor(needs: Needs) {
     this.#needs = needs;
-    this.#limits = { ...LIMITS, ...needs.limits };
+    this.#limits = { ...DEFAULT_LIMITS, ...needs.limits };
     this.#state = readState(needs.root);
   }
 
