@@ -529,7 +529,7 @@ export class AgentHost {
     }
     const isState = type === "state_changed" || type === "session_metadata";
     const told: HostEvent = isOpening && !isState ? { ...event, replayed: true } : event;
-    history?.keep(told);
+    history?.keepEvent(told);
     this.#needs.sink(told);
   }
 }

@@ -4,7 +4,7 @@ import { faultMessage } from "../../core/log.ts";
 import type { Logger } from "../../platform/log.ts";
 import type { AgentSessionStatus } from "../runtimes/records.ts";
 import type { ConfirmCall, Verdict } from "../tool-server/tool-contract.ts";
-import { allowingOption, cardFor, isPaid, priceOf } from "./cards.ts";
+import { allowingOption, confirmationRequest, isPaid, priceOf } from "./cards.ts";
 import type { SpendSetting } from "./generation-settings.ts";
 
 /** Agents give up a call that takes much longer. */
@@ -135,7 +135,7 @@ export class Approvals {
     const { turnId } = session;
     const card: Card = { sessionId, turnId, verdict, isCancelled: false, skill: skillOn(call) };
     this.#cards.set(key, card);
-    this.#open(card, session, call).then(
+    this.#openCard(card, session, call).then(
       (answer) => {
         card.answer = answer;
         resolve(answer);
@@ -149,12 +149,12 @@ export class Approvals {
     return card;
   }
 
-  async #open(card: Card, session: AskingSession, call: ConfirmCall): Promise<Answer> {
+  async #openCard(card: Card, session: AskingSession, call: ConfirmCall): Promise<Answer> {
     const { mcpName, emit, spending } = this.#needs;
     const { sessionId, turnId } = card;
     const approvalId = randomUUID();
     if (session.info.status !== "awaiting_approval") session.askedFrom = session.info.status;
-    const request = cardFor(approvalId, mcpName, call, await priceOf(call));
+    const request = confirmationRequest(approvalId, mcpName, call, await priceOf(call));
     const isGone = this.#needs.session(sessionId) !== session || session.turnId !== turnId;
     if (card.isCancelled || isGone) return false;
 

@@ -11,7 +11,7 @@ export const isPaid = (kind: CardKind) => PAID_KINDS.has(kind);
 export const offersAlways = (kind: CardKind) => isPaid(kind) || kind === "use_tavren";
 
 /** The card for a call. */
-export function cardFor(
+export function confirmationRequest(
   approvalId: string,
   mcpName: string,
   call: ConfirmCall,

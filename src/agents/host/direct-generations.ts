@@ -7,7 +7,7 @@ import { makeEvent } from "../runtimes/records.ts";
 import type { LocalMcpServer } from "../tool-server/mcp-server.ts";
 import { isMadeAtOnce } from "../tool-server/paid-answers.ts";
 import type { Confirm } from "../tool-server/tool-contract.ts";
-import { allowingOption, cardFor, isPaid, priceOf } from "./cards.ts";
+import { allowingOption, confirmationRequest, isPaid, priceOf } from "./cards.ts";
 import type { SpendSetting } from "./generation-settings.ts";
 
 const DIRECT_TOOLS: ReadonlySet<string> = new Set([
@@ -42,7 +42,7 @@ export function directGenerations(needs: {
       if (asked.signal.aborted) return false;
       if (isAllowed) return true;
       const approvalId = randomUUID();
-      const request = cardFor(approvalId, mcpName, asked, await priceOf(asked));
+      const request = confirmationRequest(approvalId, mcpName, asked, await priceOf(asked));
       const answer = Promise.withResolvers<string | null>();
       const giveUp = () => answer.resolve(null);
       waiting.set(approvalId, { requestId, settle: answer.resolve });

@@ -16,7 +16,7 @@ export class EventHistory {
     return this.#kept.map(({ event }) => event);
   }
 
-  keep(event: HostEvent) {
+  keepEvent(event: HostEvent) {
     this.#place(event);
     while (this.#kept.length > MAX_EVENTS || (this.#weight > MAX_WEIGHT && this.#kept.length > 1)) {
       this.#weight -= this.#kept.shift()?.weight ?? 0;

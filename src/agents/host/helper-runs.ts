@@ -55,7 +55,7 @@ type Needs = {
 /** Short sessions in which one agent makes media for another, with its own generator. */
 export class HelperRuns {
   #needs: Needs;
-  #runs = new Map<string, Run>();
+  #delegates = new Map<string, Run>();
   #stop = new AbortController();
 
   constructor(needs: Needs) {
@@ -64,7 +64,7 @@ export class HelperRuns {
 
   /** Notes media that a helper brought into the project. */
   imported(sessionId: string, media: unknown[]) {
-    this.#runs.get(sessionId)?.media.push(...media);
+    this.#delegates.get(sessionId)?.media.push(...media);
   }
 
   /** Whether an agent could make media itself. Null for an unknown one. */
@@ -116,7 +116,7 @@ export class HelperRuns {
     const { projectId, run, stop, whyStopped } = about;
     const adapter = registry.get(agentId);
     const sessionId = randomUUID();
-    this.#runs.set(sessionId, run);
+    this.#delegates.set(sessionId, run);
     const stopped = Promise.withResolvers<never>();
     stopped.promise.catch(() => {});
     const onStop = () => stopped.reject(whyStopped());
@@ -148,7 +148,7 @@ export class HelperRuns {
           ...(folders.length > 0 && { additionalDirectories: [...new Set(folders)] }),
         },
         (event) => {
-          if (this.#runs.has(sessionId)) this.#hear(run, agentId, event);
+          if (this.#delegates.has(sessionId)) this.#hear(run, agentId, event);
         },
       );
       await unlessStopped(opening);
@@ -168,7 +168,7 @@ export class HelperRuns {
       const more = await again?.(result);
       return more ? await turn(more) : result;
     } finally {
-      this.#runs.delete(sessionId); // that its session closes is no failure
+      this.#delegates.delete(sessionId); // that its session closes is no failure
       stop.removeEventListener("abort", onStop);
       mcp.unregister(sessionId);
       const close = async () => {

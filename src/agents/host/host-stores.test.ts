@@ -178,7 +178,7 @@ test("a project that rested keeps its conversation, however often others went on
 test("a history keeps the newest events and joins the pieces of a message", () => {
   const history = new EventHistory();
   const say = (text: string, more: object = {}) =>
-    history.keep({
+    history.keepEvent({
       ...makeEvent("s1", "t1", { type: "message_delta", text }),
       ...more,
     } as HostEvent);
@@ -191,7 +191,7 @@ test("a history keeps the newest events and joins the pieces of a message", () =
 
   const report = (toolCallId: string, type: "tool_updated" | "tool_finished", text: string) => {
     const tool = { toolCallId, title: "t", status: "completed" as const, text };
-    history.keep(makeEvent("s1", "t1", { type, tool }));
+    history.keepEvent(makeEvent("s1", "t1", { type, tool }));
   };
   report("one", "tool_updated", "first");
   say("e");

@@ -77,8 +77,8 @@ export class AcpAdapter implements AgentAdapter {
       cwd,
       log: this.#log,
       initializeMs: this.#timeouts.initialize,
-      onUpdate: (runtime, params) => this.#onUpdate(runtime, params),
-      onPermission: (runtime, params) => this.#onPermission(runtime, params),
+      onSessionUpdate: (runtime, params) => this.#onSessionUpdate(runtime, params),
+      onRequestPermission: (runtime, params) => this.#onRequestPermission(runtime, params),
       isBusy: (runtime) => this.#sessionsOf(runtime).some(({ isBusy }) => isBusy),
       hasSessions: () => this.#sessions.size > 0,
       isHeld: (runtime, id) => this.#sessionMeantBy(runtime, id) !== undefined,
@@ -111,7 +111,7 @@ export class AcpAdapter implements AgentAdapter {
 
   async warm() {
     await this.#runtimes.retireStale();
-    await this.#runtimes.ensure();
+    await this.#runtimes.ensureRuntime();
   }
 
   dispose() {
@@ -207,12 +207,12 @@ export class AcpAdapter implements AgentAdapter {
     return this.#sessionsOf(runtime).findLast((session) => session.isMeantBy(providerSessionId));
   }
 
-  #onUpdate(runtime: AgentRuntime, params: unknown) {
+  #onSessionUpdate(runtime: AgentRuntime, params: unknown) {
     const { sessionId, update } = asRecord(params);
     this.#sessionMeantBy(runtime, sessionId)?.heard(asRecord(update));
   }
 
-  #onPermission(runtime: AgentRuntime | null, params: unknown): object {
+  #onRequestPermission(runtime: AgentRuntime | null, params: unknown): object {
     const question = asRecord(params);
     const optionId = this.#sessionMeantBy(runtime, question.sessionId)?.answerTo(question);
     return { outcome: optionId ? { outcome: "selected", optionId } : { outcome: "cancelled" } };

@@ -40,9 +40,9 @@ type Needs = {
   cwd?: string;
   initializeMs: number;
   log: Pick<Logger, "info" | "warn">;
-  onUpdate(runtime: AgentRuntime, params: unknown): void;
+  onSessionUpdate(runtime: AgentRuntime, params: unknown): void;
   /** Before there is a runtime, nothing can be asked about. */
-  onPermission(runtime: AgentRuntime | null, params: unknown): object;
+  onRequestPermission(runtime: AgentRuntime | null, params: unknown): object;
   /** Whether a turn runs in it. */
   isBusy(runtime: AgentRuntime): boolean;
   hasSessions(): boolean;
@@ -72,7 +72,7 @@ export class AgentRuntimes {
   }
 
   /** The process that sessions share, or that the next session will take. Started when needed. */
-  ensure(): Promise<AgentRuntime> {
+  ensureRuntime(): Promise<AgentRuntime> {
     if (this.#held) return this.#held;
     const held = this.#start();
     this.#held = held;
@@ -87,7 +87,7 @@ export class AgentRuntimes {
 
   /** The process that a new session runs in. */
   forSession(): Promise<AgentRuntime> {
-    return this.#needs.spec.isolateSessions ? this.#claim() : this.ensure();
+    return this.#needs.spec.isolateSessions ? this.#claimRuntime() : this.ensureRuntime();
   }
 
   /**
@@ -106,7 +106,7 @@ export class AgentRuntimes {
       const { sessionId } = { ...params, ...opened };
       if (this.#needs.isHeld(runtime, sessionId)) return; // it has been opened again
       if (runtime.offers.closeSession) await runtime.conn.request("session/close", { sessionId });
-      else if (!this.hasSessions()) await this.end(runtime, null);
+      else if (!this.hasSessions()) await this.runtimeGone(runtime, null);
     };
     try {
       return await deadline(opening, ms, late);
@@ -134,7 +134,7 @@ export class AgentRuntimes {
 
   /** Ends a process whose only session is over. */
   async leave(runtime: AgentRuntime) {
-    if (this.#needs.spec.isolateSessions) await this.end(runtime, null);
+    if (this.#needs.spec.isolateSessions) await this.runtimeGone(runtime, null);
   }
 
   hasSessions(): boolean {
@@ -142,7 +142,7 @@ export class AgentRuntimes {
   }
 
   /** Ends what runs without a session. */
-  async endIfIdle() {
+  async abortRuntimeIfIdle() {
     if (this.#needs.spec.isolateSessions) await this.#endHeld();
     else if (!this.hasSessions()) await this.dispose();
   }
@@ -160,17 +160,17 @@ export class AgentRuntimes {
     const verdict = await spec.stale(runtime.env).catch(() => null);
     if (!verdict || runtime.gone || (!asking && runtime !== this.#live)) return;
     if (verdict.when === "now" || !(asking || isBusy(runtime))) {
-      await this.end(runtime, verdict.reason);
+      await this.runtimeGone(runtime, verdict.reason);
     }
   }
 
   /** A process for one session alone: the one that was started ahead, or a new one. */
-  async #claim(): Promise<AgentRuntime> {
+  async #claimRuntime(): Promise<AgentRuntime> {
     const epoch = this.#epoch;
     const held = this.#letGo();
     const ahead = await held?.catch(() => null);
     if (epoch !== this.#epoch) {
-      if (ahead) await this.end(ahead, null);
+      if (ahead) await this.runtimeGone(ahead, null);
       throw this.#disposedError();
     }
     return ahead && !ahead.gone ? ahead : this.#start();
@@ -179,11 +179,11 @@ export class AgentRuntimes {
   /** Ends the process that no session has taken yet. */
   async #endHeld() {
     const ahead = await this.#letGo()?.catch(() => null);
-    if (ahead) await this.end(ahead, null);
+    if (ahead) await this.runtimeGone(ahead, null);
   }
 
   /** Without a reason it ends as it was asked to. */
-  async end(runtime: AgentRuntime, reason: string | null) {
+  async runtimeGone(runtime: AgentRuntime, reason: string | null) {
     if (runtime.gone) return runtime.gone;
     runtime.gone = runtime.handle.kill().finally(() => this.#running.delete(runtime));
     if (this.#live === runtime) this.#letGo();
@@ -198,7 +198,7 @@ export class AgentRuntimes {
     this.#epoch++;
     this.#letGo();
     await Promise.all([
-      ...Array.from(this.#running, (runtime) => this.end(runtime, null)),
+      ...Array.from(this.#running, (runtime) => this.runtimeGone(runtime, null)),
       ...Array.from(this.#starting, (handle) => handle.kill()),
     ]);
   }
@@ -228,10 +228,11 @@ export class AgentRuntimes {
     let runtime: AgentRuntime | null = null;
     const conn = new AcpConnection(handle.stream, {
       onNotification(method, params) {
-        if (runtime && method === "session/update") needs.onUpdate(runtime, params);
+        if (runtime && method === "session/update") needs.onSessionUpdate(runtime, params);
       },
       onRequest(method, params) {
-        if (method === "session/request_permission") return needs.onPermission(runtime, params);
+        if (method === "session/request_permission")
+          return needs.onRequestPermission(runtime, params);
       },
     });
     const ended = endOf(handle, conn);
@@ -249,7 +250,7 @@ export class AgentRuntimes {
       const started: AgentRuntime = { handle, conn, offers: readOffers(init), env };
       runtime = started;
       this.#running.add(started);
-      ended.then((reason) => this.end(started, reason));
+      ended.then((reason) => this.runtimeGone(started, reason));
       const version = init.protocolVersion;
       log.info(`runtime up (pid ${handle.pid ?? "?"}, protocol ${version})`);
       return started;

@@ -130,7 +130,7 @@ export class AgentSession {
       const wasOpen = this.#leave();
       await this.#release();
       // It may never answer again: the next session gets a new process.
-      if (refusal instanceof TimedOut) await this.#needs.runtimes.endIfIdle();
+      if (refusal instanceof TimedOut) await this.#needs.runtimes.abortRuntimeIfIdle();
       if (wasOpen) {
         const status = refusal && isAuthError(refusal) ? "auth_required" : "error";
         this.#setStatus(status, faultMessage(refusal ?? error));
@@ -172,19 +172,19 @@ export class AgentSession {
       this.#emit({ type: "session_metadata", ...changed });
     };
     if (mode) {
-      await this.#config.setMode(mode);
+      await this.#config.applyMode(mode);
       this.info.mode = mode;
       this.#noteMode();
       announce({ mode });
     }
-    if (model && (await this.#config.setModel(model))) {
+    if (model && (await this.#config.applyModel(model))) {
       this.info.model = model;
-      await this.#config.setEffort(this.#effort); // each model has efforts of its own
+      await this.#config.applyEffort(this.#effort); // each model has efforts of its own
       announce({ model });
     }
     if (effort) {
       this.#effort = effort;
-      await this.#config.setEffort(effort);
+      await this.#config.applyEffort(effort);
     }
   }
 
@@ -241,12 +241,12 @@ export class AgentSession {
   }
 
   async #applyWishes({ mode, model, preferredModel }: AgentSessionOptions) {
-    await this.#config.setMode(mode);
+    await this.#config.applyMode(mode);
     if (model) {
-      if (!(await this.#config.setModel(model))) delete this.info.model;
+      if (!(await this.#config.applyModel(model))) delete this.info.model;
     } else if (preferredModel) {
       try {
-        const isTaken = await this.#config.setModel(preferredModel, { unlessCurrent: true });
+        const isTaken = await this.#config.applyModel(preferredModel, { unlessCurrent: true });
         if (isTaken) this.info.model = preferredModel;
       } catch (error) {
         const why = faultMessage(error);
@@ -255,7 +255,7 @@ export class AgentSession {
         );
       }
     }
-    await this.#config.setEffort(this.#effort);
+    await this.#config.applyEffort(this.#effort);
   }
 
   #noteMode() {
@@ -307,7 +307,7 @@ export class AgentSession {
     } catch (error) {
       if (runtime.gone) return;
       log.warn(`session ${this.info.sessionId} would not close: ${faultMessage(error)}`);
-      if (error instanceof TimedOut) await runtimes.end(runtime, late);
+      if (error instanceof TimedOut) await runtimes.runtimeGone(runtime, late);
     }
   }
 
@@ -411,7 +411,7 @@ export class AgentSession {
     const isUnused = !this.runtime.offers.closeSession && !runtimes.hasSessions();
     const mustEnd = spec.isolateSessions || isUnused;
     const closing = this.#closing(
-      mustEnd ? runtimes.end(this.runtime, reason) : this.#closeInRuntime(),
+      mustEnd ? runtimes.runtimeGone(this.runtime, reason) : this.#closeInRuntime(),
     );
     this.#endTurn({ type: "cancelled" });
     this.#setStatus("closed", reason);

@@ -39,7 +39,7 @@ export class AgentSetup {
     const { spec, runtimes } = this.#needs;
     if (spec.login) return spec.login.methods;
     const running = spec.isolateSessions ? runtimes.any() : undefined;
-    return this.#methodsOf(running ?? (await runtimes.ensure()));
+    return this.#methodsOf(running ?? (await runtimes.ensureRuntime()));
   }
 
   async authenticate(methodId: string, signal?: AbortSignal) {
@@ -53,13 +53,13 @@ export class AgentSetup {
     }
     const signIn = async () => {
       try {
-        await this.signIn(await runtimes.ensure(), methodId);
+        await this.signIn(await runtimes.ensureRuntime(), methodId);
       } catch (error) {
-        if (error instanceof TimedOut) await runtimes.endIfIdle();
+        if (error instanceof TimedOut) await runtimes.abortRuntimeIfIdle();
         throw error;
       }
     };
-    await withAbort(signIn, signal, what, () => runtimes.endIfIdle());
+    await withAbort(signIn, signal, what, () => runtimes.abortRuntimeIfIdle());
   }
 
   async signIn({ conn }: AgentRuntime, methodId: string) {
@@ -77,7 +77,7 @@ export class AgentSetup {
   connect(cwd: string, signal?: AbortSignal): Promise<"connected" | "signed-out"> {
     const { runtimes } = this.#needs;
     const connect = () => this.#inRuntime((runtime) => this.#try(runtime, cwd, signal), signal);
-    return withAbort(connect, signal, "connect", () => runtimes.endIfIdle());
+    return withAbort(connect, signal, "connect", () => runtimes.abortRuntimeIfIdle());
   }
 
   async learnModels(cwd: string) {
@@ -135,7 +135,7 @@ export class AgentSetup {
       signal?.throwIfAborted();
       return await work(runtime);
     } catch (error) {
-      if (error instanceof TimedOut) await runtimes.endIfIdle();
+      if (error instanceof TimedOut) await runtimes.abortRuntimeIfIdle();
       throw error;
     } finally {
       signal?.removeEventListener("abort", end);

@@ -45,7 +45,7 @@ export class SessionConfig {
     if (offered) this.#needs.onModels(offered);
   }
 
-  async setMode(mode: AgentMode) {
+  async applyMode(mode: AgentMode) {
     const { plan, log, change } = this.#needs;
     if (plan.mode) {
       const modeId = plan.mode[mode];
@@ -68,7 +68,7 @@ export class SessionConfig {
   }
 
   /** Whether the agent has the model. */
-  async setModel(model: string, { unlessCurrent = false } = {}): Promise<boolean> {
+  async applyModel(model: string, { unlessCurrent = false } = {}): Promise<boolean> {
     const setting = this.#settings.find(({ id }) => id === "model");
     const offered = setting?.choices.map(({ id }) => id) ?? [];
     const value = pickModel(offered, model);
@@ -82,7 +82,7 @@ export class SessionConfig {
   }
 
   /** The nearest effort that the session's model has. */
-  async setEffort(effort: AgentEffort) {
+  async applyEffort(effort: AgentEffort) {
     const setting = this.#settings.find(({ category }) => category === "thought_level");
     const value = pickEffort(setting?.choices.map(({ id }) => id) ?? [], effort);
     if (!setting || !value || setting.current === value) return;

@@ -134,7 +134,7 @@ export class DreaminaGateDoor {
   }
 
   async #where(gate: DreaminaGate, { about }: Asked) {
-    const session = await this.#sessionFor(gate, about.cwd);
+    const session = await this.#dreaminaSession(gate, about.cwd);
     if (!session) return GATE_ANSWERS.noSession;
     const found = await gate.where(session.ctx.projectId);
     return found ? { ok: true, ...found } : GATE_ANSWERS.notConnected;
@@ -145,7 +145,7 @@ export class DreaminaGateDoor {
     if (typeof credits !== "number" || !Number.isFinite(credits) || credits < 0) {
       return GATE_ANSWERS.badRequest;
     }
-    const session = await this.#sessionFor(gate, cwd);
+    const session = await this.#dreaminaSession(gate, cwd);
     if (!session?.confirm) return GATE_ANSWERS.noSession;
     const { sessionId, mode } = session.ctx;
     const command = asList(about.command).map(asText);
@@ -175,7 +175,7 @@ export class DreaminaGateDoor {
   }
 
   /** The conversation that a command came from, by the folder that it was run in. */
-  async #sessionFor(gate: DreaminaGate, cwd: unknown): Promise<Session | null> {
+  async #dreaminaSession(gate: DreaminaGate, cwd: unknown): Promise<Session | null> {
     if (typeof cwd !== "string" || !cwd) return null;
     const realOf = (path: string) => realpath(path).catch(() => path);
     const folder = await realOf(cwd);

@@ -100,7 +100,7 @@ export class EditorToolHosts implements EditorBridge {
     const { waitMs } = patience;
     const { claimMs, loadMs, open } = this.#options;
 
-    if (this.#isClaimed(projectId)) {
+    if (this.#claimedNow(projectId)) {
       const own = () => this.#current(projectId, { own: true });
       return own() ?? (await this.#pages.next(own, Math.max(waitMs, claimMs)));
     }
@@ -113,7 +113,7 @@ export class EditorToolHosts implements EditorBridge {
       const look = () => current() ?? (isLost() ? null : undefined);
       page = current() ?? (hidden && (await this.#pages.next(look, loadMs)));
       if (!page && (!hidden || isLost())) {
-        if (this.#isClaimed(projectId)) return this.#pageFor(projectId, patience);
+        if (this.#claimedNow(projectId)) return this.#pageFor(projectId, patience);
         if (hidden) return null;
       }
     }
@@ -145,7 +145,7 @@ export class EditorToolHosts implements EditorBridge {
     return [...this.#hidden.values()].find(({ window }) => window.page === page);
   }
 
-  #isClaimed(projectId: string): boolean {
+  #claimedNow(projectId: string): boolean {
     const isClaimed = (this.#claimed.get(projectId) ?? 0) > performance.now();
     if (!isClaimed) this.#claimed.delete(projectId);
     return isClaimed;
@@ -160,7 +160,7 @@ export class EditorToolHosts implements EditorBridge {
       return await this.#pages.call(page, projectId, request, patience);
     } finally {
       hidden.busy--;
-      this.#closeWhenIdle(projectId, hidden);
+      this.#idleLater(projectId, hidden);
     }
   }
 
@@ -176,7 +176,7 @@ export class EditorToolHosts implements EditorBridge {
     while (!isOver() && !current() && !this.#hidden.has(projectId) && settlesIn() > 0) {
       await this.#pages.next(current, settlesIn());
     }
-    const isTaken = current() || this.#isClaimed(projectId);
+    const isTaken = current() || this.#claimedNow(projectId);
     if (this.#hidden.has(projectId) || isTaken || isOver() || !open) {
       return this.#hidden.get(projectId);
     }
@@ -197,11 +197,11 @@ export class EditorToolHosts implements EditorBridge {
       gone(page.id);
       this.#pages.wake();
     });
-    this.#closeWhenIdle(projectId, hidden);
+    this.#idleLater(projectId, hidden);
     return hidden;
   }
 
-  #closeWhenIdle(projectId: string, hidden: Hidden) {
+  #idleLater(projectId: string, hidden: Hidden) {
     clearTimeout(hidden.idle);
     if (hidden.busy > 0 || this.#hidden.get(projectId) !== hidden) return;
     hidden.idle = setTimeout(() => void this.#release(projectId), this.#options.idleMs).unref();

@@ -159,7 +159,7 @@ export class JobLanding implements JobFollower {
     if (this.#isStopped || isAtIt || this.#open().length === 0) return;
     this.#timer = setTimeout(() => {
       this.#timer = undefined;
-      this.#polling = this.#poll()
+      this.#polling = this.#pollOnce()
         .catch((error) => this.#needs.log.warn(`[jobs] poll failed: ${faultMessage(error)}`))
         .finally(() => {
           this.#polling = undefined;
@@ -181,7 +181,7 @@ export class JobLanding implements JobFollower {
   }
 
   /** Asks the site about the open jobs, and lands those that are done. */
-  async #poll() {
+  async #pollOnce() {
     const { log } = this.#needs;
     for (const watch of this.#watches.values()) {
       if (this.#isOver(watch)) this.#watches.delete(watch.id);

@@ -49,7 +49,7 @@ const NOT_LISTENING = "local MCP server not listening";
 /** An agent's session that may call tools. */
 export type RegisteredSession = {
   ctx: ToolContext;
-  token: Buffer;
+  tokenText: Buffer;
   confirm?: Confirm;
   isStopped?: boolean;
   /** What its agent has to know before it goes on. Who asks has to tell it. */
@@ -136,7 +136,7 @@ export class LocalMcpServer {
   register(ctx: ToolContext, mcpName: string, confirm?: Confirm): McpEndpoint {
     const url = `http://${this.#address}/mcp/${ctx.sessionId}`;
     const token = newToken();
-    this.#sessions.set(ctx.sessionId, { ctx, token: Buffer.from(token), confirm });
+    this.#sessions.set(ctx.sessionId, { ctx, tokenText: Buffer.from(token), confirm });
     return { name: mcpName, url, headers: { Authorization: `Bearer ${token}` } };
   }
 
@@ -194,7 +194,7 @@ export class LocalMcpServer {
     if (this.#dreamina.isAt(url)) return this.#dreamina.answer(request, response);
     const sessionId = /^\/mcp\/([A-Za-z0-9_-]+)$/.exec(url)?.[1] ?? "";
     const session = this.#sessions.get(sessionId);
-    if (!session || !hasToken(request, session.token)) {
+    if (!session || !hasToken(request, session.tokenText)) {
       this.#log.warn(`${method} ${url}: unauthorized`);
       return answerUnauthorized(response);
     }
@@ -267,7 +267,7 @@ export class LocalMcpServer {
   }
 
   async #dispatch(
-    session: Omit<RegisteredSession, "token">,
+    session: Omit<RegisteredSession, "tokenText">,
     request: RpcRequest,
     signal: AbortSignal,
   ): Promise<RpcResponse | null> {

@@ -10,42 +10,42 @@ type Needs = { upstream: Upstream; log: Pick<Logger, "warn">; now?: () => number
 /** What the hosted tools tell agents about themselves: read once, and again when it has grown old. */
 export class ServerInstructions {
   #needs: Needs;
-  #cached: { text: string; readAt: number } | null = null;
-  #reading: Promise<string | null> | null = null;
+  #cachedInstructions: { text: string; readAt: number } | null = null;
+  #fetchingInstructions: Promise<string | null> | null = null;
 
   constructor(needs: Needs) {
     this.#needs = needs;
   }
 
   async get(ctx: ToolContext): Promise<string | null> {
-    if (!this.#cached) return this.#read(ctx);
-    const { text, readAt } = this.#cached;
-    if (this.#now() - readAt >= INSTRUCTIONS_TTL_MS) void this.#read(ctx);
+    if (!this.#cachedInstructions) return this.#fetchInstructions(ctx);
+    const { text, readAt } = this.#cachedInstructions;
+    if (this.#now() - readAt >= INSTRUCTIONS_TTL_MS) void this.#fetchInstructions(ctx);
     return text;
   }
 
   forget() {
-    this.#cached = null;
-    this.#reading = null;
+    this.#cachedInstructions = null;
+    this.#fetchingInstructions = null;
   }
 
   #now(): number {
     return (this.#needs.now ?? Date.now)();
   }
 
-  #read(ctx: ToolContext): Promise<string | null> {
-    if (this.#reading) return this.#reading;
-    const reading = this.#fetch(ctx).then((text) => {
-      if (this.#reading !== reading) return text; // forgotten meanwhile
-      this.#reading = null;
-      if (text) this.#cached = { text, readAt: this.#now() };
+  #fetchInstructions(ctx: ToolContext): Promise<string | null> {
+    if (this.#fetchingInstructions) return this.#fetchingInstructions;
+    const reading = this.#ask(ctx).then((text) => {
+      if (this.#fetchingInstructions !== reading) return text; // forgotten meanwhile
+      this.#fetchingInstructions = null;
+      if (text) this.#cachedInstructions = { text, readAt: this.#now() };
       return text;
     });
-    this.#reading = reading;
+    this.#fetchingInstructions = reading;
     return reading;
   }
 
-  async #fetch(ctx: ToolContext): Promise<string | null> {
+  async #ask(ctx: ToolContext): Promise<string | null> {
     const { upstream, log } = this.#needs;
     const request = {
       jsonrpc: "2.0",
