@@ -1,14 +1,14 @@
 import { mkdirSync, readdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { beatTools } from "../../src/kits/beats/beat-tool.ts";
-import { bodyTools } from "../../src/kits/bodies/body-tool.ts";
+import { beatKit } from "../../src/kits/beats/beat-tool.ts";
+import { bodyKit } from "../../src/kits/bodies/body-tool.ts";
 import { FootageSpeech } from "../../src/kits/footage/footage-speech.ts";
 import { footageTools } from "../../src/kits/footage/footage-tools.ts";
-import { peopleTools } from "../../src/kits/people/people-tool.ts";
-import { separationTools } from "../../src/kits/separation/separation-tools.ts";
-import { soundTools } from "../../src/kits/sound/sound-tools.ts";
-import { qualityTools } from "../../src/kits/vision/improve-video.ts";
-import { visionTools } from "../../src/kits/vision/vision-tools.ts";
+import { peopleKit } from "../../src/kits/people/people-tool.ts";
+import { separationKit } from "../../src/kits/separation/separation-tools.ts";
+import { soundKit } from "../../src/kits/sound/sound-tools.ts";
+import { qualityKit } from "../../src/kits/vision/improve-video.ts";
+import { visionKit } from "../../src/kits/vision/vision-tools.ts";
 import { Bodies } from "../../src/models/bodies/bodies.ts";
 import { faceJpeg } from "../../src/models/people/face-jpeg.ts";
 import { People } from "../../src/models/people/people.ts";
@@ -101,15 +101,7 @@ export function mediaTools(folder: string, lane: Lane) {
     dir: own("transcripts"),
     scratch: () => scratchFolder("speech", "heard", own("scratch")),
   });
-  const kits = [
-    visionTools,
-    qualityTools,
-    soundTools,
-    separationTools,
-    beatTools,
-    bodyTools,
-    peopleTools,
-  ];
+  const kits = [visionKit, qualityKit, soundKit, separationKit, beatKit, bodyKit, peopleKit];
   const tools = [...kits.flatMap((kit) => kit(needs)), ...footageTools(needs, speech)];
   const ctx = toolContext({ workspace: folder });
   return {

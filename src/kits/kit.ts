@@ -37,7 +37,7 @@ export type KitNeeds = {
   /** Where the media of a project without a folder lie. Nobody has made it yet. */
   folderlessMedia(projectId: string): string;
   /** The same for the graphics that are drawn for it. */
-  folderlessGraphics(projectId: string): string;
+  agentRendersDir(projectId: string): string;
   /** What can't be registered is left out. */
   registerMedia(paths: string[], anyFile?: boolean): Promise<PublicMediaEntry[]>;
   /** Where a medium lies on this computer, by its content signature. */

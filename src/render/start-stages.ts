@@ -29,16 +29,16 @@ type Needs = {
 export function startStages({ workFolders, workspacesOf, uiDir }: Needs) {
   const loadAnimationLibrary = animationLibrary(uiDir);
   const overlays = new OverlayRenderer({ workFolders, loadAnimationLibrary });
-  const host = new CodeStageHost<Page>({
+  const codeStageHost = new CodeStageHost<Page>({
     workFolders,
     workspacesOf,
     push: (page, change) => send(page, IPC.codeStageChanged, change),
     log: (line) => scoped("code-stage").warn(line),
   });
-  const renderer = new CodeStageRenderer({ host, workFolders });
-  onShutdown("code stage host", () => host.closeAll());
+  const codeStageRenderer = new CodeStageRenderer({ host: codeStageHost, workFolders });
+  onShutdown("code stage host", () => codeStageHost.closeAll());
   onShutdown("overlay renderer", () => overlays.closeAll());
-  onShutdown("code stage renderer", () => renderer.closeAll());
+  onShutdown("code stage renderer", () => codeStageRenderer.closeAll());
   onShutdown("sessions of drawn pages", closeNamedSessions);
 
   handle(IPC.overlayCaptureOpen, ({ ownerId }, spec) => overlays.open(ownerId, spec));
@@ -49,35 +49,37 @@ export function startStages({ workFolders, workspacesOf, uiDir }: Needs) {
     overlays.close(ownerId, sessionId),
   );
   handle(IPC.codeStageResolve, ({ ownerId }, { projectId, entry, query }) =>
-    host.resolveUrl(ownerId, projectId, entry, query),
+    codeStageHost.resolveUrl(ownerId, projectId, entry, query),
   );
   handle(IPC.codeStageWatch, ({ ownerId, sender }, { projectId }) =>
-    host.watch(ownerId, projectId, sender),
+    codeStageHost.watch(ownerId, projectId, sender),
   );
-  handle(IPC.codeStageUnwatch, ({ ownerId }, { projectId }) => host.unwatch(ownerId, projectId));
+  handle(IPC.codeStageUnwatch, ({ ownerId }, { projectId }) =>
+    codeStageHost.unwatch(ownerId, projectId),
+  );
   handle(IPC.codeStageCaptureOpen, async ({ ownerId, sender }, { ticket, ...spec }) => {
-    const open = (signal: AbortSignal) => renderer.open(ownerId, spec, signal);
+    const open = (signal: AbortSignal) => codeStageRenderer.open(ownerId, spec, signal);
     const sessionId = await whilePageAsks(sender, ticket, open);
     if (sessionId === null) throw new Error(CAPTURE_CLOSED);
     return sessionId;
   });
   handle(IPC.codeStageCaptureFrame, ({ ownerId }, { sessionId, t }) =>
-    renderer.frame(ownerId, sessionId, t).catch((error) => {
+    codeStageRenderer.frame(ownerId, sessionId, t).catch((error) => {
       // For advice in other languages: what the page's own script throws doesn't say where it comes from.
       const isKnown = shellLanguage() === "en" || messageOf(error).includes("code stage");
       throw isKnown ? error : because(`code stage frame error at t=${t}`, error);
     }),
   );
   handle(IPC.codeStageCaptureClose, ({ ownerId }, { sessionId }) =>
-    renderer.close(ownerId, sessionId),
+    codeStageRenderer.close(ownerId, sessionId),
   );
 
   return {
     /** Frees all that is held for a page. */
     release(ownerId: number) {
       void overlays.closeAllFor(ownerId);
-      host.release(ownerId);
-      void renderer.release(ownerId);
+      codeStageHost.release(ownerId);
+      void codeStageRenderer.release(ownerId);
     },
   };
 }

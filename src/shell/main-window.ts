@@ -20,7 +20,7 @@ import { keepWindowState, restoreWindowState } from "./window-state.ts";
 const log = scoped("window");
 const MINIMUM_WINDOW_SIZE = { width: 1024, height: 640 };
 const SHOW_ANYWAY_MS = 10_000;
-const PAINTS_WITHIN_MS = 3000;
+const MAINTENANCE_FALLBACK_MS = 3000;
 
 export type WindowDeps = {
   workToLose: typeof workToLose;
@@ -127,7 +127,7 @@ function warnWhenLate(window: Window) {
 export function whenPainted(window: Window): Promise<void> {
   return new Promise((resolve) => {
     window.once("ready-to-show", () => setImmediate(resolve));
-    setTimeout(resolve, PAINTS_WITHIN_MS).unref();
+    setTimeout(resolve, MAINTENANCE_FALLBACK_MS).unref();
   });
 }
 

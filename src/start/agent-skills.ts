@@ -103,7 +103,7 @@ export function startAgentSkills(needs: Needs) {
     }
   }
   const refresh = () => void refreshWorkspaces();
-  for (const onChange of [skills.onChanged, settings.onChange]) {
+  for (const onChange of [skills.onSkillsChanged, settings.onChange]) {
     onChange(refresh);
     onChange(() => void rewriteCodex());
   }

@@ -18,8 +18,8 @@ import { SITE_ORIGIN } from "../core/origins.ts";
 import { onShutdown } from "../core/shutdown.ts";
 import { generationReferences } from "../generation/generation-hooks.ts";
 import type { GenerationNeeds } from "../generation/generation-needs.ts";
-import { beatTools } from "../kits/beats/beat-tool.ts";
-import { bodyTools } from "../kits/bodies/body-tool.ts";
+import { beatKit } from "../kits/beats/beat-tool.ts";
+import { bodyKit } from "../kits/bodies/body-tool.ts";
 import { fileTools } from "../kits/files/file-tools.ts";
 import { footageTools } from "../kits/footage/footage-tools.ts";
 import { graphicTools } from "../kits/graphics/graphic-tools.ts";
@@ -30,15 +30,15 @@ import { modelGate } from "../kits/media/model-gate.ts";
 import { resolveProjectMediaRefs } from "../kits/media/project-refs.ts";
 import { startJobRunner } from "../kits/media/running-jobs.ts";
 import { pageTools } from "../kits/pages/page-tools.ts";
-import { peopleTools } from "../kits/people/people-tool.ts";
-import { separationTools } from "../kits/separation/separation-tools.ts";
-import { outsideSkillTools } from "../kits/skills/outside-skill-tools.ts";
+import { peopleKit } from "../kits/people/people-tool.ts";
+import { separationKit } from "../kits/separation/separation-tools.ts";
+import { externalSkillTools } from "../kits/skills/outside-skill-tools.ts";
 import { skillTools } from "../kits/skills/skill-tools.ts";
-import { soundTools } from "../kits/sound/sound-tools.ts";
+import { soundKit } from "../kits/sound/sound-tools.ts";
 import { assetTools } from "../kits/vision/asset-tools.ts";
-import { qualityTools } from "../kits/vision/improve-video.ts";
+import { qualityKit } from "../kits/vision/improve-video.ts";
 import { matteJobs } from "../kits/vision/matte-jobs.ts";
-import { visionTools } from "../kits/vision/vision-tools.ts";
+import { visionKit } from "../kits/vision/vision-tools.ts";
 import { watchTools } from "../kits/watch/watch-tools.ts";
 import { webTools } from "../kits/web/web-tools.ts";
 import { FEATURE_MODELS, type Feature } from "../models/features.ts";
@@ -58,7 +58,7 @@ import type { StudioStorage } from "./storage.ts";
 const kitsWith = (otherApplications: Kit): Kit[] => [
   pageTools,
   skillTools,
-  outsideSkillTools,
+  externalSkillTools,
   assetTools,
   webTools,
   otherApplications,
@@ -66,13 +66,13 @@ const kitsWith = (otherApplications: Kit): Kit[] => [
   graphicTools,
   footageTools,
   fileTools,
-  separationTools,
-  soundTools,
-  visionTools,
-  qualityTools,
-  beatTools,
-  peopleTools,
-  bodyTools,
+  separationKit,
+  soundKit,
+  visionKit,
+  qualityKit,
+  beatKit,
+  peopleKit,
+  bodyKit,
 ];
 
 const log = scoped("agents");
@@ -146,7 +146,7 @@ export async function startAgentTools(
     projectFolder: storage.projectFolder,
     projectDataFolder: storage.projectDataFolder,
     folderlessMedia: (projectId) => join(own("media"), safeName(projectId)),
-    folderlessGraphics: (projectId) => join(own("graphics"), safeName(projectId)),
+    agentRendersDir: (projectId) => join(own("graphics"), safeName(projectId)),
     registerMedia: storage.registerMedia,
     pathForSig: storage.pathForSig,
     bringIn: bringInWith(() => tools.find(({ name }) => name === "import_media")),

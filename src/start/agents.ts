@@ -50,7 +50,7 @@ type Needs = ToolNeeds & {
 /** Without its agents the studio goes on: then it gives null. */
 export async function startAgents(needs: Needs): Promise<AgentHost | null> {
   try {
-    return await createAgentHost(needs);
+    return await createDesktopAgentHost(needs);
   } catch (error) {
     const failed = "agent host failed to start";
     const why = faultMessage(error);
@@ -61,7 +61,7 @@ export async function startAgents(needs: Needs): Promise<AgentHost | null> {
 }
 
 /** Creates the agents, their way to the studio's tools, and the host of their sessions. */
-async function createAgentHost(needs: Needs): Promise<AgentHost> {
+async function createDesktopAgentHost(needs: Needs): Promise<AgentHost> {
   const { site, storage, projectTurns } = needs;
   const { telemetry } = site;
   const { projects, projectFolder } = storage;

@@ -80,6 +80,6 @@ export function startSkills(site: Site) {
     external,
     inspections,
     appToolIds,
-    onChanged: current.onChanged,
+    onSkillsChanged: current.onChanged,
   };
 }

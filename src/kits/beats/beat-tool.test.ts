@@ -6,7 +6,7 @@ import { mediaFolder } from "../../../tests/made-media.ts";
 import type { BeatAnalysis } from "../../core/answers/analysis.ts";
 import { Beats } from "../../storage/media/beats.ts";
 import { beatReport } from "./beat-report.ts";
-import { beatTools } from "./beat-tool.ts";
+import { beatKit } from "./beat-tool.ts";
 
 /** Four beats to a bar, the first of which begins with the third beat; one bar has five. */
 const analysis: BeatAnalysis = {
@@ -63,7 +63,7 @@ test("a sound's beats are found once, whatever is asked of them", async () => {
     registerMedia: async () => [{ contentSig: "sig" } as never],
     editor: { "tavren/media": ({ ids }) => ({ media: String(ids) === "a1" ? [row] : [] }) },
   });
-  const tools = beatTools(needs);
+  const tools = beatKit(needs);
   const call = async (args: object) => (await callTool(tools, "detect_beats", args)).receipt;
   const running = await call({ path, assetId: "a1", waitSec: 0 });
   assert.match(running.next, /^Still listening; .* wait_jobs/);

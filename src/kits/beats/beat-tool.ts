@@ -19,7 +19,7 @@ const DESCRIPTION = say(
 );
 
 /** Tells agents where the beats of a sound are. */
-export function beatTools(needs: KitNeeds): LocalTool[] {
+export function beatKit(needs: KitNeeds): LocalTool[] {
   const { beats, jobs } = needs;
 
   async function sourceOf(args: Record<string, unknown>, ctx: ToolContext) {

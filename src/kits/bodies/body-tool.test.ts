@@ -13,7 +13,7 @@ import {
   putValues,
 } from "../../models/body-scan-chunk.ts";
 import type { BodyJob } from "../../models/host/bodies/scan-body.ts";
-import { bodyTools } from "./body-tool.ts";
+import { bodyKit } from "./body-tool.ts";
 
 /** Somebody waves an open hand from the left to the right and back, and hides it every fifth second. */
 async function scan(_path: string, { from, step, count }: BodyJob) {
@@ -55,7 +55,7 @@ async function waving() {
   });
   const workspace = media.path("agent");
   await mkdir(workspace);
-  const tools = bodyTools(needs);
+  const tools = bodyKit(needs);
   const call = async (args: object) =>
     (await callTool(tools, "read_body", args, { ctx: toolContext({ workspace }) })).receipt;
   const tie = () => asked.filter(({ name }) => name === "set_keyframes").at(-1)?.args;

@@ -23,7 +23,7 @@ const FILE_HELP =
 const hundredths = roundedTo(2);
 
 /** Tells agents how people move, and has pictures follow their hands. */
-export function bodyTools(needs: KitNeeds): LocalTool[] {
+export function bodyKit(needs: KitNeeds): LocalTool[] {
   const { bodies, jobs, editors } = needs;
   /** Only the newest: all others are soon put together again from what is kept on the disk. */
   let newest: { key: string; reading: Reading } | undefined;

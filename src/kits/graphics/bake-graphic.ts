@@ -201,7 +201,7 @@ async function makeFilm(
 async function graphicsFolder(needs: KitNeeds, projectId: string): Promise<string> {
   const project = await needs.projectFolder(projectId).catch(() => null);
   if (project) return makeFolder(project, RENDERS_DIR);
-  const folder = needs.folderlessGraphics(projectId);
+  const folder = needs.agentRendersDir(projectId);
   await makeFolders(folder);
   await removeUnfinished(folder, performance.timeOrigin, false);
   return folder;

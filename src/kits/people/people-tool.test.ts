@@ -7,7 +7,7 @@ import { callTool, kitNeeds, toolContext } from "../../../tests/kit-needs.ts";
 import { until } from "../../../tests/processes.ts";
 import type { FaceScan } from "../../models/host/faces/scan-faces.ts";
 import { People } from "../../models/people/people.ts";
-import { peopleTools } from "./people-tool.ts";
+import { peopleKit } from "./people-tool.ts";
 
 /** By file, whose faces are seen one after the other, each for a second: an angle says who it is. */
 const FILMS: Record<string, number[]> = { "walk.mp4": [0, 90], "talk.mp4": [0], "team.png": [180] };
@@ -79,7 +79,7 @@ async function footage() {
     { ...clip, id: "c3", assetId: "team.png", frames: [200, 325], source: [1, 6] },
     { ...clip, kind: "graphic" },
   ];
-  const tools = peopleTools(needs);
+  const tools = peopleKit(needs);
   const ctx = toolContext({ workspace: folder });
   return {
     folder,

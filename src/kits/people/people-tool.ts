@@ -25,7 +25,7 @@ const MAX_NAME_LENGTH = 80;
 const JPEG_ADDRESS = /^data:image\/jpeg;base64,/;
 
 /** Lets agents see, name and find the people in a project's footage. */
-export function peopleTools(needs: KitNeeds): LocalTool[] {
+export function peopleKit(needs: KitNeeds): LocalTool[] {
   const { people, jobs, editors } = needs;
 
   async function call(args: Args, ctx: ToolContext, signal: AbortSignal): Promise<ToolContent[]> {

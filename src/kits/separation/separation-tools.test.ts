@@ -12,7 +12,7 @@ import { separationsBy } from "../../models/separations/start-separations.ts";
 import { scratchFolder } from "../../platform/files/scratch-folder.ts";
 import { contentSigForFile } from "../../storage/media/content-signature.ts";
 import { MediaStore } from "../../storage/media/media-keep.ts";
-import { separationTools } from "./separation-tools.ts";
+import { separationKit } from "./separation-tools.ts";
 
 const media = await mediaFolder();
 const graphs = { separationModel: media.path("voice.onnx"), stemsModel: media.path("stems.onnx") };
@@ -80,7 +80,7 @@ async function project(name: string, { hasFolder = true } = {}) {
     ...landingIn(folder),
     ...(!hasFolder && { projectFolder: async () => null }),
   });
-  const tools = separationTools(needs);
+  const tools = separationKit(needs);
   const call = async (tool: string, args: object) => (await callTool(tools, tool, args)).receipt;
   return {
     ...line,

@@ -40,7 +40,7 @@ const SEPARATE_STEMS = say(
 );
 
 /** Takes voices out of sounds and songs apart. */
-export function separationTools(needs: KitNeeds): LocalTool[] {
+export function separationKit(needs: KitNeeds): LocalTool[] {
   const { voices, stems } = needs.separations;
   return [
     {

@@ -9,7 +9,7 @@ import { packedRepo, skillWeb } from "../../../tests/skill-web.ts";
 import { ExternalSkills } from "../../skills/outside/external-skills.ts";
 import { SkillInspections } from "../../skills/outside/skill-inspections.ts";
 import { WorkspaceSkills } from "../../skills/workspace-skills.ts";
-import { outsideSkillTools } from "./outside-skill-tools.ts";
+import { externalSkillTools } from "./outside-skill-tools.ts";
 
 const API = "https://api.github.com/repos/ann/looks";
 const ZIP = "https://codeload.github.com/ann/looks/zip/refs/heads/main";
@@ -37,7 +37,7 @@ async function tools() {
     bringTerminal: () => false,
     log,
   });
-  const made = outsideSkillTools({
+  const made = externalSkillTools({
     outsideSkills: { installed, inspections, workspaceSkills, search: web.deps },
     projectFolder: async () => at("project"),
   });

@@ -68,7 +68,7 @@ const textOf = (args: unknown, name: string) => asText(asRecord(args)[name]).tri
 const userOf = ({ sessionId, projectId }: ToolContext) => ({ sessionId, projectId });
 
 /** Lets agents bring in skills from outside, always by way of the creator, and look after them. */
-export function outsideSkillTools({
+export function externalSkillTools({
   outsideSkills,
   projectFolder,
 }: {

@@ -10,7 +10,7 @@ import { writeDenoiseGraphs } from "../../../tests/sound-graphs.ts";
 import { probeFile } from "../../models/runtime/films/probe-file.ts";
 import { scratchFolder } from "../../platform/files/scratch-folder.ts";
 import { soundName } from "./made-sound.ts";
-import { soundTools } from "./sound-tools.ts";
+import { soundKit } from "./sound-tools.ts";
 
 const media = await mediaFolder();
 const lane = startLane({ denoiseDir: await writeDenoiseGraphs(media.path("dfn3")) });
@@ -24,7 +24,7 @@ const { needs } = kitNeeds({
   scratch: (kit, name) => scratchFolder(kit, name, media.path("")),
   ...landingIn(media.path("project")),
 });
-const tools = soundTools(needs);
+const tools = soundKit(needs);
 const call = async (name: string, args: object) => (await callTool(tools, name, args)).receipt;
 const film = await media.make("talk.mkv", ...lateVoice());
 const generated = () => readdir(media.path("project/generated"));
@@ -80,7 +80,7 @@ test("a course's recordings are worked on a few at a time, and one that is stopp
     running--;
     return { sourceSec: 1, durationSec: 1 };
   }
-  const own = soundTools({ ...needs, lanes: { models: { stretchFile } } } as never);
+  const own = soundKit({ ...needs, lanes: { models: { stretchFile } } } as never);
   const speeds = [1.1, 1.2, 1.3, 1.4, 1.5, 1.6, 1.7];
   const receiptOf = async (speed: number, more = {}) =>
     (await callTool(own, "stretch_audio", { path: film, speed, ...more })).receipt;

@@ -5,7 +5,7 @@ import { readSound } from "./read-sound.ts";
 import { stretchAudio } from "./stretch-audio.ts";
 
 /** Lets agents work with sound. */
-export const soundTools = (needs: KitNeeds): LocalTool[] => [
+export const soundKit = (needs: KitNeeds): LocalTool[] => [
   cleanVoice(needs),
   stretchAudio(needs),
   readSound(needs),

@@ -9,7 +9,7 @@ import { until } from "../../../tests/processes.ts";
 import { writeQualityGraphs } from "../../../tests/quality-graphs.ts";
 import { run } from "../../platform/run.ts";
 import { LOCAL_JOB_PREFIX, LocalJobRunner } from "../media/local-job-runner.ts";
-import { qualityTools } from "./improve-video.ts";
+import { qualityKit } from "./improve-video.ts";
 
 /** A project in whose one clip a film of two seconds plays, and an editor that changes it. */
 async function projectWithClip() {
@@ -51,7 +51,7 @@ async function projectWithClip() {
       },
     },
   });
-  let tools = qualityTools(needs);
+  let tools = qualityKit(needs);
   return {
     film,
     generated,
@@ -62,7 +62,7 @@ async function projectWithClip() {
     jobs: needs.jobs,
     startAgain() {
       const earlier = new Map(needs.jobs.noted().map(({ id, ...about }) => [id, about]));
-      tools = qualityTools({ ...needs, jobs: new LocalJobRunner(LOCAL_JOB_PREFIX, { earlier }) });
+      tools = qualityKit({ ...needs, jobs: new LocalJobRunner(LOCAL_JOB_PREFIX, { earlier }) });
     },
     improve: async (args: object) => (await callTool(tools, "improve_video", args)).receipt,
     async [Symbol.asyncDispose]() {

@@ -29,7 +29,7 @@ const NOT_PLACED =
   "Swap it into a clip with swap_clip_media (then set_clip_properties source [0, durationSec]), or place it with add_clips by assetId.";
 
 /** Makes better copies of films for agents: cleaner, larger, slower or with more frames. */
-export function qualityTools(needs: KitNeeds): LocalTool[] {
+export function qualityKit(needs: KitNeeds): LocalTool[] {
   const { jobs, editors } = needs;
   const lane = needs.lanes.video;
   const isOffered = {

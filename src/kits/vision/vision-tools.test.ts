@@ -18,7 +18,7 @@ import { writePortraitGraphs } from "../../../tests/portrait-graphs.ts";
 import { probeFile } from "../../models/runtime/films/probe-file.ts";
 import { sampleTimes } from "./detect-faces.ts";
 import { colorTimes } from "./measure-color.ts";
-import { visionTools } from "./vision-tools.ts";
+import { visionKit } from "./vision-tools.ts";
 
 const media = await mediaFolder();
 const people = media.path("people.onnx");
@@ -52,7 +52,7 @@ const { needs } = kitNeeds({
     return [{ path: made, inProject, assetId: "a1" }];
   },
 });
-const tools = visionTools(needs);
+const tools = visionKit(needs);
 const call = (name: string, args: object) => callTool(tools, name, args);
 const film = filmHidingThing(media.path("film.mp4"));
 

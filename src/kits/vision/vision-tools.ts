@@ -8,7 +8,7 @@ import { measureColor } from "./measure-color.ts";
 import { portraitVideo } from "./portrait-video.ts";
 
 /** Lets agents look at footage, and take out of it what they need. */
-export const visionTools = (needs: KitNeeds): LocalTool[] =>
+export const visionKit = (needs: KitNeeds): LocalTool[] =>
   [findFrames, detectFaces, cutOut, followObjects, measureColor, portraitVideo].map((tool) =>
     tool(needs),
   );
