@@ -29,7 +29,7 @@ export async function main() {
   const skills = startSkills(site);
   const storage = startStorage({ skills });
   const account = watchAccount({
-    siteFetch: site.rule.fetch,
+    siteFetch: site.appRule.fetch,
     cookies: defaultSession.cookies,
     telemetry: site.telemetry,
     signedIn: () => models.prefetch.resume(),

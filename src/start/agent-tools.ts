@@ -122,13 +122,13 @@ export async function startAgentTools(
   });
   const hosted = createHostedUpstream({
     endpoint: `${SITE_ORIGIN}/api/studio/mcp`,
-    fetch: site.rule.fetch,
+    fetch: site.appRule.fetch,
   });
   const upstream = createEditorUpstream(editors, hosted);
   const running = await startJobRunner({ file: own("local-jobs.json"), log });
   const landing = new JobLanding({
     editors,
-    site: site.rule.fetch,
+    site: site.appRule.fetch,
     origin: SITE_ORIGIN,
     storePath: own("jobs.json"),
     log,
@@ -140,7 +140,7 @@ export async function startAgentTools(
     editors,
     forward: forwardTo(upstream),
     forwardToSite: forwardTo(hosted),
-    site: site.rule.fetch,
+    site: site.appRule.fetch,
     origin: SITE_ORIGIN,
     jobs: running.jobs,
     projectFolder: storage.projectFolder,

@@ -68,7 +68,7 @@ async function createDesktopAgentHost(needs: Needs): Promise<AgentHost> {
   const own = (...names: string[]) => join(agentsFolder(), ...names);
   const token = signedInAgentToken({
     siteOrigin: SITE_ORIGIN,
-    fetch: site.rule.fetch,
+    fetch: site.appRule.fetch,
     cookies: defaultSession.cookies,
   });
   const userId = async () => readAgentToken((await token.get())?.token ?? "")?.userId ?? null;

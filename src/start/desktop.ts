@@ -68,7 +68,7 @@ export async function openDesktop(needs: Needs) {
 
   installAppIdentity({
     updater,
-    checkPolicy: () => site.rule.checkPolicy(),
+    checkPolicy: () => site.appRule.checkPolicy(),
     openFiles: (paths) => openFiles.enqueue(paths),
     mediaExtensions: extensionsFor(ALL_MEDIA_KINDS),
     projectFolderOf: storage.projectFolder,
@@ -109,7 +109,7 @@ export async function openDesktop(needs: Needs) {
     if (process.platform !== "darwin") app.quit();
   });
   updater.start();
-  startAppRule(site.rule, {
+  startAppRule(site.appRule, {
     painted,
     updater,
     reopenMainWindow,

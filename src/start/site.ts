@@ -16,20 +16,20 @@ export type Site = ReturnType<typeof startSite>;
 /** What the studio has from the product's site: its rule, models, and the editor that pages show. */
 export function startSite() {
   const { fetch } = defaultSession;
-  const rule = createAppRule(fetch);
-  const telemetry = startTelemetry(rule.fetch);
+  const appRule = createAppRule(fetch);
+  const telemetry = startTelemetry(appRule.fetch);
   const fonts = fontCache((url, init) => fetch(url, { ...init, pastOwnSchemes: true }));
-  const modelStore = createModelStore({ siteFetch: rule.fetch, fetch });
+  const modelStore = createModelStore({ siteFetch: appRule.fetch, fetch });
   const uiPacks = startUiPacks(fetch);
   installAppProtocol({
     uiOrigin: APP_UI_ORIGIN,
     siteOrigin: SITE_ORIGIN,
     uiDir: currentUiDir,
     files: appFilesHandler({ store: modelStore, fonts }),
-    rule,
+    rule: appRule,
     fetch,
     mimeFor,
     fromSources: !IS_PACKAGED,
   });
-  return { rule, telemetry, modelStore, uiPacks };
+  return { appRule, telemetry, modelStore, uiPacks };
 }

@@ -30,7 +30,7 @@ export type Skills = ReturnType<typeof startSkills>;
 export function startSkills(site: Site) {
   const own = (name: string) => join(folder("userData"), name);
   const home = devEnv("TAVREN_SKILL_HOME") ?? homedir();
-  const get = siteGet(SITE_ORIGIN, site.rule.fetch);
+  const get = siteGet(SITE_ORIGIN, site.appRule.fetch);
   /** The tools that agents have here. Who starts them fills it. */
   const appToolIds = new Set<string>();
 
