@@ -28,7 +28,7 @@ export function mergeToolUpdate(known: ToolCallRecord | undefined, report: Repor
   const images = reported.length > 0 ? reported : known?.images;
   const input = report.rawInput ?? known?.input;
   const output = report.rawOutput ?? known?.output;
-  const call: ToolCallRecord = {
+  const call = withTavrenName({
     toolCallId: asText(report.toolCallId),
     title: asText(report.title) || known?.title || name || NO_TITLE,
     status: statusOf(report) ?? known?.status ?? "pending",
@@ -37,9 +37,7 @@ export function mergeToolUpdate(known: ToolCallRecord | undefined, report: Repor
     ...(output !== undefined && { output }),
     ...(text !== undefined && { text }),
     ...(images && { images }),
-  };
-  const written = tavrenNameOf(call);
-  if (written) call.name = written;
+  });
   const kindToTell = kindOf(kind, call.name);
   if (kindToTell) call.kind = kindToTell;
   return call;
@@ -56,10 +54,11 @@ export function serverCallOf(call: ToolCallRecord) {
   return isCall ? { name, args } : null;
 }
 
-/** The usual way to write the name of a server's tool, where the agent writes it in another. */
-function tavrenNameOf(call: ToolCallRecord): string | null {
+/** Writes the name of a server's tool in the usual way, where the agent writes it in another. */
+function withTavrenName(call: ToolCallRecord): ToolCallRecord {
   const joined = call.name ?? /^Run ([\w-]+)$/.exec(call.title)?.[1] ?? "";
-  return serverCallOf(call)?.name ?? tavrenToolFromJoined(joined);
+  const name = serverCallOf(call)?.name ?? tavrenToolFromJoined(joined);
+  return name ? { ...call, name } : call;
 }
 
 function toolNameOf(report: Report): string {
