@@ -62,7 +62,7 @@ export class ProgramFamily {
   }
 
   /** Asks all of it to end and makes those that don't. Resolves when they have gone. */
-  async end(graceMs: number) {
+  async killTree(graceMs: number) {
     const leader = process.platform === "win32" && this.#leaderId();
     if (leader) {
       // It takes some tenths of a second, in which all else goes on.

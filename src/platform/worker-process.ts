@@ -71,7 +71,7 @@ export class WorkerProcess extends EventEmitter<Events> {
   /** Ends it, with every program under it. Resolves when they have gone. */
   kill(graceMs = 0): Promise<void> {
     this.#isWanted = false;
-    return this.#family.end(graceMs);
+    return this.#family.killTree(graceMs);
   }
 
   #receive(told: unknown) {

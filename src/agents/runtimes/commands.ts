@@ -213,7 +213,7 @@ export async function runLoginCommand(
 
   let stopped: Promise<Error> | undefined;
   const stop = (reason: Error) => {
-    stopped ??= family.end(KILL_GRACE_MS).then(() => reason);
+    stopped ??= family.killTree(KILL_GRACE_MS).then(() => reason);
   };
   const onAbort = () => stop(cancelledError(what));
   const timer = setTimeout(() => stop(new Error(`${what} was not completed in time`)), timeoutMs);

@@ -56,7 +56,7 @@ export function childProcessLauncher(needs: {
       stream: { readable: stdout, writable: stdin },
       exited,
       pid: child.pid,
-      kill: () => family.end(KILL_GRACE_MS),
+      kill: () => family.killTree(KILL_GRACE_MS),
     };
   };
 }

@@ -123,7 +123,7 @@ async function runOnce(running: Running): Promise<YtDlpRun> {
 
   let stopping: Promise<void> | undefined;
   const stop = () => {
-    stopping ??= family.end(POLITE_MS);
+    stopping ??= family.killTree(POLITE_MS);
   };
   const limit = AbortSignal.timeout(timeoutMs);
   const over = signal ? AbortSignal.any([signal, limit]) : limit;
