@@ -2,7 +2,7 @@ import { readFile } from "node:fs/promises";
 import { dirname } from "node:path";
 import { z } from "zod";
 import { makeFolders } from "../platform/files/new-files.ts";
-import { writeFileWhole } from "../platform/files/write-file.ts";
+import { writeAtomic } from "../platform/files/write-file.ts";
 import { CodedError } from "./fault.ts";
 
 const PERMISSION_STATES = ["granted", "denied", "not_granted", "unsupported", "unknown"] as const;
@@ -133,7 +133,7 @@ export class ComputerPermissionsManager {
     const { stateFilePath } = this.#needs;
     const write = async () => {
       await makeFolders(dirname(stateFilePath));
-      await writeFileWhole(stateFilePath, `${JSON.stringify(marks, null, 2)}\n`);
+      await writeAtomic(stateFilePath, `${JSON.stringify(marks, null, 2)}\n`);
     };
     await write().catch(() => {});
   }

@@ -2,7 +2,7 @@ import { mkdir } from "node:fs/promises";
 import { dirname } from "node:path";
 import type { z } from "zod";
 import { parse, readText } from "../platform/files/read-files.ts";
-import { writeFileWhole } from "../platform/files/write-file.ts";
+import { writeAtomic } from "../platform/files/write-file.ts";
 
 /** A list in a JSON file, of what has to be found again when the application has ended in between. */
 export class JsonList<T> {
@@ -33,7 +33,7 @@ export class JsonList<T> {
     this.#saved = this.#saved.then(async () => {
       try {
         await mkdir(dirname(this.#file), { recursive: true });
-        await writeFileWhole(this.#file, text);
+        await writeAtomic(this.#file, text);
       } catch (error) {
         this.#failed(error);
       }

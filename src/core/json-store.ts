@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, readFileSync } from "node:fs";
 import { dirname } from "node:path";
 import type { z } from "zod";
 import { keepDamagedNow } from "../platform/files/keep-damaged.ts";
-import { writeFileWholeNow } from "../platform/files/write-file.ts";
+import { writeAtomicNow } from "../platform/files/write-file.ts";
 
 /** One small record in a JSON file: read once, checked by its schema, replaced whole on a change. */
 export class JsonStore<T extends object> {
@@ -39,7 +39,7 @@ export class JsonStore<T extends object> {
       mkdirSync(dirname(this.#file), { recursive: true });
       if (this.#isForeign) keepDamagedNow(this.#file);
       this.#isForeign = false;
-      writeFileWholeNow(this.#file, JSON.stringify(this.#value, null, 2));
+      writeAtomicNow(this.#file, JSON.stringify(this.#value, null, 2));
     } catch {
       // The file keeps what it had; the new record holds until the process ends.
     }

@@ -2,7 +2,7 @@ import { createHash } from "node:crypto";
 import { readFileSync, statSync } from "node:fs";
 import { mkdir, readFile } from "node:fs/promises";
 import { join, relative, resolve } from "node:path";
-import { writeFileWhole } from "./files/write-file.ts";
+import { writeAtomic } from "./files/write-file.ts";
 import { folder } from "./identity.ts";
 
 /** What decides on a script beside its sources: the bundler's version and settings. */
@@ -78,7 +78,7 @@ async function build(file: string, place: string, form: Form): Promise<string> {
 async function keep(place: string, kept: Kept) {
   const text = JSON.stringify(kept);
   await mkdir(join(place, ".."), { recursive: true, mode: 0o700 });
-  await writeFileWhole(place, `${text}\n${digest(text)}`, { sync: false });
+  await writeAtomic(place, `${text}\n${digest(text)}`, { sync: false });
 }
 
 function digestOf(path: string): string {

@@ -2,7 +2,7 @@ import { mkdir } from "node:fs/promises";
 import { homedir } from "node:os";
 import { basename, dirname, isAbsolute, join } from "node:path";
 import { readText } from "./files/read-files.ts";
-import { writeFileWhole } from "./files/write-file.ts";
+import { writeAtomic } from "./files/write-file.ts";
 import { application } from "./identity.ts";
 import { run } from "./run.ts";
 
@@ -28,7 +28,7 @@ MimeType=x-scheme-handler/${scheme};
   await run("xdg-mime", choice, AbortSignal.timeout(60_000));
   // The entry comes last: it says that all is done, and the next start tries again without it.
   await mkdir(dirname(file), { recursive: true });
-  await writeFileWhole(file, entry);
+  await writeAtomic(file, entry);
 }
 
 function dataFolder(): string {

@@ -4,7 +4,7 @@ import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { promisify } from "node:util";
 import { readText } from "./files/read-files.ts";
-import { writeFileWhole } from "./files/write-file.ts";
+import { writeAtomic } from "./files/write-file.ts";
 import { application, folder } from "./identity.ts";
 import { logger } from "./log.ts";
 import { runPowerShell } from "./powershell.ts";
@@ -110,7 +110,7 @@ async function keyOnWindows(): Promise<Buffer> {
   const found = kept && (await run(OPEN_KEY, kept).catch(() => null));
   if (found) return keyIn(found);
   const [sealed = "", made = ""] = (await run(MAKE_KEY, "")).split(" ");
-  await writeFileWhole(file, sealed);
+  await writeAtomic(file, sealed);
   return keyIn(made);
 }
 

@@ -2,7 +2,7 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { UI_FROM_DEV_SERVER, UI_ORIGIN } from "../core/origins.ts";
 import type { Window } from "../platform/browser/windows.ts";
-import { writeFileWhole } from "../platform/files/write-file.ts";
+import { writeAtomic } from "../platform/files/write-file.ts";
 import { folder } from "../platform/identity.ts";
 
 const FILE = join(folder("userData"), "dev-last-page.txt");
@@ -12,7 +12,7 @@ const isEditorPage = (url: string) => url.startsWith(`${UI_ORIGIN}/`);
 export function rememberDevPage({ page }: Window) {
   if (!UI_FROM_DEV_SERVER) return;
   const remember = (url: string) => {
-    if (isEditorPage(url)) writeFileWhole(FILE, url, { sync: false }).catch(() => {});
+    if (isEditorPage(url)) writeAtomic(FILE, url, { sync: false }).catch(() => {});
   };
   page.on("did-navigate", remember);
   page.on("did-navigate-in-page", remember);

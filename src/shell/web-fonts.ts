@@ -4,7 +4,7 @@ import { dirname, join } from "node:path";
 import { devEnv } from "../core/dev-env.ts";
 import { faultMessage, scoped } from "../core/log.ts";
 import { DESKTOP_APP_SCHEME, DESKTOP_FILES_HOST } from "../core/schemes.ts";
-import { writeFileWhole } from "../platform/files/write-file.ts";
+import { writeAtomic } from "../platform/files/write-file.ts";
 import { folder } from "../platform/identity.ts";
 import { fontContentType } from "./content-types.ts";
 import type { Fetch } from "./update-rule.ts";
@@ -175,7 +175,7 @@ export class FontCache {
     const bytes = Buffer.concat(pieces);
     const kept = upstream.startsWith(GOOGLE_CSS_ORIGIN) ? rewriteGoogleCss(bytes) : bytes;
     await mkdir(dirname(file), { recursive: true });
-    await writeFileWhole(file, kept);
+    await writeAtomic(file, kept);
     return kept;
   }
 }

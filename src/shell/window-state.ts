@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { z } from "zod";
 import { type Box, workAreas } from "../platform/browser/screens.ts";
 import type { Place, Window } from "../platform/browser/windows.ts";
-import { writeFileWhole } from "../platform/files/write-file.ts";
+import { writeAtomic } from "../platform/files/write-file.ts";
 import { folder } from "../platform/identity.ts";
 
 const DEFAULT_WINDOW_SIZE = { width: 1440, height: 900 };
@@ -85,7 +85,7 @@ export function keepWindowState(window: Window): () => Promise<void> {
     try {
       const { width, height, position, isMaximized } = await window.place();
       const state = { maximized: isMaximized, bounds: { ...position, width, height } };
-      await writeFileWhole(FILE, JSON.stringify(state), { sync: false });
+      await writeAtomic(FILE, JSON.stringify(state), { sync: false });
     } catch {
       // the next start finds the place before this one
     }

@@ -7,7 +7,7 @@ import { sliceUtf16Safe } from "../platform/files/file-names.ts";
 import { keepDamaged } from "../platform/files/keep-damaged.ts";
 import { parse, readText } from "../platform/files/read-files.ts";
 import { sideBySide } from "../platform/files/side-by-side.ts";
-import { writeFileWhole } from "../platform/files/write-file.ts";
+import { writeAtomic } from "../platform/files/write-file.ts";
 import { queueByKey } from "../platform/queue.ts";
 import { makeRealFolder } from "./plain-path.ts";
 import {
@@ -110,7 +110,7 @@ export class OwnSkills {
       if (next.length === paths.length && next.every((path, at) => path === paths[at])) return;
       await mkdir(dirname(file), { recursive: true });
       if (isDamaged) await keepDamaged(file);
-      await writeFileWhole(file, JSON.stringify({ paths: next }, null, 2));
+      await writeAtomic(file, JSON.stringify({ paths: next }, null, 2));
     });
   }
 

@@ -2,7 +2,7 @@ import { mkdir } from "node:fs/promises";
 import { dirname } from "node:path";
 import { z } from "zod";
 import { parse, readText } from "../platform/files/read-files.ts";
-import { writeFileWhole } from "../platform/files/write-file.ts";
+import { writeAtomic } from "../platform/files/write-file.ts";
 
 const Entry = z.object({
   version: z.string(),
@@ -31,5 +31,5 @@ export async function readIndex(path: string): Promise<PackageIndex> {
 export async function writeIndex(path: string, { syncedAt, packages }: PackageIndex) {
   const index = { version: 1, syncedAt, packages: Object.fromEntries(packages) };
   await mkdir(dirname(path), { recursive: true });
-  await writeFileWhole(path, JSON.stringify(index, null, 2));
+  await writeAtomic(path, JSON.stringify(index, null, 2));
 }

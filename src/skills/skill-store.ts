@@ -6,7 +6,7 @@ import { gunzip } from "node:zlib";
 import { faultMessage } from "../core/log.ts";
 import { sideBySide } from "../platform/files/side-by-side.ts";
 import { untar } from "../platform/files/untar.ts";
-import { writeFileWhole } from "../platform/files/write-file.ts";
+import { writeAtomic } from "../platform/files/write-file.ts";
 import type { Logger } from "../platform/log.ts";
 import { queueByKey } from "../platform/queue.ts";
 import { type PackageEntry, type PackageIndex, readIndex, writeIndex } from "./package-index.ts";
@@ -184,7 +184,7 @@ export class SkillStore {
     if (!(await lstat(path).catch(() => null))?.isFile()) {
       await rm(path, { recursive: true, force: true });
     }
-    await writeFileWhole(path, archive);
+    await writeAtomic(path, archive);
     await this.#change(({ packages }) => ({
       packages: packages.set(name, { version, sha256, file }),
     }));

@@ -9,7 +9,7 @@ import { ProjectPartRef } from "../core/payloads/projects.ts";
 import { folderSegment } from "../platform/files/file-names.ts";
 import { cloneInto } from "../platform/files/new-files.ts";
 import { namesIn, nullIfGone } from "../platform/files/read-files.ts";
-import { writeFileWhole } from "../platform/files/write-file.ts";
+import { writeAtomic } from "../platform/files/write-file.ts";
 import { queueByKey } from "../platform/queue.ts";
 import type { SoundScan } from "./media/sound-note.ts";
 import {
@@ -215,7 +215,7 @@ export class ProjectFolders extends EventEmitter<Events> {
       } else if (project && part === "transcripts") {
         await writeTranscripts(project, value);
       } else if (project) {
-        await writeFileWhole(join(project.stateFolder, LISTING_FILE), text);
+        await writeAtomic(join(project.stateFolder, LISTING_FILE), text);
       }
     });
   }

@@ -1,6 +1,6 @@
 import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
-import { writeFileWholeNow } from "../platform/files/write-file.ts";
+import { writeAtomicNow } from "../platform/files/write-file.ts";
 import { folder } from "../platform/identity.ts";
 
 /**
@@ -15,7 +15,7 @@ export function projectsRoot(): string {
   if (former === usual) return usual;
   if (former && existsSync(former) && !existsSync(usual)) return former;
   try {
-    writeFileWholeNow(note, JSON.stringify(usual));
+    writeAtomicNow(note, JSON.stringify(usual));
   } catch {
     // a full disk: the next start notes it
   }

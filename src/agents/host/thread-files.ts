@@ -2,7 +2,7 @@ import { mkdir, readFile, stat } from "node:fs/promises";
 import { join } from "node:path";
 import type { Thread } from "../../core/answers/agents.ts";
 import { namesIn, readText } from "../../platform/files/read-files.ts";
-import { writeFileWhole } from "../../platform/files/write-file.ts";
+import { writeAtomic } from "../../platform/files/write-file.ts";
 import { queueByKey } from "../../platform/queue.ts";
 
 const MAX_LISTED = 50;
@@ -37,7 +37,7 @@ export class ThreadFiles {
     return this.#saving(`${projectId}\n${chatId}`, async () => {
       const [place] = await this.#placesOf(projectId);
       await mkdir(place.folder, { recursive: true });
-      await writeFileWhole(fileIn(place, chatId), text);
+      await writeAtomic(fileIn(place, chatId), text);
     });
   }
 

@@ -1,6 +1,6 @@
 import { join } from "node:path";
 import { readText } from "../../platform/files/read-files.ts";
-import { writeFileWhole } from "../../platform/files/write-file.ts";
+import { writeAtomic } from "../../platform/files/write-file.ts";
 import type { Logger } from "../../platform/log.ts";
 import type { Offers } from "./agent-runtimes.ts";
 import type { AgentSessionOptions, AgentSpec } from "./records.ts";
@@ -43,5 +43,5 @@ export async function openingRequest(
 export async function writeOwnInstructions(cwd: string, fileName: string, instructions: string) {
   const common = await readText(join(cwd, "AGENTS.md")).catch(() => null);
   const parts = [common?.trim(), instructions.trim()].filter(Boolean);
-  await writeFileWhole(join(cwd, fileName), `${parts.join("\n\n")}\n`);
+  await writeAtomic(join(cwd, fileName), `${parts.join("\n\n")}\n`);
 }

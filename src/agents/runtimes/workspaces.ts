@@ -2,7 +2,7 @@ import { createHash } from "node:crypto";
 import { mkdir, readdir, readFile, stat } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { removeEntrySafe } from "../../platform/files/remove-entry.ts";
-import { writeFileWhole } from "../../platform/files/write-file.ts";
+import { writeAtomic } from "../../platform/files/write-file.ts";
 import { ifExists } from "./runtime-choice.ts";
 
 const LAST_ACCOUNT = ".last-account";
@@ -39,7 +39,7 @@ export class ProjectWorkspaces {
     if (segment !== this.#seen) {
       this.#seen = segment;
       await mkdir(root, { recursive: true })
-        .then(() => writeFileWhole(join(root, LAST_ACCOUNT), segment, { sync: false }))
+        .then(() => writeAtomic(join(root, LAST_ACCOUNT), segment, { sync: false }))
         .catch(() => {});
     }
     return segment;

@@ -4,7 +4,7 @@ import { isRecord } from "../../core/payloads/fields.ts";
 import { AnsweringThread } from "../../platform/answering-thread.ts";
 import { makeFolders, makeUnderFreeName, moveToNew } from "../../platform/files/new-files.ts";
 import { parse } from "../../platform/files/read-files.ts";
-import { buildFile, writeFileWhole } from "../../platform/files/write-file.ts";
+import { buildFile, writeAtomic } from "../../platform/files/write-file.ts";
 import {
   finalizePointerSidecar,
   type PointerSummary,
@@ -55,8 +55,8 @@ export async function finishTrace(trace: UnfinishedTrace): Promise<FinishedTrace
   }
   if (forAgent) {
     await makeFolders(dirname(forAgent.json));
-    await writeFileWhole(forAgent.json, text);
-    await writeFileWhole(forAgent.script, emitWorkspacePointerScript(forAgent.rig, assetId, final));
+    await writeAtomic(forAgent.json, text);
+    await writeAtomic(forAgent.script, emitWorkspacePointerScript(forAgent.rig, assetId, final));
   }
   return { summary: summarizePointerSidecar(name, final), moveSampleCount: final.moves.length };
 }

@@ -4,7 +4,7 @@ import { asRecord, asText } from "../../agents/runtimes/loosely.ts";
 import type { DreaminaRegion } from "../../core/answers/dreamina.ts";
 import { faultMessage } from "../../core/log.ts";
 import { parse, readText } from "../../platform/files/read-files.ts";
-import { writeFileWhole } from "../../platform/files/write-file.ts";
+import { writeAtomic } from "../../platform/files/write-file.ts";
 import { queueByKey } from "../../platform/queue.ts";
 import type { DreaminaConnection } from "./connection.ts";
 import { DreaminaSignInRequired } from "./faults.ts";
@@ -35,7 +35,7 @@ export function createCanvases({ root, connection, projectTitle, newId, log }: N
     return inTurn(file, async () => {
       const rows = await stored(region);
       await mkdir(dirname(file), { recursive: true });
-      await writeFileWhole(file, JSON.stringify({ ...rows, [key]: canvas }, null, 2));
+      await writeAtomic(file, JSON.stringify({ ...rows, [key]: canvas }, null, 2));
     });
   }
 
@@ -74,7 +74,7 @@ export function createCanvases({ root, connection, projectTitle, newId, log }: N
     if ((await readText(marker)) !== null) return;
     const { canvasId } = await canvasFor(projectId);
     await connection.ask(region, ["canvas", "use", canvasId], { stateDir });
-    await writeFileWhole(marker, canvasId);
+    await writeAtomic(marker, canvasId);
     log(`the project's Jimeng canvas is current for agents in ${projectId}`);
   }
 

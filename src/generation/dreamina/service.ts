@@ -5,7 +5,7 @@ import { asRecord } from "../../agents/runtimes/loosely.ts";
 import type { DreaminaRegion } from "../../core/answers/dreamina.ts";
 import { faultMessage } from "../../core/log.ts";
 import { parse, readText } from "../../platform/files/read-files.ts";
-import { writeFileWhole } from "../../platform/files/write-file.ts";
+import { writeAtomic } from "../../platform/files/write-file.ts";
 import { createCanvases } from "./canvases.ts";
 import { createCatalogs } from "./catalogs.ts";
 import { DreaminaConnection } from "./connection.ts";
@@ -107,7 +107,7 @@ function chosenRegion(root: string) {
     },
     async write(region: DreaminaRegion) {
       await mkdir(root, { recursive: true });
-      await writeFileWhole(file, JSON.stringify({ region }, null, 2));
+      await writeAtomic(file, JSON.stringify({ region }, null, 2));
     },
   };
 }

@@ -6,7 +6,7 @@ import { monoInPlace } from "../../models/runtime/sound/mono-sound.ts";
 import { SharedRuns } from "../../models/shared-runs.ts";
 import { parse, readText } from "../../platform/files/read-files.ts";
 import type { ScratchFolder } from "../../platform/files/scratch-folder.ts";
-import { writeFileWhole } from "../../platform/files/write-file.ts";
+import { writeAtomic } from "../../platform/files/write-file.ts";
 import type { Logger } from "../../platform/log.ts";
 import { queueByKey } from "../../platform/queue.ts";
 import { readUnchanged } from "../../storage/media/read-unchanged.ts";
@@ -104,7 +104,7 @@ export class FootageSpeech {
     const reading = isAll ? heard : onSourceClock(heard, from, from, to);
     await mkdir(this.#needs.dir, { recursive: true });
     const stored = JSON.stringify({ rev: SPEECH_REV, sig, reading });
-    await writeFileWhole(this.#fileOf(speechKey(sig, isAll ? undefined : source)), stored);
+    await writeAtomic(this.#fileOf(speechKey(sig, isAll ? undefined : source)), stored);
 
     const { language, segments } = reading;
     const took = `heard in ${Math.round(performance.now() - begunAt)} ms`;

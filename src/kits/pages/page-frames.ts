@@ -1,7 +1,7 @@
 import { join } from "node:path";
 import { scoped } from "../../core/log.ts";
 import { removeUnfinished } from "../../platform/files/unfinished.ts";
-import { writeFileWhole } from "../../platform/files/write-file.ts";
+import { writeAtomic } from "../../platform/files/write-file.ts";
 import { openPage } from "./open-page.ts";
 
 const QUALITY = 92;
@@ -45,7 +45,7 @@ export async function renderFrames(
       signal.throwIfAborted();
       const picture = await page.capture((first + done) / fps, as);
       const name = `${String(first + done + 1).padStart(5, "0")}.${extension}`;
-      await writeFileWhole(join(out, name), picture, { sync: false });
+      await writeAtomic(join(out, name), picture, { sync: false });
       report((done + 1) / count);
     }
     const { width, height } = page;

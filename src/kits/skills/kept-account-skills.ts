@@ -3,7 +3,7 @@ import { dirname, join } from "node:path";
 import { z } from "zod";
 import { faultMessage, faultText } from "../../core/log.ts";
 import { parse, readText } from "../../platform/files/read-files.ts";
-import { writeFileWhole } from "../../platform/files/write-file.ts";
+import { writeAtomic } from "../../platform/files/write-file.ts";
 import type { Logger } from "../../platform/log.ts";
 import type { AccountSkills } from "../../skills/account-skills.ts";
 
@@ -54,7 +54,7 @@ export function keptAccountSkills({ account, keptDir, log }: Needs) {
   async function keep(file: string, value: unknown, what: string) {
     try {
       await mkdir(dirname(file), { recursive: true });
-      await writeFileWhole(file, JSON.stringify(value), { sync: false });
+      await writeAtomic(file, JSON.stringify(value), { sync: false });
     } catch (error) {
       log.warn(`[skills] ${what} not kept: ${faultText(error)}`);
     }

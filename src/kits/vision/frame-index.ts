@@ -3,7 +3,7 @@ import { type FileHandle, open, readdir, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import type { FrameEmbeddings } from "../../core/answers/scans.ts";
 import { makeFolders } from "../../platform/files/new-files.ts";
-import { writeFileWhole } from "../../platform/files/write-file.ts";
+import { writeAtomic } from "../../platform/files/write-file.ts";
 
 /** Says with which model frames were read, and how many: another one gets a folder of its own. */
 const FRAME_INDEX_NAME = "siglip2-b16-1s";
@@ -26,7 +26,7 @@ export async function writeIndex(file: string, { dim, times, vectors }: FrameEmb
     Buffer.from(buffer, byteOffset, byteLength),
   );
   const whole = Buffer.concat([Buffer.from(Uint32Array.of(dim, times.length).buffer), ...floats]);
-  await writeFileWhole(file, whole, { sync: false });
+  await writeAtomic(file, whole, { sync: false });
 }
 
 /** Whether there is an index that can be read. */

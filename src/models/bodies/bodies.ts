@@ -2,7 +2,7 @@ import { createHash } from "node:crypto";
 import { mkdir, readFile, utimes } from "node:fs/promises";
 import { join } from "node:path";
 import { faultMessage } from "../../core/log.ts";
-import { writeFileWhole } from "../../platform/files/write-file.ts";
+import { writeAtomic } from "../../platform/files/write-file.ts";
 import { queueByKey } from "../../platform/queue.ts";
 import { readUnchanged } from "../../storage/media/read-unchanged.ts";
 import {
@@ -140,7 +140,7 @@ export class Bodies {
       if (!chunk) return null;
       try {
         await mkdir(dir, { recursive: true });
-        await writeFileWhole(this.#fileOf(sig, index), encodeChunk(chunk), { sync: false });
+        await writeAtomic(this.#fileOf(sig, index), encodeChunk(chunk), { sync: false });
       } catch (error) {
         // What was read is good all the same, on a full disk too.
         log(`[body] ${sig}:${index} is not kept: ${faultMessage(error)}`);

@@ -4,7 +4,7 @@ import { mkdir, readFile, rm, utimes } from "node:fs/promises";
 import { join } from "node:path";
 import { z } from "zod";
 import { parse } from "../../platform/files/read-files.ts";
-import { writeFileWhole } from "../../platform/files/write-file.ts";
+import { writeAtomic } from "../../platform/files/write-file.ts";
 import { queueByKey } from "../../platform/queue.ts";
 import { readUnchanged } from "../../storage/media/read-unchanged.ts";
 import type { FaceScan } from "../host/faces/scan-faces.ts";
@@ -143,7 +143,7 @@ export class KeptFaces {
     await this.#inTurn(sig, async () => {
       signal.throwIfAborted(); // the faces may have been forgotten meanwhile
       await mkdir(facesDir, { recursive: true });
-      await writeFileWhole(this.#fileOf(sig), JSON.stringify(file), { sync: false });
+      await writeAtomic(this.#fileOf(sig), JSON.stringify(file), { sync: false });
     });
     log(
       `[people] ${frames} frame(s), ${tracks.length} face track(s) in ${Date.now() - startedAt} ms`,

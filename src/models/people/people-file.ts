@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { z } from "zod";
 import { keepDamaged } from "../../platform/files/keep-damaged.ts";
 import { parse, readText } from "../../platform/files/read-files.ts";
-import { writeFileWhole, writeFileWholeNow } from "../../platform/files/write-file.ts";
+import { writeAtomic, writeAtomicNow } from "../../platform/files/write-file.ts";
 
 const Person = z.object({
   id: z.string().regex(/^p\d+$/),
@@ -56,7 +56,7 @@ export async function placePeople(
   const path = join(data, "people.json");
   // At once, so that nobody looks for the file while it is in neither place. It may be on another disk.
   if (existsSync(before) && !statSync(path, { throwIfNoEntry: false })) {
-    writeFileWholeNow(path, readFileSync(before, "utf8"));
+    writeAtomicNow(path, readFileSync(before, "utf8"));
     rmSync(before);
   }
   return path;
@@ -88,6 +88,6 @@ export async function changePeople<T>(
   if (result === null) return result;
   if (isDamaged) await keepDamaged(path, now());
   file.updatedAt = now();
-  await writeFileWhole(path, `${JSON.stringify(file, null, 2)}\n`);
+  await writeAtomic(path, `${JSON.stringify(file, null, 2)}\n`);
   return result;
 }

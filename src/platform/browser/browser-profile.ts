@@ -5,7 +5,7 @@ import { connect } from "node:net";
 import { dirname, join, relative } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { isDeepStrictEqual } from "node:util";
-import { writeFileWhole } from "../files/write-file.ts";
+import { writeAtomic } from "../files/write-file.ts";
 import { folder, olderCharset } from "../identity.ts";
 
 /** An earlier browser ends by itself within two seconds of its main process. */
@@ -86,7 +86,7 @@ async function writePreferences(profile: string) {
   const preferences = overlay(kept, wanted);
   if (isDeepStrictEqual(preferences, kept)) return;
   await mkdir(join(profile, "Default"), { recursive: true });
-  await writeFileWhole(file, JSON.stringify(preferences), { sync: false });
+  await writeAtomic(file, JSON.stringify(preferences), { sync: false });
 }
 
 function overlay(below: unknown, above: Preferences): Preferences {

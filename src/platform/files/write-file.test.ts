@@ -10,15 +10,15 @@ import { otherSystem } from "../../../tests/other-system.ts";
 import { smallDisk } from "../../../tests/small-disk.ts";
 import { moveToNew } from "./new-files.ts";
 import { placeBeside, removeUnfinished } from "./unfinished.ts";
-import { buildFile, writeFileWhole, writeFileWholeNow } from "./write-file.ts";
+import { buildFile, writeAtomic, writeAtomicNow } from "./write-file.ts";
 
 test("of writes at the same time the last one stays, and a reader sees whole texts", async () => {
   await using temp = await mkdtempDisposable(join(tmpdir(), "tavren-write-"));
   const path = join(temp.path, "notes.json");
   const texts = ["a", "b", "c", "d"].map((letter) => letter.repeat(1_000_000));
-  await writeFileWhole(path, "the first text");
+  await writeAtomic(path, "the first text");
   let isWriting = true;
-  const writes = Promise.all(texts.map((text) => writeFileWhole(path, text)));
+  const writes = Promise.all(texts.map((text) => writeAtomic(path, text)));
   const written = writes.finally(() => {
     isWriting = false;
   });
@@ -55,7 +55,7 @@ test("a file that an antivirus program looks at on Windows takes its place a mom
     mock.restore();
     syncBuiltinESMExports();
   });
-  writeFileWholeNow(path, "a setting");
+  writeAtomicNow(path, "a setting");
   assert.equal(await readFile(path, "utf8"), "a setting");
   const refuse = () => Promise.reject(Object.assign(new Error("not allowed"), { code: "EPERM" }));
   await assert.rejects(
@@ -69,7 +69,7 @@ test("what killed processes had begun is cleared, and nothing else", async () =>
   await using temp = await mkdtempDisposable(join(tmpdir(), "tavren-write-"));
   const file = join(temp.path, "docs", "notes.md");
   await mkdir(dirname(file));
-  await killedAt(2, () => writeFileWhole(file, "killed before it is renamed"));
+  await killedAt(2, () => writeAtomic(file, "killed before it is renamed"));
   await killedAt(2, () => moveToNew(temp.path, file));
   const work = placeBeside(join(dirname(file), "work"));
   await mkdir(join(work, "half"), { recursive: true });
@@ -91,10 +91,10 @@ test("on a full disk the old file stays, and the next write can succeed", async 
   await using disk = await smallDisk(64);
   if (!disk) return t.skip("needs root on Linux, to mount a small disk");
   const path = join(disk.path, "notes.json");
-  await writeFileWhole(path, "old");
-  await assert.rejects(writeFileWhole(path, Buffer.alloc(128 * 1024)), { code: "ENOSPC" });
+  await writeAtomic(path, "old");
+  await assert.rejects(writeAtomic(path, Buffer.alloc(128 * 1024)), { code: "ENOSPC" });
   assert.equal(await readFile(path, "utf8"), "old");
-  await writeFileWhole(path, "new");
+  await writeAtomic(path, "new");
   assert.equal(await readFile(path, "utf8"), "new");
   assert.deepEqual(await readdir(disk.path), ["notes.json"]);
 });

@@ -27,7 +27,7 @@ export async function buildFile(
  * Writes a file so that it appears whole or not at all. Writes of one path land in the order of
  * their calls. With `sync` false a power cut may still lose the new text: for what can be made again.
  */
-export function writeFileWhole(
+export function writeAtomic(
   path: string,
   data: string | Uint8Array,
   { sync = true }: { sync?: boolean } = {},
@@ -36,7 +36,7 @@ export function writeFileWhole(
 }
 
 /** The same at once, for a small file that must be on disk before anything else happens. */
-export function writeFileWholeNow(path: string, data: string) {
+export function writeAtomicNow(path: string, data: string) {
   const part = placeBeside(path);
   try {
     writeFileSync(part, data, { flush: true });

@@ -7,7 +7,7 @@ import { handle } from "../../core/handle.ts";
 import { IPC } from "../../core/ipc-table.ts";
 import { parse, readText } from "../../platform/files/read-files.ts";
 import { sideBySide } from "../../platform/files/side-by-side.ts";
-import { writeFileWhole } from "../../platform/files/write-file.ts";
+import { writeAtomic } from "../../platform/files/write-file.ts";
 import { folder } from "../../platform/identity.ts";
 import { FontFileError, FontReader } from "./font-reader.ts";
 import {
@@ -98,7 +98,7 @@ export class ComputerFontList {
     const next = JSON.stringify({ version: 1, files });
     if (next !== text) {
       await mkdir(dirname(this.#cacheFile), { recursive: true })
-        .then(() => writeFileWhole(this.#cacheFile, next, { sync: false }))
+        .then(() => writeAtomic(this.#cacheFile, next, { sync: false }))
         .catch(() => {}); // the next look takes longer
     }
 

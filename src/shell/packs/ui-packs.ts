@@ -4,7 +4,7 @@ import { mkdir, readdir, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { faultMessage } from "../../core/log.ts";
 import { move } from "../../platform/files/move.ts";
-import { writeFileWholeNow } from "../../platform/files/write-file.ts";
+import { writeAtomicNow } from "../../platform/files/write-file.ts";
 import type { UiPackRef } from "../site-policy.ts";
 import {
   lastOf,
@@ -276,7 +276,7 @@ export class UiPacks {
     const kept = { ...this.#state, abandoned: lastOf(abandoned), refused: lastOf(refused) };
     try {
       mkdirSync(root, { recursive: true });
-      writeFileWholeNow(join(root, STATE_FILE), JSON.stringify(kept, null, 2));
+      writeAtomicNow(join(root, STATE_FILE), JSON.stringify(kept, null, 2));
     } catch (error) {
       log(`could not keep what it knows about downloaded interfaces: ${faultMessage(error)}`);
     }

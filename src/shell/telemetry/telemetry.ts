@@ -9,7 +9,7 @@ import {
   sanitizeTelemetryProps,
   type TelemetryEvent,
 } from "../../core/telemetry-props.ts";
-import { writeFileWholeNow } from "../../platform/files/write-file.ts";
+import { writeAtomicNow } from "../../platform/files/write-file.ts";
 import type { Logger } from "../../platform/log.ts";
 import { ActiveClock, type Heartbeat } from "./active-clock.ts";
 import { parseQueueItem, type QueueItem, SAFE_ID_RE, SAFE_TOKEN_RE } from "./queue-items.ts";
@@ -349,7 +349,7 @@ export class TelemetryManager {
     const { queueFile } = this.#needs;
     try {
       mkdirSync(dirname(queueFile), { recursive: true });
-      writeFileWholeNow(queueFile, this.#queue.map((item) => `${JSON.stringify(item)}\n`).join(""));
+      writeAtomicNow(queueFile, this.#queue.map((item) => `${JSON.stringify(item)}\n`).join(""));
     } catch {}
   }
 

@@ -8,7 +8,7 @@ import { shellLanguage } from "../../core/settings.ts";
 import { shellText } from "../../core/shell-messages.ts";
 import { windowOf } from "../../platform/browser/windows.ts";
 import { openDialog, saveDialog } from "../../platform/dialogs.ts";
-import { writeFileWhole } from "../../platform/files/write-file.ts";
+import { writeAtomic } from "../../platform/files/write-file.ts";
 import { toDesktopSkill } from "./external-record.ts";
 import type { ExternalSkills } from "./external-skills.ts";
 import type { SkillInspections } from "./skill-inspections.ts";
@@ -69,7 +69,7 @@ export function registerExternalSkillsIpc(skills: ExternalSkills, inspections: S
     const filter = { name, extensions: ["skill", "zip"] };
     const path = await saveDialog({ parent: windowOf(sender), defaultPath: fileName, filter });
     if (!path) return { canceled: true };
-    await writeFileWhole(path, zipBuffer);
+    await writeAtomic(path, zipBuffer);
     return { canceled: false, path, fileName: basename(path) };
   });
 }

@@ -6,7 +6,7 @@ import type { Author } from "../../core/answers/documents.ts";
 import { isRecord } from "../../core/payloads/fields.ts";
 import { move } from "../../platform/files/move.ts";
 import { namesIn, nullIfGone, parse, readText } from "../../platform/files/read-files.ts";
-import { writeFileWhole } from "../../platform/files/write-file.ts";
+import { writeAtomic } from "../../platform/files/write-file.ts";
 import { shortHash } from "./document-files.ts";
 
 /** The folder of a project's state folder that keeps a folder for each document. */
@@ -65,7 +65,7 @@ async function saveHistory(folder: string, path: string, history: History & { mo
 
 async function save(folder: string, path: string, name: string, content: string | Uint8Array) {
   await mkdir(placeOf(folder, path), { recursive: true });
-  await writeFileWhole(placeOf(folder, path, name), content);
+  await writeAtomic(placeOf(folder, path, name), content);
 }
 
 /** Keeps a text as the newest version. With `merges` it may take the place of the author's last. */

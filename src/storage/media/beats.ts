@@ -3,7 +3,7 @@ import { mkdir, readFile, utimes } from "node:fs/promises";
 import { join } from "node:path";
 import type { BeatAnalysis } from "../../core/answers/analysis.ts";
 import { faultMessage } from "../../core/log.ts";
-import { writeFileWhole } from "../../platform/files/write-file.ts";
+import { writeAtomic } from "../../platform/files/write-file.ts";
 import { readUnchanged } from "./read-unchanged.ts";
 
 /** Part of each file's name too, so that results of another revision are never met. */
@@ -116,7 +116,7 @@ export class Beats {
 
     await mkdir(dir, { recursive: true });
     const text = JSON.stringify({ rev: BEATS_REV, sig, beats: analysis });
-    await writeFileWhole(fileOf(dir, sig), text, { sync: false });
+    await writeAtomic(fileOf(dir, sig), text, { sync: false });
     const { analysedSec, bpm, beats } = analysis;
     const elapsedMs = Math.round(performance.now() - startedAt);
     log?.(

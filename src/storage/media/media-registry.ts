@@ -2,7 +2,7 @@ import { readFileSync } from "node:fs";
 import { mkdir, realpath, stat } from "node:fs/promises";
 import { basename, dirname, join, resolve, sep } from "node:path";
 import { setImmediate } from "node:timers/promises";
-import { writeFileWhole } from "../../platform/files/write-file.ts";
+import { writeAtomic } from "../../platform/files/write-file.ts";
 import { queueByKey } from "../../platform/queue.ts";
 import { RecentlyUsed } from "../../platform/recently-used.ts";
 import { CONTENT_SIG_PREFIX, contentSigForFile, sigSize } from "./content-signature.ts";
@@ -206,7 +206,7 @@ export class LocalMediaRegistry {
     this.#timer = undefined;
     await this.#inTurn(this.#file, async () => {
       await mkdir(dirname(this.#file), { recursive: true });
-      await writeFileWhole(this.#file, await this.#text());
+      await writeAtomic(this.#file, await this.#text());
     }).catch(() => {}); // the entries are still here, and the next change writes them
   }
 

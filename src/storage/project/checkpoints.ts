@@ -3,7 +3,7 @@ import { mkdir, readdir, rm, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { isRecord } from "../../core/payloads/fields.ts";
 import { parse, readText } from "../../platform/files/read-files.ts";
-import { writeFileWhole } from "../../platform/files/write-file.ts";
+import { writeAtomic } from "../../platform/files/write-file.ts";
 
 /** The folder of a project's state folder that keeps them. */
 export const HISTORY_DIR = "history";
@@ -28,7 +28,7 @@ export async function keepCheckpoint(
   const turnAt = safeStamp(mark.turnAt);
   const id = `${at}-${turnAt}-${randomBytes(4).toString("hex")}`;
   const text = JSON.stringify({ format: FORMAT, version: 1, turnAt, at, timeline });
-  await writeFileWhole(join(folder, `${id}.json`), text);
+  await writeAtomic(join(folder, `${id}.json`), text);
   return { id, at, turnAt };
 }
 

@@ -9,7 +9,7 @@ import {
   readText,
 } from "../../platform/files/read-files.ts";
 import { sideBySide } from "../../platform/files/side-by-side.ts";
-import { writeFileWhole } from "../../platform/files/write-file.ts";
+import { writeAtomic } from "../../platform/files/write-file.ts";
 import { HISTORY_DIR, keepCheckpoint } from "./checkpoints.ts";
 import { STAT_BATCH } from "./project-layout.ts";
 import {
@@ -172,12 +172,12 @@ async function copyMissing(source: string, target: string) {
   const isCut =
     there !== null && there.length < whole.length && whole.subarray(0, there.length).equals(there);
   if (there !== null && !isCut) return;
-  await writeFileWhole(target, whole);
+  await writeAtomic(target, whole);
   await utimes(target, entry.atime, entry.mtime); // chats are listed by it
 }
 
 async function giveId(file: string, id: string) {
   const value = parse(await readText(file));
   if (!isRecord(value) || value.id === undefined || value.id === id) return;
-  await writeFileWhole(file, JSON.stringify({ ...withoutRetired(value), id }));
+  await writeAtomic(file, JSON.stringify({ ...withoutRetired(value), id }));
 }

@@ -4,7 +4,7 @@ import { z } from "zod";
 import { projectId } from "../../core/payloads/fields.ts";
 import { isSafeFolderName } from "../../platform/files/file-names.ts";
 import { parse, readText } from "../../platform/files/read-files.ts";
-import { writeFileWhole } from "../../platform/files/write-file.ts";
+import { writeAtomic } from "../../platform/files/write-file.ts";
 import { kindAt } from "./project-layout.ts";
 
 export const MANIFEST_FILE = "project.json";
@@ -138,11 +138,11 @@ export async function manifestAt(folder: string): Promise<ProjectManifest | null
 export async function writeManifest(stateFolder: string, manifest: ProjectManifest) {
   await mkdir(stateFolder, { recursive: true });
   const text = `${JSON.stringify(manifest, null, 2)}\n`;
-  await writeFileWhole(join(stateFolder, MANIFEST_FILE), text);
+  await writeAtomic(join(stateFolder, MANIFEST_FILE), text);
 }
 
 /** Keeps a copy of the manifest that lies there, whatever it holds, before a new one takes its place. */
 export async function keepOldManifest(stateFolder: string, now: number) {
   const text = await readText(join(stateFolder, MANIFEST_FILE));
-  if (text !== null) await writeFileWhole(join(stateFolder, `project.kept-${now}.json`), text);
+  if (text !== null) await writeAtomic(join(stateFolder, `project.kept-${now}.json`), text);
 }

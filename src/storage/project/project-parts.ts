@@ -5,7 +5,7 @@ import { isDeepStrictEqual } from "node:util";
 import { isRecord } from "../../core/payloads/fields.ts";
 import { namesIn, nullIfGone, parse, readText } from "../../platform/files/read-files.ts";
 import { sideBySide } from "../../platform/files/side-by-side.ts";
-import { writeFileWhole } from "../../platform/files/write-file.ts";
+import { writeAtomic } from "../../platform/files/write-file.ts";
 import { type Project, titleOf } from "./project-manifest.ts";
 
 export const TIMELINE_FILE = "timeline.json";
@@ -110,13 +110,13 @@ export async function store(project: Project, split: SplitTimeline, log: Log, te
   if (isReplacing) {
     const isAll = changed.size === split.transcripts.size;
     const partly = () => JSON.stringify(splitTimeline(split.whole, changed).lean);
-    await writeFileWhole(file, isAll && text !== undefined ? text : partly());
+    await writeAtomic(file, isAll && text !== undefined ? text : partly());
   }
   await sideBySide(changed, FILES_AT_ONCE, ([name, segments]) =>
-    writeFileWhole(join(folder, name), segments),
+    writeAtomic(join(folder, name), segments),
   );
   const isText = text !== undefined && split.lean === split.whole;
-  await writeFileWhole(file, isText ? text : JSON.stringify(split.lean));
+  await writeAtomic(file, isText ? text : JSON.stringify(split.lean));
 
   // While a project is opened, another page may have stored transcripts that only its next save names.
   if (text === undefined) return;
@@ -140,7 +140,7 @@ export async function writeTranscripts({ stateFolder }: Project, transcripts: Js
   await mkdir(folder, { recursive: true });
   for (const [assetId, segments] of Object.entries(transcripts)) {
     if (!Array.isArray(segments)) continue;
-    await writeFileWhole(join(folder, transcriptFile(assetId)), JSON.stringify(segments));
+    await writeAtomic(join(folder, transcriptFile(assetId)), JSON.stringify(segments));
   }
 }
 

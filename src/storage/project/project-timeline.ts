@@ -4,7 +4,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { isRecord } from "../../core/payloads/fields.ts";
 import { move } from "../../platform/files/move.ts";
 import { namesIn, nullIfGone, parse, readText } from "../../platform/files/read-files.ts";
-import { writeFileWhole } from "../../platform/files/write-file.ts";
+import { writeAtomic } from "../../platform/files/write-file.ts";
 import { HISTORY_DIR, listCheckpoints, readCheckpoint } from "./checkpoints.ts";
 import { type Project, titleOf } from "./project-manifest.ts";
 import {
@@ -73,7 +73,7 @@ async function recoverTimeline(
 
   const mark = `unreadable-${needs.now()}`;
   const keptAs = (await keptCopyOf(bytes, project)) ?? `timeline.${mark}.json`;
-  await writeFileWhole(join(project.stateFolder, keptAs), bytes);
+  await writeAtomic(join(project.stateFolder, keptAs), bytes);
   const history = join(project.stateFolder, HISTORY_DIR);
   const newest = (await listCheckpoints(history)).at(-1);
   const timeline = newest && (await readCheckpoint(history, newest.id));

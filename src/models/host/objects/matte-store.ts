@@ -4,7 +4,7 @@ import { join } from "node:path";
 import type { MaskReading, ObjectTracks } from "../../../core/answers/scans.ts";
 import { messageOf } from "../../../platform/because.ts";
 import { makeFolders } from "../../../platform/files/new-files.ts";
-import { writeFileWhole } from "../../../platform/files/write-file.ts";
+import { writeAtomic } from "../../../platform/files/write-file.ts";
 import { type MediaFile, readUnchanged } from "../../../storage/media/read-unchanged.ts";
 import { breather } from "../../runtime/breather.ts";
 import { INSIDE, maskAt, readMask, unionMask } from "./masks.ts";
@@ -127,7 +127,7 @@ export class MatteStore {
     this.#damaged.delete(key);
     try {
       await makeFolders(this.#folder as string);
-      await writeFileWhole(this.#fileOf(key) as string, encodeMattes(pack));
+      await writeAtomic(this.#fileOf(key) as string, encodeMattes(pack));
     } catch (error) {
       // What was found is good all the same, on a full disk too.
       console.error(`object matte ${key} is only kept in memory: ${messageOf(error)}`);

@@ -5,7 +5,7 @@ import { dirname, join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { messageOf } from "../../../platform/because.ts";
 import { makeFolders } from "../../../platform/files/new-files.ts";
-import { writeFileWhole } from "../../../platform/files/write-file.ts";
+import { writeAtomic } from "../../../platform/files/write-file.ts";
 import { RecentlyUsed } from "../../../platform/recently-used.ts";
 import { stateOf } from "../../runtime/films/file-state.ts";
 import type { PortraitReading } from "../../runtime/portrait/look.ts";
@@ -156,7 +156,7 @@ export class PortraitTracks {
     }
     try {
       await makeFolders(dirname(file));
-      await writeFileWhole(file, bytes, { sync: false });
+      await writeAtomic(file, bytes, { sync: false });
     } catch (error) {
       // What was read is good all the same, on a full disk too.
       console.error(`portrait: 10 s of a video are only kept in memory (${messageOf(error)})`);
