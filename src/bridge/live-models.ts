@@ -2,7 +2,7 @@ import { IPC } from "../core/ipc-table.ts";
 import type { Sent } from "../core/payloads/payloads.ts";
 import { given, invoke } from "./invoke.ts";
 import type { createLanes } from "./lanes.ts";
-import { FEATURES, type ModelPackages } from "./packages.ts";
+import { type ModelPackages, modelFeatures } from "./packages.ts";
 
 type Lane = ReturnType<typeof createLanes>;
 type Stream = Sent<typeof IPC.visionMatte>["stream"];
@@ -12,12 +12,12 @@ type TrackJob = Sent<typeof IPC.objectsTrack>["job"];
 export const liveModels = (askModel: Lane, packages: ModelPackages) => ({
   /** The frames lane's own mattes of people. */
   async personMatte(rgba: Uint8Array, width: number, height: number) {
-    if (!packages.wantModels(FEATURES.person)) return null;
+    if (!packages.wantModels(modelFeatures.person)) return null;
     return askModel("frames", { kind: "person", rgba, width, height });
   },
 
   async portrait(rgba: Uint8Array, width: number, height: number, face: boolean) {
-    if (!packages.wantModels(FEATURES.portrait)) return null;
+    if (!packages.wantModels(modelFeatures.portrait)) return null;
     return askModel("frames", { kind: "portrait", rgba, width, height, face });
   },
 
@@ -25,7 +25,7 @@ export const liveModels = (askModel: Lane, packages: ModelPackages) => ({
     source: (source: string, sig?: string) =>
       invoke(IPC.portraitSource, { source, ...given({ sig }) }),
     async at(key: string, t: number) {
-      if (!packages.wantModels(FEATURES.portrait)) return { unknown: true };
+      if (!packages.wantModels(modelFeatures.portrait)) return { unknown: true };
       return askModel("frames", { kind: "portraitAt", key, t });
     },
   },
@@ -39,17 +39,17 @@ export const liveModels = (askModel: Lane, packages: ModelPackages) => ({
   },
 
   async denoise(erb: Float32Array, spec: Float32Array, frames: number) {
-    await packages.whenModels(FEATURES.denoise);
+    await packages.whenModels(modelFeatures.denoise);
     return askModel("models", { kind: "denoise", erb, spec, frames });
   },
 
   async frameSearchText(tokens: Int32Array) {
-    await packages.whenModels(FEATURES["frame-search"]);
+    await packages.whenModels(modelFeatures["frame-search"]);
     return askModel("models", { kind: "clipText", tokens });
   },
 
   async frameSearchImage(pixels: Uint8Array, size: number) {
-    await packages.whenModels(FEATURES["frame-search"]);
+    await packages.whenModels(modelFeatures["frame-search"]);
     return askModel("models", { kind: "clipImage", pixels, size });
   },
 

@@ -2,17 +2,17 @@ import type { PrefetchState } from "../core/answers/models.ts";
 import { IPC } from "../core/ipc-table.ts";
 import { on } from "../platform/page-side/bridge-world.ts";
 import { invoke } from "./invoke.ts";
-import { FEATURES, type ModelPackages } from "./packages.ts";
+import { type ModelPackages, modelFeatures } from "./packages.ts";
 
-const PUBLIC_FEATURES = new Map([
-  ["frame-search", FEATURES["frame-search"]],
-  ["portrait", FEATURES.portrait],
+const FEATURES = new Map([
+  ["frame-search", modelFeatures["frame-search"]],
+  ["portrait", modelFeatures.portrait],
 ]);
 
 /** The model packages of this computer, for whoever wants to see and change what is there. */
 export const modelStore = (packages: ModelPackages) => ({
   current: () => packages.rows,
-  ready: (feature: string) => packages.areReady(PUBLIC_FEATURES.get(feature) ?? []),
+  ready: (feature: string) => packages.areReady(FEATURES.get(feature) ?? []),
   list: async () => packages.take(await invoke(IPC.modelStoreList)),
   download: async (ids: string[]) => packages.take(await invoke(IPC.modelStoreDownload, { ids })),
   cancel: async (id: string) => packages.take(await invoke(IPC.modelStoreCancel, { id })),

@@ -3,7 +3,7 @@ import type { ModelPackageState } from "../core/answers/models.ts";
 type Rows = ModelPackageState[];
 
 /** The model packages that a page's own features need. */
-export const FEATURES = {
+export const modelFeatures = {
   "frame-search": ["siglip2"],
   portrait: ["depth", "portrait"],
   denoise: ["dfn3"],

@@ -28,11 +28,15 @@ export function startBeats(storage: Storage, lane: BeatLane): Beats {
     log: scoped("beats").info,
   });
   onShutdown("beat detection", () => beats.cancelAll());
+  registerBeatIpc(beats, (sig) => pathForSig(storage, sig));
+  return beats;
+}
+
+function registerBeatIpc(beats: Beats, pathOf: (sig: string) => Promise<string | null>) {
   handle(IPC.beatsDetect, async (_call, { sig }) => {
     const kept = await beats.cached(sig);
     if (kept || !beats.available) return kept;
-    const path = await pathForSig(storage, sig);
+    const path = await pathOf(sig);
     return path === null ? null : beats.analyse({ sig, path }).catch(() => null);
   });
-  return beats;
 }

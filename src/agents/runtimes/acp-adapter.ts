@@ -81,7 +81,7 @@ export class AcpAdapter implements AgentAdapter {
       onRequestPermission: (runtime, params) => this.#onRequestPermission(runtime, params),
       isBusy: (runtime) => this.#sessionsOf(runtime).some(({ isBusy }) => isBusy),
       hasSessions: () => this.#sessions.size > 0,
-      isHeld: (runtime, id) => this.#sessionMeantBy(runtime, id) !== undefined,
+      isHeld: (runtime, id) => this.#sessionFor(runtime, id) !== undefined,
       onGone: (runtime, reason) => {
         for (const session of this.#sessionsOf(runtime)) session.lost(reason);
       },
@@ -203,18 +203,18 @@ export class AcpAdapter implements AgentAdapter {
     return [...this.#sessions.values()].filter((session) => session.runtime === runtime);
   }
 
-  #sessionMeantBy(runtime: AgentRuntime | null, providerSessionId: unknown) {
+  #sessionFor(runtime: AgentRuntime | null, providerSessionId: unknown) {
     return this.#sessionsOf(runtime).findLast((session) => session.isMeantBy(providerSessionId));
   }
 
   #onSessionUpdate(runtime: AgentRuntime, params: unknown) {
     const { sessionId, update } = asRecord(params);
-    this.#sessionMeantBy(runtime, sessionId)?.heard(asRecord(update));
+    this.#sessionFor(runtime, sessionId)?.heard(asRecord(update));
   }
 
   #onRequestPermission(runtime: AgentRuntime | null, params: unknown): object {
     const question = asRecord(params);
-    const optionId = this.#sessionMeantBy(runtime, question.sessionId)?.answerTo(question);
+    const optionId = this.#sessionFor(runtime, question.sessionId)?.answerTo(question);
     return { outcome: optionId ? { outcome: "selected", optionId } : { outcome: "cancelled" } };
   }
 }

@@ -45,12 +45,15 @@ export function claudeAbsoluteRulePath(path: string): string {
 /** A file as it is, a folder with all that it holds. */
 const wholeOf = (path: string) => (path.endsWith(".json") ? path : `${path}/**`);
 
+const GLOBAL_AGENT_DENY_PATTERNS = GLOBAL_AGENT_PATHS.map((path) => `~/${wholeOf(path)}`);
+const WORKSPACE_SKILL_DENY_REL_PATTERNS = WORKSPACE_SKILL_PATHS.map(wholeOf);
+
 export function claudePermissionDenyRules(workspace: string): string[] {
-  const inWorkspace = WORKSPACE_SKILL_PATHS.map(wholeOf);
+  const own = claudeAbsoluteRulePath(workspace);
   const paths = [
-    ...GLOBAL_AGENT_PATHS.map((path) => `~/${wholeOf(path)}`),
-    ...inWorkspace.map((path) => `${claudeAbsoluteRulePath(workspace)}/${path}`),
-    ...inWorkspace.map((path) => `/${path}`),
+    ...GLOBAL_AGENT_DENY_PATTERNS,
+    ...WORKSPACE_SKILL_DENY_REL_PATTERNS.map((path) => `${own}/${path}`),
+    ...WORKSPACE_SKILL_DENY_REL_PATTERNS.map((path) => `/${path}`),
   ];
   return CLAUDE_FILE_WRITE_TOOLS.flatMap((tool) => paths.map((path) => `${tool}(${path})`));
 }

@@ -14,11 +14,10 @@ import {
 import { documentPath } from "./document-path.ts";
 
 const WATCHED = [MEDIA_DIR, DOCS_DIR, GENERATED_DIR, LIBRARY_DIR, RENDERS_DIR, LUTS_DIR];
-/**
- * When the owners hear that a folder has changed, counted from the last change: soon, and a little
- * after the media book takes up what came in from the creator and from programs.
- */
-const NOTICES_MS = [250, 2300, 10_300];
+/** When the owners hear that a folder has changed, counted from the last change. */
+const DEBOUNCE_MS = 250;
+/** When they hear of it again: a little after the media book takes up what creators and programs put there. */
+const SETTLE_AFTER_MS = [2300, 10_300];
 /** How long changed documents are gathered from the first one on. */
 const DOCUMENTS_MS = 150;
 /** How often a look is taken whether a folder is there: of a disk that is pulled out nothing is heard. */
@@ -213,7 +212,9 @@ export class ProjectWatch {
 
   #poke(id: string, watched: Watched) {
     for (const notice of watched.notices) clearTimeout(notice);
-    watched.notices = NOTICES_MS.map((ms) => setTimeout(() => this.tell(id), ms).unref());
+    watched.notices = [DEBOUNCE_MS, ...SETTLE_AFTER_MS].map((ms) =>
+      setTimeout(() => this.tell(id), ms).unref(),
+    );
   }
 
   /** The time isn't extended: who writes all the time is heard all the time. */
