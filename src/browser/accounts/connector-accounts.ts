@@ -19,7 +19,7 @@ type Needs = {
 /** The creator's accounts on publishing platforms. */
 export class ConnectorAccounts {
   #needs: Needs;
-  #listeners = new Listeners<[]>();
+  #onChangedListeners = new Listeners<[]>();
   #signingIn = new Map<SignIn, Promise<ConnectorAccount>>();
 
   constructor(needs: Needs) {
@@ -27,11 +27,11 @@ export class ConnectorAccounts {
   }
 
   onAccountsChanged(listener: () => void): () => void {
-    return this.#listeners.add(listener);
+    return this.#onChangedListeners.add(listener);
   }
 
   emitAccountsChanged() {
-    this.#listeners.tell();
+    this.#onChangedListeners.tell();
   }
 
   listAccounts(platform?: string): Promise<ConnectorAccount[]> {

@@ -8,7 +8,7 @@ import { browserProgram } from "../../../tests/browser-program.ts";
 import { home } from "../../../tests/own-home.ts";
 import { isRunning, programsFor, until } from "../../../tests/processes.ts";
 import { socketFolderOf } from "../../platform/browser/browser-profile.ts";
-import { isLockedByLiveProcess } from "../programs/profile-lock.ts";
+import { defaultIsProfileLockedByLiveProcess } from "../programs/profile-lock.ts";
 import { launchExternalChromeTransport } from "./launch-chrome.ts";
 
 const MODE = { windowMode: "headless-new" } as const;
@@ -22,12 +22,12 @@ test("a browser that refuses a pipe is driven over a port, and is gone when it i
   assert.equal((await transport.send("Runtime.evaluate", script)).result.value, 42);
   assert.match(programsFor(userDataDir).join("\n"), /--remote-debugging-port=0/);
   await until(() => (transport.managedPids?.().size ?? 0) > 1); // its renderers, too
-  assert.equal(await isLockedByLiveProcess(userDataDir), true);
+  assert.equal(await defaultIsProfileLockedByLiveProcess(userDataDir), true);
   const socketFolder = (await socketFolderOf(userDataDir)) ?? "";
   assert.equal(existsSync(socketFolder), true);
   await transport.close();
   assert.equal(existsSync(socketFolder), false);
-  assert.equal(await isLockedByLiveProcess(userDataDir), false);
+  assert.equal(await defaultIsProfileLockedByLiveProcess(userDataDir), false);
   await until(() => programsFor(userDataDir).length === 0);
   await assert.rejects(transport.send("Page.enable"), {
     message: "target_closed: cannot send Page.enable to closed Chrome transport",

@@ -50,9 +50,9 @@ type Connecting = { wsUrl: string; attempt: Promise<LiveBrowserConnection> };
 /** The creator's own running browser, where they are signed in already. It is never closed from here. */
 export class LiveBrowser {
   #needs: Needs;
-  #connection: LiveBrowserConnection | undefined;
-  #connecting: Connecting | undefined;
-  #targets = new Set<BrowserTarget>();
+  #liveBrowserConn: LiveBrowserConnection | undefined;
+  #liveBrowserConnecting: Connecting | undefined;
+  #liveBrowserTargets = new Set<BrowserTarget>();
 
   constructor(needs: Needs) {
     this.#needs = needs;
@@ -71,25 +71,25 @@ export class LiveBrowser {
     approvalTimeoutMs: number,
     signal?: AbortSignal,
   ): Promise<LiveBrowserConnection> {
-    const held = this.#connection;
+    const held = this.#liveBrowserConn;
     if (held?.isOpen && held.wsUrl === new URL(wsUrl).href) return held;
-    this.#connection = undefined;
+    this.#liveBrowserConn = undefined;
     held?.close();
-    if (this.#connecting?.wsUrl === wsUrl) return this.#connecting.attempt;
+    if (this.#liveBrowserConnecting?.wsUrl === wsUrl) return this.#liveBrowserConnecting.attempt;
     const connectWire = this.#needs.connectWire;
     const attempt = connectLiveUserChromeBrowser({ wsUrl, approvalTimeoutMs, connectWire, signal });
     const connecting = { wsUrl, attempt };
-    this.#connecting = connecting;
+    this.#liveBrowserConnecting = connecting;
     try {
       const connection = await attempt;
-      if (this.#connecting !== connecting) return connection; // whoever took its place closes it
+      if (this.#liveBrowserConnecting !== connecting) return connection; // whoever took its place closes it
       connection.onClose(() => {
-        if (this.#connection === connection) this.#connection = undefined;
+        if (this.#liveBrowserConn === connection) this.#liveBrowserConn = undefined;
       });
-      this.#connection = connection;
+      this.#liveBrowserConn = connection;
       return connection;
     } finally {
-      if (this.#connecting === connecting) this.#connecting = undefined;
+      if (this.#liveBrowserConnecting === connecting) this.#liveBrowserConnecting = undefined;
     }
   }
 
@@ -140,7 +140,7 @@ export class LiveBrowser {
       throw error;
     });
     const forget = () => {
-      this.#targets.delete(target);
+      this.#liveBrowserTargets.delete(target);
       this.#needs.ended(target);
     };
     const close = target.close.bind(target);
@@ -148,7 +148,7 @@ export class LiveBrowser {
       forget();
       await close();
     };
-    this.#targets.add(target);
+    this.#liveBrowserTargets.add(target);
     target.cdp.onDetached(forget);
     return target;
   }
@@ -171,11 +171,11 @@ export class LiveBrowser {
 
   /** Lets go of the creator's browser, and closes only the tabs that were opened here. */
   async disconnectLiveUserBrowser(): Promise<void> {
-    await Promise.allSettled([...this.#targets].map((target) => target.close()));
-    const attempt = this.#connecting?.attempt;
-    this.#connecting = undefined;
+    await Promise.allSettled([...this.#liveBrowserTargets].map((target) => target.close()));
+    const attempt = this.#liveBrowserConnecting?.attempt;
+    this.#liveBrowserConnecting = undefined;
     (await attempt?.catch(() => undefined))?.close();
-    this.#connection?.close();
-    this.#connection = undefined;
+    this.#liveBrowserConn?.close();
+    this.#liveBrowserConn = undefined;
   }
 }

@@ -72,7 +72,7 @@ export class DefaultProfileManager {
   readonly live: LiveBrowser;
   #deps: ProfileManagerDeps;
   #profilesRoot: string;
-  #active = new Map<string, CachedTarget>();
+  #activeTargets = new Map<string, CachedTarget>();
   #unattached: UnattachedSignIns;
   #queue = queueByKey();
   #isEnding = false;
@@ -125,7 +125,7 @@ export class DefaultProfileManager {
 
   /** The processes of every browser that was started here. The creator's own is never one of them. */
   managedBrowserPids(): Set<number> {
-    return new Set([...this.#unattached.pids(), ...this.controller.managedBrowserPids()]);
+    return new Set([...this.#unattached.unattachedPids(), ...this.controller.managedBrowserPids()]);
   }
 
   /** A profile's page is asked for by one at a time: two browsers can't share a folder. */
@@ -146,14 +146,14 @@ export class DefaultProfileManager {
     if (this.#isEnding) throw new Error("the application is closing");
     const kind = transportFor(request);
     const key = profileKeyOf(profile, request.tabId);
-    const cached = this.#active.get(key)?.target;
+    const cached = this.#activeTargets.get(key)?.target;
     const isFit = cached?.cdp.transportKind === kind;
     if (cached?.cdp.isConnected && !request.newTab && isFit) {
       if (requiresVisible && !(await cached.surface.isVisible())) {
         const reason = initialHandoffReason ?? "manual_review_handoff";
         await cached.surface.showForHandoff({ reason, bannerKey: "workbench.reviewBanner" });
       }
-      return this.#active.get(key)?.target ?? cached; // showing it may have started it anew
+      return this.#activeTargets.get(key)?.target ?? cached; // showing it may have started it anew
     }
     if (cached) await this.closeCachedTarget(key);
     if (kind === IN_APP) return this.#openInApp(key, request);
@@ -168,7 +168,7 @@ export class DefaultProfileManager {
 
   #keep(key: string, cached: CachedTarget): BrowserTarget {
     const { target } = cached;
-    this.#active.set(key, cached);
+    this.#activeTargets.set(key, cached);
     target.cdp.onDetached(() => this.#forget(target));
     if (!target.cdp.isConnected) this.#forget(target); // it has gone meanwhile
     return target;
@@ -178,8 +178,8 @@ export class DefaultProfileManager {
   #forget(target: BrowserTarget) {
     // The creator may have closed no more than the page. Whoever needs the folder next ends its browser.
     if (target.cdp.transportKind === "chrome-cdp") return;
-    for (const [key, cached] of this.#active)
-      if (cached.target === target) this.#active.delete(key);
+    for (const [key, cached] of this.#activeTargets)
+      if (cached.target === target) this.#activeTargets.delete(key);
   }
 
   async #openLive(
@@ -212,7 +212,7 @@ export class DefaultProfileManager {
         const isLasting = target?.cdp.isConnected && mode !== "headless-new";
         if (isLasting && target?.setWindowMode && wanted !== "headless-new") {
           await target.setWindowMode(wanted);
-          const cached = this.#active.get(key);
+          const cached = this.#activeTargets.get(key);
           if (cached?.target === target) cached.windowMode = wanted;
         } else await this.reconfigureChromeMode(profile, wanted);
         mode = wanted;
@@ -279,7 +279,7 @@ export class DefaultProfileManager {
   ): Promise<BrowserTarget> {
     const key = profileKeyOf(profile);
     return this.#inTurn(key, async () => {
-      const cached = this.#active.get(key);
+      const cached = this.#activeTargets.get(key);
       const { target } = cached ?? {};
       const open = async (page: BrowserTarget, url: string) => {
         await page.cdp.navigate(url, { waitUntil: "domcontentloaded" }).catch(() => {});
@@ -314,8 +314,8 @@ export class DefaultProfileManager {
   }
 
   async closeCachedTarget(key: string): Promise<void> {
-    const cached = this.#active.get(key);
-    this.#active.delete(key);
+    const cached = this.#activeTargets.get(key);
+    this.#activeTargets.delete(key);
     await cached?.target.close().catch(() => {});
   }
 
@@ -357,7 +357,7 @@ export class DefaultProfileManager {
 
   /** A removed project takes its pages and what they knew along. */
   async releaseProject(projectId: string): Promise<void> {
-    const own = [...this.#active].filter(([, { target }]) => {
+    const own = [...this.#activeTargets].filter(([, { target }]) => {
       const { profile } = target;
       return !isSignedIn(profile) && profile.projectId === projectId;
     });
@@ -367,7 +367,7 @@ export class DefaultProfileManager {
 
   async dispose(): Promise<void> {
     this.#isEnding = true;
-    await Promise.all([...this.#active.keys()].map((key) => this.closeCachedTarget(key)));
+    await Promise.all([...this.#activeTargets.keys()].map((key) => this.closeCachedTarget(key)));
     await Promise.all([this.live.disconnectLiveUserBrowser(), this.#unattached.end()]);
     await this.controller.disposeAll();
     await this.accounts.settle();

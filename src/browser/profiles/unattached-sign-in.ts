@@ -40,7 +40,7 @@ export class UnattachedSignIns {
     this.#finder = finder;
   }
 
-  pids(): number[] {
+  unattachedPids(): number[] {
     return [...this.#running.values()].flatMap((pids) => [...pids]);
   }
 

@@ -3,7 +3,7 @@ import { existsSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { homedir } from "node:os";
 import { posix, win32 } from "node:path";
-import { isLockedByLiveProcess } from "./profile-lock.ts";
+import { defaultIsProfileLockedByLiveProcess } from "./profile-lock.ts";
 
 const ANSWER_MS = 1500;
 
@@ -54,7 +54,8 @@ export function computerOf(finder: ChromeFinder): Computer {
     execCommand: execCommand ?? (isThisOne ? defaultExecCommand : silent),
     readTextFile: finder.readTextFile ?? ((path) => readFile(path, "utf8").catch(() => null)),
     isProfileLockedByLiveProcess:
-      finder.isProfileLockedByLiveProcess ?? ((folder) => isLockedByLiveProcess(folder, platform)),
+      finder.isProfileLockedByLiveProcess ??
+      ((folder) => defaultIsProfileLockedByLiveProcess(folder, platform)),
     join: platform === "win32" ? win32.join : posix.join,
   };
 }

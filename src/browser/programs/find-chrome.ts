@@ -42,7 +42,7 @@ export async function candidateBrowserPaths(
   const named = computer.env.TAVREN_CHROME_PATH?.trim();
   const all = [
     ...(named ? [candidate("chrome", named)] : []),
-    ...(await defaultBrowsers(computer)),
+    ...(await detectDefaultChromiumCandidates(computer)),
     ...usualBrowsers(computer),
   ];
   const seen = new Set<string>();
@@ -52,7 +52,7 @@ export async function candidateBrowserPaths(
   });
 }
 
-async function defaultBrowsers(computer: Computer): Promise<BrowserCandidate[]> {
+async function detectDefaultChromiumCandidates(computer: Computer): Promise<BrowserCandidate[]> {
   if (computer.platform === "darwin") return defaultMacBrowsers(computer);
   if (computer.platform === "win32") return defaultWindowsBrowsers(computer);
   return computer.platform === "linux" ? defaultLinuxBrowsers(computer) : [];

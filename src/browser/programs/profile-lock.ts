@@ -23,7 +23,7 @@ async function holderOf(userDataDir: string): Promise<number | undefined> {
 }
 
 /** Whether a running browser has a user-data folder. */
-export async function isLockedByLiveProcess(
+export async function defaultIsProfileLockedByLiveProcess(
   userDataDir: string,
   platform: NodeJS.Platform = process.platform,
 ): Promise<boolean> {

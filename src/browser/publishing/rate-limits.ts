@@ -5,7 +5,7 @@ const HOUR_MS = 60 * 60_000;
 /** How often the creator's accounts have posted lately. Too often looks like a machine to a platform. */
 export class RateLimits {
   #now: () => number;
-  #times = new Map<string, number[]>();
+  #publishHistory = new Map<string, number[]>();
 
   constructor(now: () => number) {
     this.#now = now;
@@ -15,8 +15,8 @@ export class RateLimits {
     const { minIntervalSec, maxPerHour } = policy.rateLimit;
     const key = `${platform}:${accountId}`;
     const now = this.#now();
-    const times = (this.#times.get(key) ?? []).filter((time) => now - time < HOUR_MS);
-    this.#times.set(key, times);
+    const times = (this.#publishHistory.get(key) ?? []).filter((time) => now - time < HOUR_MS);
+    this.#publishHistory.set(key, times);
     const last = times.at(-1);
     const leftMs = last === undefined ? 0 : last + minIntervalSec * 1000 - now;
     if (leftMs > 0) {
@@ -31,6 +31,6 @@ export class RateLimits {
 
   recordRateLimitUse(platform: string, accountId: string) {
     const key = `${platform}:${accountId}`;
-    this.#times.set(key, [...(this.#times.get(key) ?? []), this.#now()]);
+    this.#publishHistory.set(key, [...(this.#publishHistory.get(key) ?? []), this.#now()]);
   }
 }

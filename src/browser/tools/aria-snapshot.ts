@@ -51,7 +51,7 @@ export function createAriaSnapshotEngine(
 
   const resolveRef: AriaSnapshotEngine["resolveRef"] = async (text, { signal, ...how } = {}) => {
     const found = store.lookup(text, cdp.navigationEpoch(), how);
-    if (await isStillThere(cdp, found, signal)) return found;
+    if (await verifyNodeStillConnected(cdp, found, signal)) return found;
     throw new StaleRefError(found.ref, "node_detached", store.latestSnapshotId());
   };
 
@@ -127,7 +127,7 @@ export function createAriaSnapshotEngine(
   };
 }
 
-async function isStillThere(
+async function verifyNodeStillConnected(
   cdp: CdpSession,
   { frameId, loaderId, sessionId, backendDOMNodeId: backendNodeId }: AriaRef,
   signal: AbortSignal | undefined,

@@ -163,7 +163,7 @@ export function createTrustedInputDriver(
     }
   }
 
-  async function clickAt(
+  async function dispatchClickAt(
     node: ActionableNode,
     point: Point,
     { button = "left", clickCount = 1, ...how }: ClickOptions,
@@ -224,7 +224,7 @@ export function createTrustedInputDriver(
     signal: AbortSignal | undefined,
   ) {
     const { objectId, sessionId } = node;
-    await clickAt(node, center, { signal });
+    await dispatchClickAt(node, center, { signal });
     const asked = { sessionId, timeoutMs: EVENT_MS, signal };
     await cdp.send("DOM.focus", { objectId }, asked).catch(() => {});
     await call(node, SELECT_ALL, signal);
@@ -259,7 +259,7 @@ export function createTrustedInputDriver(
 
     click: (target, options = {}) =>
       on(target, options, async (node, center) => {
-        await clickAt(node, center, options);
+        await dispatchClickAt(node, center, options);
         return center;
       }),
 
@@ -291,7 +291,8 @@ export function createTrustedInputDriver(
 
     async type(target, text, options = {}) {
       const { delayMs = TYPING_PAUSE_MS, signal } = options;
-      if (target) await on(target, options, (node, center) => clickAt(node, center, { signal }));
+      if (target)
+        await on(target, options, (node, center) => dispatchClickAt(node, center, { signal }));
       for (const character of withPlainLines(text)) {
         if (signal?.aborted) throw new Error("cancelled: typing aborted");
         if (character === "\n") await press("Enter", { signal });
