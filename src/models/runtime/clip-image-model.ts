@@ -8,7 +8,7 @@ const Config = z.object({ imageSize: z.int().positive(), mean: channels, std: ch
 
 /** Turns pictures into vectors that lie near those of the words for what they show. */
 export class ClipImageModel {
-  #path: string | null;
+  #modelPath: string | null;
   #configPath: string | null;
   #sessions: ModelSessions | null;
   #known: z.infer<typeof Config> | null = null;
@@ -18,7 +18,7 @@ export class ClipImageModel {
     configPath: string | null = null,
     providers: readonly string[] = [],
   ) {
-    this.#path = path;
+    this.#modelPath = path;
     this.#configPath = configPath;
     this.#sessions = path ? new ModelSessions("frame search", path, providers) : null;
   }
@@ -46,7 +46,8 @@ export class ClipImageModel {
   }
 
   get #config() {
-    if (!this.#configPath || !clipImageModelAvailable(this.#path, this.#configPath)) return null;
+    if (!this.#configPath || !clipImageModelAvailable(this.#modelPath, this.#configPath))
+      return null;
     this.#known ??= Config.parse(JSON.parse(readFileSync(this.#configPath, "utf8")));
     return this.#known;
   }

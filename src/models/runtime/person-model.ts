@@ -12,8 +12,8 @@ const CLASSES = 6;
 export class PersonModel {
   #path: string | null;
   #sessions: ModelSessions | null;
-  #input: Float32Array | null = null;
-  #shares: Float32Array | null = null;
+  #inputBuf: Float32Array | null = null;
+  #shareBuf: Float32Array | null = null;
 
   constructor(path: string | null = null, providers: readonly string[] = []) {
     this.#path = path;
@@ -28,10 +28,10 @@ export class PersonModel {
   async matte(rgba: Uint8Array, width: number, height: number): Promise<Uint8Array | null> {
     if (!this.#sessions || !this.available) return null;
     return this.#sessions.run(async (ort, session) => {
-      this.#input ??= sharedFloats(CELLS * 3);
-      this.#shares ??= new Float32Array(CELLS);
-      const input = this.#input;
-      const shares = this.#shares;
+      this.#inputBuf ??= sharedFloats(CELLS * 3);
+      this.#shareBuf ??= new Float32Array(CELLS);
+      const input = this.#inputBuf;
+      const shares = this.#shareBuf;
       eachCell(rgba, width, height, PERSON_SIZE, (cell, ...colours) => {
         colours.forEach((colour, channel) => {
           input[cell * 3 + channel] = (colour * 2) / 255 - 1;
@@ -48,8 +48,8 @@ export class PersonModel {
 
   close() {
     this.#sessions?.close();
-    this.#input = null;
-    this.#shares = null;
+    this.#inputBuf = null;
+    this.#shareBuf = null;
   }
 }
 

@@ -14,28 +14,28 @@ const LEAST_SHARE = 0.001;
 
 /** Cuts out what a picture is of, whatever that is. */
 export class SubjectModel {
-  #path: string | null;
+  #modelPath: string | null;
   #sessions: ModelSessions | null;
-  #input: Float32Array | null = null;
-  #shares: Float32Array | null = null;
+  #inputBuf: Float32Array | null = null;
+  #alphaBuf: Float32Array | null = null;
 
   constructor(path: string | null = null, providers: readonly string[] = []) {
-    this.#path = path;
+    this.#modelPath = path;
     this.#sessions = path ? new ModelSessions("subject cutout", path, providers) : null;
   }
 
   get available(): boolean {
-    return subjectModelAvailable(this.#path);
+    return subjectModelAvailable(this.#modelPath);
   }
 
   /** One byte for each point of an RGBA picture; null for a picture of nothing in particular. */
   async matte(rgba: Uint8Array, width: number, height: number): Promise<Uint8Array | null> {
     if (!this.#sessions || !this.available) return null;
     return this.#sessions.run(async (ort, session) => {
-      this.#input ??= sharedFloats(CELLS * 3);
-      this.#shares ??= new Float32Array(CELLS);
-      const input = this.#input;
-      const shares = this.#shares;
+      this.#inputBuf ??= sharedFloats(CELLS * 3);
+      this.#alphaBuf ??= new Float32Array(CELLS);
+      const input = this.#inputBuf;
+      const shares = this.#alphaBuf;
       eachCell(rgba, width, height, SIDE, (cell, red, green, blue) => {
         input[cell] = (red / 255 - MEAN[0]) / SPREAD[0];
         input[cell + CELLS] = (green / 255 - MEAN[1]) / SPREAD[1];
@@ -54,8 +54,8 @@ export class SubjectModel {
 
   close() {
     this.#sessions?.close();
-    this.#input = null;
-    this.#shares = null;
+    this.#inputBuf = null;
+    this.#alphaBuf = null;
   }
 }
 

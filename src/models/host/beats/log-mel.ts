@@ -3,17 +3,17 @@ import { RealFft } from "../../runtime/sound/fft.ts";
 import { SampleLine } from "../../runtime/sound/sample-line.ts";
 
 export const BEAT_RATE = 22_050;
-const FFT_SIZE = 1024;
-const HALF = FFT_SIZE / 2;
-const HOP = 441;
+const BEAT_FFT = 1024;
+const HALF = BEAT_FFT / 2;
+const BEAT_HOP = 441;
 /** Frames of a second. */
-export const BEAT_FPS = BEAT_RATE / HOP;
+export const BEAT_FPS = BEAT_RATE / BEAT_HOP;
 export const BEAT_MELS = 128;
 
-const LOWEST_HZ = 30;
-const HIGHEST_HZ = 11_000;
+const F_MIN = 30;
+const F_MAX = 11_000;
 const LOG_MULTIPLIER = 1000;
-const SCALE = 1 / Math.sqrt(FFT_SIZE);
+const SCALE = 1 / Math.sqrt(BEAT_FFT);
 
 /** Up to 1000 Hz the scale is even, and above it logarithmic. */
 const LOG_FROM_HZ = 1000;
@@ -25,17 +25,17 @@ const hzOf = (mel: number) =>
   mel < LOG_FROM_MEL ? (200 * mel) / 3 : LOG_FROM_HZ * Math.exp((mel - LOG_FROM_MEL) * LOG_STEP);
 
 /** Made when the first sound needs them. */
-let tables: ReturnType<typeof makeTables> | undefined;
+let beatTables: ReturnType<typeof makeTables> | undefined;
 
 function makeTables() {
-  const [low, high] = [melOf(LOWEST_HZ), melOf(HIGHEST_HZ)];
+  const [low, high] = [melOf(F_MIN), melOf(F_MAX)];
   const edges = Array.from({ length: BEAT_MELS + 2 }, (_, edge) =>
     hzOf(low + ((high - low) * edge) / (BEAT_MELS + 1)),
   );
-  const bins = Array.from({ length: HALF + 1 }, (_, bin) => (bin * BEAT_RATE) / FFT_SIZE);
+  const bins = Array.from({ length: HALF + 1 }, (_, bin) => (bin * BEAT_RATE) / BEAT_FFT);
   const window = Float64Array.from(
-    { length: FFT_SIZE },
-    (_, i) => 0.5 - 0.5 * Math.cos((2 * Math.PI * i) / FFT_SIZE),
+    { length: BEAT_FFT },
+    (_, i) => 0.5 - 0.5 * Math.cos((2 * Math.PI * i) / BEAT_FFT),
   );
   return { window, filters: bandFilters(edges, bins) };
 }
@@ -43,18 +43,18 @@ function makeTables() {
 /** Hears a mono sound in bands, 50 times a second, while it comes. */
 export class LogMel {
   #maxFrames: number;
-  #fft = new RealFft(FFT_SIZE);
+  #fft = new RealFft(BEAT_FFT);
   #tables: ReturnType<typeof makeTables>;
   #sound = new SampleLine();
   #rows = new SampleLine();
   #count = 0;
-  #frame = new Float64Array(FFT_SIZE);
+  #frame = new Float64Array(BEAT_FFT);
   #re = new Float64Array(HALF + 1);
   #im = new Float64Array(HALF + 1);
 
   constructor(maxFrames = Number.POSITIVE_INFINITY) {
-    tables ??= makeTables();
-    this.#tables = tables;
+    beatTables ??= makeTables();
+    this.#tables = beatTables;
     this.#maxFrames = maxFrames;
   }
 
@@ -67,16 +67,16 @@ export class LogMel {
     if (this.#count >= this.#maxFrames) return;
     this.#sound.append(samples);
     // The first frame also needs the sample that stands for the one half a frame before the sound.
-    while (this.#count < this.#maxFrames && this.#sound.end > this.#count * HOP + HALF) {
+    while (this.#count < this.#maxFrames && this.#sound.end > this.#count * BEAT_HOP + HALF) {
       this.#hear(Number.POSITIVE_INFINITY);
     }
-    this.#sound.dropBefore(this.#count * HOP - HALF);
+    this.#sound.dropBefore(this.#count * BEAT_HOP - HALF);
   }
 
   /** All frames, one after the other. */
   finish(): { frames: Float32Array; count: number } {
     const { end } = this.#sound;
-    const count = end === 0 ? 0 : Math.min(this.#maxFrames, 1 + Math.floor(end / HOP));
+    const count = end === 0 ? 0 : Math.min(this.#maxFrames, 1 + Math.floor(end / BEAT_HOP));
     while (this.#count < count) this.#hear(end);
     return { frames: this.#rows.read(0, this.#rows.end), count: this.#count };
   }
@@ -84,9 +84,9 @@ export class LogMel {
   /** Adds the next frame. Beyond its ends the sound is mirrored. */
   #hear(end: number) {
     const { window, filters } = this.#tables;
-    const from = this.#count * HOP - HALF;
-    const samples = this.#sound.read(from, from + FFT_SIZE);
-    for (let i = 0; i < FFT_SIZE; i++) {
+    const from = this.#count * BEAT_HOP - HALF;
+    const samples = this.#sound.read(from, from + BEAT_FFT);
+    for (let i = 0; i < BEAT_FFT; i++) {
       const at = from + i;
       const isSound = at >= 0 && at < end;
       const sample = isSound

@@ -9,7 +9,7 @@ import {
   WavWriter,
   wavMonoSamples,
 } from "../../runtime/sound/wav-writer.ts";
-import { blend } from "./blend.ts";
+import { blendPcm } from "./blend.ts";
 import type { DenoiseModel } from "./denoise-model.ts";
 import { ThreadedEnhancer } from "./threaded-enhancer.ts";
 import type { Graphs } from "./voice-enhancer.ts";
@@ -81,7 +81,7 @@ export async function cleanVoice(
       kept ? readWavMono(kept, from, dry.length) : (enhancer as ThreadedEnhancer).enhance(dry),
     async emit(cleaned, dry) {
       const asKept = kept ? cleaned : await keep(cleaned);
-      await mixFile.write(pcm16(blend(dry, asKept, strength)));
+      await mixFile.write(pcm16(blendPcm(dry, asKept, strength)));
     },
     progress: (fraction) => onProgress(Math.min(MAX_RUNNING_PROGRESS, fraction)),
   });

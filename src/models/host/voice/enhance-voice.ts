@@ -2,7 +2,7 @@ import { MonoMixer } from "../../runtime/sound/mono.ts";
 import { SampleLine } from "../../runtime/sound/sample-line.ts";
 import { durationInPlace, probeSound, readSoundInPlace } from "../../runtime/sound/sound.ts";
 import { pcm16, WavWriter } from "../../runtime/sound/wav-writer.ts";
-import { blend } from "./blend.ts";
+import { blendPcm } from "./blend.ts";
 import {
   ENHANCE_BINS,
   ENHANCE_RATE,
@@ -11,8 +11,10 @@ import {
   framesIn,
 } from "./enhance-spectra.ts";
 
-const PIECE = 4 * ENHANCE_RATE;
-const STRIDE = 3 * ENHANCE_RATE;
+const ENHANCE_PIECE_SEC = 4;
+const ENHANCE_STRIDE_SEC = 3;
+const PIECE = ENHANCE_PIECE_SEC * ENHANCE_RATE;
+const STRIDE = ENHANCE_STRIDE_SEC * ENHANCE_RATE;
 /** Pieces meet in the middle of what they have in common. */
 const GIVE = (PIECE - STRIDE) / 2;
 const MAX_RUNNING_PROGRESS = 0.99;
@@ -44,7 +46,7 @@ export async function enhanceVoice(
       return maskOf(features, frames);
     },
     async (cleaned, plain) => {
-      await file.write(pcm16(blend(plain, cleaned, strength)));
+      await file.write(pcm16(blendPcm(plain, cleaned, strength)));
       onProgress(Math.min(MAX_RUNNING_PROGRESS, file.written / expected));
     },
   );
@@ -92,7 +94,7 @@ export class EnhanceSplit {
   async #clean(until: number) {
     const start = this.#start;
     const piece = this.#input.read(start, start + PIECE);
-    const cleaned = await this.#enhance(piece);
+    const cleaned = await this.#enhancePiece(piece);
     const [from, to] = [this.#written - start, until - start];
     this.#written = until;
     this.#start += STRIDE;
@@ -100,7 +102,7 @@ export class EnhanceSplit {
     await this.#emit(cleaned.subarray(from, to), piece.subarray(from, to));
   }
 
-  async #enhance(piece: Float32Array): Promise<Float32Array> {
+  async #enhancePiece(piece: Float32Array): Promise<Float32Array> {
     const frames = framesIn(piece.length);
     const mask = await this.#maskOf(this.#spectra.features(piece), frames);
     const expected = frames * ENHANCE_BINS;

@@ -28,7 +28,9 @@ const POSE_ALL = 39;
 const [NEXT_CENTRE, NEXT_SCALE] = [33, 34];
 const POSE_VALUES = 5;
 const HEATMAP = 64;
-const HEATMAP_REACH = 3;
+/** How many cells across a point is looked for. */
+const HEATMAP_KERNEL = 7;
+const HEATMAP_REACH = (HEATMAP_KERNEL - 1) / 2;
 const HEATMAP_MIN = 0.5;
 
 const valuesOf = (outputs: Map<string, Float32Array>, name: string) => {

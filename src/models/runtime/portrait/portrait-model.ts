@@ -35,8 +35,8 @@ export class PortraitModel {
   #faces: FaceModel;
   #depth: ModelSessions | null;
   #parts: ModelSessions | null;
-  #depthInput: Float32Array | null = null;
-  #partsInput: Float32Array | null = null;
+  #depthBuf: Float32Array | null = null;
+  #partsBuf: Float32Array | null = null;
 
   constructor(paths: Paths, faces: FaceModel, providers: readonly string[] = []) {
     this.#paths = paths;
@@ -70,16 +70,16 @@ export class PortraitModel {
   close() {
     this.#depth?.close();
     this.#parts?.close();
-    this.#depthInput = null;
-    this.#partsInput = null;
+    this.#depthBuf = null;
+    this.#partsBuf = null;
   }
 
   #readDepth(sessions: ModelSessions, rgba: Uint8Array, width: number, height: number) {
     return sessions.run(async (ort, session) => {
       const { width: w, height: h } = depthSize(width, height);
       const cells = w * h;
-      if (this.#depthInput?.length !== cells * 3) this.#depthInput = sharedFloats(cells * 3);
-      const input = this.#depthInput;
+      if (this.#depthBuf?.length !== cells * 3) this.#depthBuf = sharedFloats(cells * 3);
+      const input = this.#depthBuf;
       resizeRgb(rgba, width, height, w, h, (at, red, green, blue) => {
         input[at] = (red / 255 - MEAN[0]) / STD[0];
         input[cells + at] = (green / 255 - MEAN[1]) / STD[1];
@@ -94,8 +94,8 @@ export class PortraitModel {
   #readParts(sessions: ModelSessions, rgba: Uint8Array, width: number, height: number) {
     return sessions.run(async (ort, session) => {
       const side = PORTRAIT_PARTS_SIZE;
-      this.#partsInput ??= sharedFloats(PARTS_CELLS * 3);
-      const input = this.#partsInput;
+      this.#partsBuf ??= sharedFloats(PARTS_CELLS * 3);
+      const input = this.#partsBuf;
       resizeRgb(rgba, width, height, side, side, (at, red, green, blue) => {
         input[at * 3] = red / 255;
         input[at * 3 + 1] = green / 255;

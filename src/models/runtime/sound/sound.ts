@@ -32,9 +32,7 @@ export async function probeSound(
   path: string,
   signal?: AbortSignal,
 ): Promise<SoundFacts | null> {
-  const engine = mediaAddon();
-  const told = engine ? await openedFacts(engine, path).catch(() => undefined) : undefined;
-  const facts = told === undefined ? await probedFacts(ffprobe, path, signal) : told;
+  const facts = await toldSound(ffprobe, path, signal);
   if (!facts || facts.duration > 0) return facts;
   const film = await withDuration(facts, ffprobe, path, signal);
   return { ...facts, duration: positive(film.duration - lead(facts)) };
@@ -88,6 +86,17 @@ export function durationInPlace(sound: SoundFacts): number {
 /** The silence that `readSound` leaves out. */
 function lead({ start }: SoundFacts): number {
   return mediaAddon() ? 0 : start;
+}
+
+/** What the media engine or ffprobe says of it, which may be no length. */
+async function toldSound(
+  ffprobe: string,
+  path: string,
+  signal?: AbortSignal,
+): Promise<SoundFacts | null> {
+  const engine = mediaAddon();
+  const told = engine ? await openedFacts(engine, path).catch(() => undefined) : undefined;
+  return told === undefined ? probedFacts(ffprobe, path, signal) : told;
 }
 
 async function openedFacts(engine: MediaAddon, path: string): Promise<SoundFacts | null> {

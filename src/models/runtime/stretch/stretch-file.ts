@@ -80,7 +80,7 @@ export async function stretchFile(
         signal.throwIfAborted();
         onProgress(Math.min(0.98, (tile.at + share * tile.length) / span));
       };
-      const source = await decodeTile(ffmpeg, path, from + tile.at, tile.length, channels, signal);
+      const source = await decodeRange(ffmpeg, path, from + tile.at, tile.length, channels, signal);
       const frames = source[0]?.length ?? 0;
       if (frames === 0) break;
       sourceFrames += index === 0 ? frames : Math.max(0, frames - OVERLAP_FRAMES);
@@ -164,7 +164,7 @@ class SeamWriter {
 }
 
 /** The sound of a span of the film. */
-async function decodeTile(
+async function decodeRange(
   ffmpeg: string,
   path: string,
   from: number,
