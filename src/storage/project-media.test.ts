@@ -111,6 +111,42 @@ test("a clip keeps what an agent made when another computer's file of that name 
   assert.equal(at.manifest().replaced, undefined);
 });
 
+for (const where of ["outside", "inside"]) {
+  test(`clips go on with films that are rendered anew in turn, also where copies of the former ones lie ${where} the project`, async () => {
+    const at = studio();
+    await at.save(where === "outside" ? [await at.film("red"), await at.film("blue")] : []);
+    const renders = where === "outside" ? at.own : join(at.folder, "media");
+    const [first, second] = [join(renders, "red.mp4"), join(renders, "blue.mp4")];
+    if (where === "inside")
+      for (const color of ["red", "blue"]) makeFilm(join(renders, `${color}.mp4`), color);
+    const clips = await at.open();
+    const look = async () => at.save(await at.open(), { clips });
+    const begin = (film: string) =>
+      at.shell(
+        `head -c 36 '${film}' > ../begun; cat ../begun > '${film}'; touch -d '1 minute ago' '${film}'`,
+      );
+    await look();
+
+    makeFilm(join(renders, "blue, first version.mp4"), "blue");
+    begin(first);
+    await look();
+    makeFilm(first, "green");
+    begin(second);
+    await look();
+    makeFilm(second, "yellow");
+    await look();
+
+    const heirs = new Map<string, string>();
+    for (const { from, to } of at.manifest().replaced) heirs.set(from, to);
+    const listed = await at.open();
+    for (const { assetId, label } of clips) {
+      const shown = listed.find((one) => one.assetId === heirs.get(assetId));
+      const { contentSig } = await at.registry.register(join(renders, label));
+      assert.equal(shown?.contentSig, contentSig);
+    }
+  });
+}
+
 test("what the creator removed stays so when the library is copied to another disk", async () => {
   const at = studio();
   await at.save([]);

@@ -121,7 +121,8 @@ export function showAgain({ seen }: Pick<Look, "seen">, book: MediaBook) {
 
 /**
  * Drops the assets whose files had got new content when they were `seen`: that is another asset. Answers
- * them, and the links that lead to other films of the project by now, each with its place.
+ * them, the links that lead to other films of the project by now, each with its place, and the signatures of
+ * files that are no films yet.
  */
 export async function rewritten(
   { lookedAt, seen }: Pick<Look, "lookedAt" | "seen">,
@@ -129,6 +130,7 @@ export async function rewritten(
 ) {
   const sigs = new Set(book.media.map(({ sig }) => sig));
   const renamed = new Map<MediaEntry, string>();
+  const begun = new Set<string>();
   const replaced = await sideBySide(book.media, STAT_BATCH, async (entry) => {
     const settledMs = inMedia(entry) ? SETTLED_MS : APP_SETTLED_MS;
     const { place, file } = seen.get(entry) ?? {};
@@ -145,8 +147,12 @@ export async function rewritten(
     // Until it is known what all new files hold, nobody can tell which asset takes the place of this one.
     if (now.file.contentSig !== entry.sig) {
       if (!looks.areDone) return [];
+      // The first bytes of all films that a program makes are the same.
+      const isBegun = now.facts?.container === null;
+      if (isBegun) begun.add(now.file.contentSig);
       // Films of the project may have got each other's names outside: a link goes on to its own.
-      const mayHaveMoved = sigs.has(now.file.contentSig) || (await isNextShoot(entry, place, file));
+      const mayHaveMoved =
+        !isBegun && (sigs.has(now.file.contentSig) || (await isNextShoot(entry, place, file)));
       if (entry.kind === "link" && mayHaveMoved && (await original(entry.sig)))
         renamed.set(entry, place);
       else if (await isOtherRecording(entry, place, file))
@@ -162,7 +168,7 @@ export async function rewritten(
   const changed = replaced.flat();
   const removed = changed.map(({ assetId }) => assetId);
   forget(book, removed);
-  return { changed, removed, renamed };
+  return { changed, removed, renamed, begun };
 }
 
 /**

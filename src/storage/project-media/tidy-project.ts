@@ -119,8 +119,9 @@ export async function takeNewContent(look: Look, deps: MediaDeps, claims?: Claim
   const former = [...book.media, ...look.replaced, ...(book.gone ?? [])];
   const formerSigs = new Set(former.map(({ sig }) => sig));
   showAgain(look, book);
-  const { changed, removed, renamed } = await rewritten(look, deps);
+  const { changed, removed, renamed, begun } = await rewritten(look, deps);
   const added = await findDrops(look.seen, deps, { ...claims, lost: look.lost });
+  for (const sig of begun) formerSigs.delete(sig);
   const replaced = [...look.replaced, ...changed].map((one) => heirOf(one, book, formerSigs));
   noteSwaps(book, [...replaced, ...takeReturned(book, formerSigs)]);
   await repoint(renamed, deps); // it stores the book, which has to say by now where all clips go on
