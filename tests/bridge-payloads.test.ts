@@ -58,6 +58,11 @@ const calls: [script: string, channel: Channel, payload: unknown][] = [
     { requestId: "r", result: { error: "failed" } },
   ],
   [
+    `browser.navigated("r", { tabId: "t", guestPageId: 7 })`,
+    IPC.browserNavigated,
+    { requestId: "r", result: { tabId: "t", webContentsId: 7 } },
+  ],
+  [
     `browser.tabs("p", [{ tabId: "t", webContentsId: null, url: "", title: "", active: true, icon: 1 }], true)`,
     IPC.browserTabs,
     {

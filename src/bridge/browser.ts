@@ -6,6 +6,11 @@ import { forget } from "./invoke.ts";
 
 type Opening = { url: string; from?: number };
 type Navigation = { requestId: string; projectId: string; url: string; newTab: boolean };
+type Tab = BrowserTabs["tabs"][number];
+
+/** Editors have two names for the number of the page that shows a tab. */
+const pageIdOf = (tab: Partial<Tab> & { guestPageId?: number }) =>
+  tab.webContentsId ?? tab.guestPageId ?? null;
 
 /** The application's own browser, which an editor page shows. */
 export const browser = {
@@ -25,21 +30,18 @@ export const browser = {
 
   navigated(requestId: string, result: BrowserNavigated["result"]) {
     const { error } = result;
-    const { tabId, webContentsId } = result as Exclude<typeof result, { error: string }>;
+    const { tabId, ...tab } = result as Tab;
     forget(IPC.browserNavigated, {
       requestId,
-      result: error ? { error } : { tabId, webContentsId },
+      result: error ? { error } : { tabId, webContentsId: Number(pageIdOf(tab)) },
     });
   },
 
   tabs(projectId: string, tabs: BrowserTabs["tabs"], shown: boolean) {
-    const reported = tabs.map(({ tabId, webContentsId, url, title, active }) => ({
-      tabId,
-      webContentsId,
-      url,
-      title,
-      active,
-    }));
+    const reported = tabs.map((tab) => {
+      const { tabId, url, title, active } = tab;
+      return { tabId, webContentsId: pageIdOf(tab), url, title, active };
+    });
     forget(IPC.browserTabs, { projectId, tabs: reported, shown });
   },
 };
