@@ -2,7 +2,7 @@ import { realpath, stat } from "node:fs/promises";
 import { isAbsolute, join, relative, sep } from "node:path";
 import { asOnDisk } from "../../platform/files/file-names.ts";
 import { fromShell } from "../../platform/files/shell-path.ts";
-import { plainLink } from "../../platform/links-in-text.ts";
+import { plainLink } from "../../platform/plain-link.ts";
 import { documentPath } from "../../storage/documents/document-path.ts";
 import { DOCS_DIR } from "../../storage/project/project-layout.ts";
 

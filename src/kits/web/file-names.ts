@@ -1,5 +1,5 @@
 import { sliceUtf16Safe } from "../../platform/files/file-names.ts";
-import { plainLink } from "../../platform/links-in-text.ts";
+import { plainLink } from "../../platform/plain-link.ts";
 
 const SLUG_LENGTH = 60;
 

@@ -1,5 +1,5 @@
 import { basename } from "node:path";
-import { plainLink } from "../../platform/links-in-text.ts";
+import { plainLink } from "../../platform/plain-link.ts";
 import { type ClassifiedSource, classifyInput } from "./classify-source.ts";
 import { fetchClawhubSkill } from "./clawhub-skill.ts";
 import {

@@ -1,4 +1,3 @@
-import { FOLDER_LINK_CHARACTER } from "../../platform/links-in-text.ts";
 import type { RawAnchor } from "./html-text.ts";
 import { HOSTS, isHost } from "./source-hosts.ts";
 
@@ -7,7 +6,16 @@ const MAX_LABEL = 120;
 
 export const ARCHIVE_PATH = /\.(?:zip|skill|tar\.gz|tgz)$/i;
 const WELL_KNOWN_PATH = /\/\.well-known\/(?:agent-skills|skills)/;
-const INLINE_URL = new RegExp(`\\bhttps?://(?:(?![)\\]}])${FOLDER_LINK_CHARACTER})+`, "giu");
+
+const LETTERS = String.raw`\u3040-\u30ff\u4e00-\u9fff\uac00-\ud7a3`;
+/** Marks and emoji that texts have, and links only as figures. */
+const MARKS = String.raw`\u3001-\u303f\uff01-\uff0f\uff1a-\uff20\uff3b-\uff40\uff5b-\uff65،؛؟«»“”…\u200b\u200e\u200f\p{Extended_Pictographic}`;
+/** Such letters may belong to a link, or be the sentence around it: "https://a.example/b를", unlike "/b가을.mp4". */
+const SENTENCE = String.raw`(?<=[a-z0-9=])[${LETTERS}]+(?![${LETTERS}]|[-_./%][^\s])`;
+
+/** No blank has to end a link: so do a particle, a quotation and the marks of any script. */
+const LINK_CHARACTER = String.raw`(?:(?!${SENTENCE})[^\s${MARKS}<>"'\x60])`;
+const INLINE_URL = new RegExp(`\\bhttps?://(?:(?![)\\]}])${LINK_CHARACTER})+`, "giu");
 const CLI_SNIPPET =
   /(?:^|(?<=[\s`"'($]))(?:(?:npx|pnpx|bunx|npm\s+exec|yarn\s+dlx)\s+)?(?:skills\s+(?:add|use)|clawhub(?:@[^\s`"'|;&]{1,100})?\s+install|claude\s+plugin\s+install)\s+[^\n`"'|;&<>]{2,240}/gim;
 
