@@ -49,7 +49,9 @@ type Needs = {
 };
 
 /** Answers the editor, which exports, and the windows that draw parts for it. */
-export function registerExportHandlers({ exports, parts, findBySig, mixExport }: Needs) {
+export function registerExportHandlers({ exports, parts, ...sound }: Needs) {
+  registerExportMixIpc({ exports, ...sound });
+  registerExportPartsIpc(parts, exports);
   exports.onStopped((exportId, owner) => workEnded(owner, exportId));
 
   handle(IPC.nativeExportOpen, async (call, request) => {
@@ -74,7 +76,9 @@ export function registerExportHandlers({ exports, parts, findBySig, mixExport }:
     workEnded(ownerId, exportId);
     return exports.abort(ownerId, exportId);
   });
+}
 
+function registerExportMixIpc({ exports, findBySig, mixExport }: Omit<Needs, "parts">) {
   handle(IPC.nativeExportMix, async ({ sender, ownerId }, { exportId, plan }) => {
     const paths = await pathsOf(plan, findBySig);
     if (!paths) return false;
@@ -86,7 +90,9 @@ export function registerExportHandlers({ exports, parts, findBySig, mixExport }:
       return true;
     });
   });
+}
 
+function registerExportPartsIpc(parts: ExportParts, exports: NativeExports) {
   handle(IPC.nativeExportWorkers, async ({ ownerId }, hint) => {
     // Which process is the page's isn't known, so what it uses counts as not measured.
     const plan = await exportWorkerPlan(undefined, hint);
