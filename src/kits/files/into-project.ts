@@ -7,7 +7,7 @@ import { askEditor, editorCall } from "../../agents/tool-server/editor-call.ts";
 import type { ToolContext } from "../../agents/tool-server/tool-contract.ts";
 import type { MediaKind } from "../../core/answers/media.ts";
 import { probeWithLength } from "../../models/runtime/films/media-length.ts";
-import { shownSize } from "../../models/runtime/films/still-picture.ts";
+import { stillSize } from "../../models/runtime/films/still-picture.ts";
 import { keepName } from "../../platform/files/being-written.ts";
 import { asOnDisk } from "../../platform/files/file-names.ts";
 import { buildFile } from "../../platform/files/write-file.ts";
@@ -205,7 +205,7 @@ async function shownFacts(
   kind: MediaKind,
 ): Promise<Facts | null> {
   if (kind === "image") {
-    return (await shownSize(ffprobe(), path)) ?? (RARELY_READ.test(path) ? {} : null);
+    return (await stillSize(ffprobe(), path)) ?? (RARELY_READ.test(path) ? {} : null);
   }
   const told = await probeWithLength(ffprobe)(path);
   if (!told?.container || (await isCutOff(path).catch(() => false))) return null;

@@ -6,7 +6,7 @@ import { faultMessage } from "../../core/log.ts";
 import { stretchOfFilm } from "../../models/runtime/films/film-entry.ts";
 import { JPEG_COLOURS } from "../../models/runtime/films/page-colours.ts";
 import { type FileFacts, probeFile } from "../../models/runtime/films/probe-file.ts";
-import { pictureSource, shownSize } from "../../models/runtime/films/still-picture.ts";
+import { pictureSource, stillSize } from "../../models/runtime/films/still-picture.ts";
 import { even } from "../../models/runtime/films/video-rate.ts";
 import { roundedTo } from "../../models/runtime/rounded.ts";
 import { sideBySide } from "../../platform/files/side-by-side.ts";
@@ -65,7 +65,7 @@ export async function readFootage(
     kind,
     durationSec: hundredths(facts.durationSec),
     ...facts.video,
-    ...(isStill && (await shownSize(needs.ffprobe(), path))),
+    ...(isStill && (await stillSize(needs.ffprobe(), path))),
     hasAudio: facts.hasAudio,
     ...unheardTracks(facts),
     range: { from: hundredths(range.from), to: hundredths(range.to) },

@@ -1,6 +1,6 @@
 import type { ToolContext } from "../../agents/tool-server/tool-contract.ts";
 import { probeFile } from "../../models/runtime/films/probe-file.ts";
-import { shownSize } from "../../models/runtime/films/still-picture.ts";
+import { stillSize } from "../../models/runtime/films/still-picture.ts";
 import { thousandths } from "../../models/runtime/rounded.ts";
 import { str } from "../../studio/tool-schemas/builders.ts";
 import { oneSource, type Source } from "./media-sources.ts";
@@ -41,7 +41,7 @@ export async function pictureOf(
   }
   const facts =
     kind === "image"
-      ? { video: await shownSize(needs.ffprobe(), path), durationSec: 0 }
+      ? { video: await stillSize(needs.ffprobe(), path), durationSec: 0 }
       : await probeFile(needs.ffprobe(), path).catch(() => null);
   if (!facts?.video) throw new Error("not_picture: the file has no picture");
   const { width, height } = facts.video;

@@ -1,18 +1,18 @@
 /** For each place of a line: the two places it lies between in another, and the second's share. */
 export type Taps = { a: Int32Array; b: Int32Array; w: Float32Array };
 
-const MAX_KEPT = 32;
-const kept = new Map<string, Taps>();
+const MAX_TAPS_CACHE = 32;
+const tapsCache = new Map<string, Taps>();
 
 /** How a line of `from` samples is spread over `to` of them. */
 export function taps(to: number, from: number): Taps {
   const key = `${to}:${from}`;
-  const found = kept.get(key) ?? makeTaps(to, from);
-  kept.delete(key);
-  kept.set(key, found);
-  for (const oldest of kept.keys()) {
-    if (kept.size <= MAX_KEPT) break;
-    kept.delete(oldest);
+  const found = tapsCache.get(key) ?? makeTaps(to, from);
+  tapsCache.delete(key);
+  tapsCache.set(key, found);
+  for (const oldest of tapsCache.keys()) {
+    if (tapsCache.size <= MAX_TAPS_CACHE) break;
+    tapsCache.delete(oldest);
   }
   return found;
 }

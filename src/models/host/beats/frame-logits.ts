@@ -2,9 +2,9 @@ import type { Logits } from "./beat-model.ts";
 import { BEAT_MELS } from "./log-mel.ts";
 
 /** The model takes this many frames at a time, and knows too little about those at the ends. */
-const CHUNK = 1500;
-const BORDER = 6;
-const STRIDE = CHUNK - 2 * BORDER;
+const BEAT_CHUNK = 1500;
+const BEAT_BORDER = 6;
+const STRIDE = BEAT_CHUNK - 2 * BEAT_BORDER;
 /** No beat, where nothing was heard. */
 const UNSET = -1000;
 
@@ -13,8 +13,9 @@ type Hear = (frames: Float32Array, count: number) => Promise<Logits>;
 /** Where the model's runs begin. The last one ends with the sound. */
 export function chunkStarts(count: number): number[] {
   const starts: number[] = [];
-  for (let start = -BORDER; start < count - BORDER; start += STRIDE) starts.push(start);
-  if (starts.length > 0 && count > STRIDE) starts[starts.length - 1] = count + BORDER - CHUNK;
+  for (let start = -BEAT_BORDER; start < count - BEAT_BORDER; start += STRIDE) starts.push(start);
+  if (starts.length > 0 && count > STRIDE)
+    starts[starts.length - 1] = count + BEAT_BORDER - BEAT_CHUNK;
   return starts;
 }
 
@@ -35,7 +36,7 @@ export async function frameLogits(
   // From the last one on, so that where two overlap the earlier one stands.
   for (const start of starts.toReversed()) {
     signal.throwIfAborted();
-    const end = Math.min(start + CHUNK, count + BORDER);
+    const end = Math.min(start + BEAT_CHUNK, count + BEAT_BORDER);
     const chunk = new Float32Array((end - start) * BEAT_MELS);
     const first = Math.max(0, start);
     chunk.set(
@@ -44,7 +45,10 @@ export async function frameLogits(
     );
     const heard = await hear(chunk, end - start);
     for (const kind of ["beat", "downbeat"] as const) {
-      all[kind].set(heard[kind].subarray(BORDER, end - start - BORDER), start + BORDER);
+      all[kind].set(
+        heard[kind].subarray(BEAT_BORDER, end - start - BEAT_BORDER),
+        start + BEAT_BORDER,
+      );
     }
     onProgress(++done / starts.length);
   }

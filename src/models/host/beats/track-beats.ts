@@ -7,8 +7,8 @@ import { BEAT_FPS, BEAT_RATE, LogMel } from "./log-mel.ts";
 import { summarize } from "./summarize.ts";
 
 /** What comes after an hour isn't analysed. */
-const MAX_SEC = 3600;
-const MAX_FRAMES = Math.ceil(MAX_SEC * BEAT_FPS) + 1;
+const BEAT_MAX_SEC = 3600;
+const MAX_FRAMES = Math.ceil(BEAT_MAX_SEC * BEAT_FPS) + 1;
 const MIN_FRAMES = 16;
 
 type Tools = {
@@ -26,8 +26,8 @@ export async function trackBeats(
 ): Promise<BeatAnalysis | null> {
   const sound = await probeSound(ffprobe, path, signal);
   if (!sound) return null;
-  const probedSec = sound.duration > 0 ? durationInPlace(sound) : MAX_SEC;
-  const expected = Math.max(1, Math.min(MAX_SEC, probedSec) * BEAT_RATE);
+  const probedSec = sound.duration > 0 ? durationInPlace(sound) : BEAT_MAX_SEC;
+  const expected = Math.max(1, Math.min(BEAT_MAX_SEC, probedSec) * BEAT_RATE);
 
   const heard = new LogMel(MAX_FRAMES);
   let pushed = 0;
@@ -52,5 +52,5 @@ export async function trackBeats(
   const found = await frameLogits(frames, count, logits, signal, (fraction) =>
     onProgress(0.5 + 0.5 * fraction),
   );
-  return summarize(found, durationSec, Math.min(durationSec, MAX_SEC));
+  return summarize(found, durationSec, Math.min(durationSec, BEAT_MAX_SEC));
 }

@@ -17,9 +17,9 @@ export class MasterLimiter {
   #held = 1;
   #delayed = new Float32Array(LOOKAHEAD_FRAMES * MIX_CH);
   /** The gains that coming frames need, rising, with the frames that need them: the first is the least. */
-  #needs = new Float32Array(RING_FRAMES);
-  #needers = new Float64Array(RING_FRAMES);
-  #first = 0;
+  #minValue = new Float32Array(RING_FRAMES);
+  #minIndex = new Float64Array(RING_FRAMES);
+  #minHead = 0;
   #last = -1;
   /** The least needs of the frames before, whose mean is the gain to reach. */
   #boxcar = new Float32Array(LOOKAHEAD_FRAMES).fill(1);
@@ -63,17 +63,20 @@ export class MasterLimiter {
 
   #note(index: number, peak: number) {
     const need = Math.fround(peak > CEILING ? CEILING / peak : 1);
-    while (this.#last >= this.#first && (this.#needs[this.#last % RING_FRAMES] as number) >= need) {
+    while (
+      this.#last >= this.#minHead &&
+      (this.#minValue[this.#last % RING_FRAMES] as number) >= need
+    ) {
       this.#last--;
     }
     this.#last++;
-    this.#needs[this.#last % RING_FRAMES] = need;
-    this.#needers[this.#last % RING_FRAMES] = index;
+    this.#minValue[this.#last % RING_FRAMES] = need;
+    this.#minIndex[this.#last % RING_FRAMES] = index;
   }
 
   #gainFor(ready: number): number {
-    while ((this.#needers[this.#first % RING_FRAMES] as number) < ready) this.#first++;
-    const least = this.#needs[this.#first % RING_FRAMES] as number;
+    while ((this.#minIndex[this.#minHead % RING_FRAMES] as number) < ready) this.#minHead++;
+    const least = this.#minValue[this.#minHead % RING_FRAMES] as number;
     const box = ready % LOOKAHEAD_FRAMES;
     this.#boxSum += least - (this.#boxcar[box] as number);
     this.#boxcar[box] = least;

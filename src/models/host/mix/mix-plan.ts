@@ -15,6 +15,8 @@ export type MixSegment = Omit<PlanSegment, "envelope" | "audioFx"> & {
   audioFx?: unknown;
 };
 
+type Masks = NonNullable<NonNullable<PlanSegment["envelope"]>["masks"]>;
+
 const TONE_RAMP_SEC = 0.008;
 
 export function mixSegsOf(segs: PlanSegment[]): MixSegment[] {
@@ -29,10 +31,16 @@ export function envelopeAt(envelope: PlanSegment["envelope"]): MixSegment["fadeA
   if (!envelope) return undefined;
   const { fade, masks } = envelope;
   const fadeAt = segmentFadeFn(fade, fade.lenSec, fade.headSpliced, fade.tailSpliced);
-  if (!masks?.ranges.length) return fadeAt;
-  const rate = (masks.srcEnd - masks.srcStart) / Math.max(1e-6, masks.timelineLen);
-  const gainAt = maskGainAt(masks.ranges);
-  return (sec) => gainAt(masks.srcStart + sec * rate) * (fadeAt?.(sec) ?? 1);
+  return masks?.ranges.length ? maskedSegmentEnvelope(masks, fadeAt) : fadeAt;
+}
+
+function maskedSegmentEnvelope(
+  { ranges, srcStart, srcEnd, timelineLen }: Masks,
+  base: MixSegment["fadeAt"],
+): (sec: number) => number {
+  const rate = (srcEnd - srcStart) / Math.max(1e-6, timelineLen);
+  const gainAt = maskGainAt(ranges);
+  return (sec) => gainAt(srcStart + sec * rate) * (base?.(sec) ?? 1);
 }
 
 /** How loud a beep is at a time of the film, from 0 to 1. */

@@ -5,7 +5,8 @@ import { LEAD_SEC, PcmStream } from "./pcm-stream.ts";
 import { buildReaderClusters, type ReaderCluster, type TimedSegment } from "./reader-clusters.ts";
 import { EffectsRoom, SegmentPlayer } from "./segment-player.ts";
 
-const CHUNK_FRAMES = MIX_RATE;
+const CHUNK_SEC = 1;
+const CHUNK_FRAMES = CHUNK_SEC * MIX_RATE;
 /** Decoders begin a little early, since the first moments after a jump may be wrong. */
 const MARGIN_SEC = 0.1;
 /** While few segments sound, the next ones' decoders begin already. */
@@ -104,7 +105,7 @@ function voicesOf(segs: MixSegment[], sources: Map<string, PcmSource>): Voice[] 
     .map(timed)
     .filter(({ segment, start, end, rate }) => segment.gain > 0 && end > start && rate > 0)
     .toSorted((a, b) => a.start - b.start);
-  const clusters = buildReaderClusters(heard.filter((voice) => !keepsPitch(voice)));
+  const clusters = buildReaderClusters(heard.filter((voice) => !segNeedsPitchStretch(voice)));
   return heard.flatMap((voice) => {
     const source = sources.get(voice.segment.key);
     return source ? [{ ...voice, source, cluster: clusters.get(voice) }] : [];
@@ -132,7 +133,7 @@ function timed(segment: MixSegment): TimedSegment {
 /** The time of the frame that is nearest. */
 const atFrame = (sec: number) => Math.round(sec * MIX_RATE) / MIX_RATE;
 
-function keepsPitch({ segment, rate }: TimedSegment): boolean {
+function segNeedsPitchStretch({ segment, rate }: TimedSegment): boolean {
   return needsStretch(rate) && segment.preservePitch !== false;
 }
 

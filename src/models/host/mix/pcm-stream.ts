@@ -21,7 +21,7 @@ export class PcmStream {
   #first: Promise<IteratorResult<PcmPiece, void>> | null;
   #held: PcmPiece[] = [];
   #isDone = false;
-  #gains = new Float32Array(READ_BLOCK_FRAMES);
+  #blockGains = new Float32Array(READ_BLOCK_FRAMES);
 
   constructor(source: PcmSource, fromSec: number, toSec: number) {
     this.#pieces = source(fromSec, toSec);
@@ -63,7 +63,7 @@ export class PcmStream {
   }
 
   #hear(gainAt: GainAt, from: number, count: number): Heard | null {
-    const gains = this.#gains;
+    const gains = this.#blockGains;
     if (gainAt === UNIT_GAIN) return { first: 0, last: count - 1, isUnit: true };
     let first = -1;
     let last = -1;
@@ -100,7 +100,7 @@ export class PcmStream {
   }
 
   #copy(from: number, { first, last, isUnit }: Heard, out: Float32Array, outOffset: number) {
-    const gains = this.#gains;
+    const gains = this.#blockGains;
     for (const { data, start, frames, channels } of this.#held) {
       const end = Math.min(last + 1, start + frames - from);
       let at = Math.max(first, start - from);
@@ -121,7 +121,7 @@ export class PcmStream {
     const held = this.#held;
     let index = 0;
     for (let at = heard.first; at <= heard.last; at++) {
-      const gain = heard.isUnit ? 1 : (this.#gains[at] as number);
+      const gain = heard.isUnit ? 1 : (this.#blockGains[at] as number);
       const source = from + at * rate;
       const whole = Math.floor(source);
       let piece = held[index];

@@ -29,7 +29,8 @@ const SEARCH_SEC = 1;
 const REFINE_HOPS = 6;
 const MIN_OVERLAP_SEC = 3;
 const DRIFT_OVERLAP_SEC = 180;
-const DRIFT_WINDOW = 60 * ENVELOPE_RATE;
+const DRIFT_WINDOW_SEC = 60;
+const DRIFT_WINDOW = DRIFT_WINDOW_SEC * ENVELOPE_RATE;
 /** Clocks are compared at moments that lie so far apart. */
 const LEAST_DRIFT_HOPS = DRIFT_OVERLAP_SEC * ENVELOPE_RATE - DRIFT_WINDOW;
 /** Mere noise is never as alike as this over a whole window. */

@@ -9,7 +9,7 @@ import { wavHeader } from "../../runtime/sound/wav.ts";
 import { erbWidths } from "./erb-bands.ts";
 import { ThreadedEnhancer } from "./threaded-enhancer.ts";
 import { VoiceEnhancer } from "./voice-enhancer.ts";
-import { chunksOf, voicePass } from "./voice-pass.ts";
+import { chunksOf, cleanVoicePass } from "./voice-pass.ts";
 
 const RATE = 48_000;
 
@@ -97,7 +97,7 @@ test("spectra that nothing changes give the sound again, frame for frame", async
   });
   for (const length of [1, 479, 480, 10_001]) {
     const sound = Float32Array.from({ length }, (_, at) => Math.sin(at * at));
-    const same = await enhancer.enhance(sound.slice());
+    const same = await enhancer.enhanceCore(sound.slice());
     assert.equal(same.length, length);
     for (const [at, sample] of same.entries()) near(sample, sound[at] as number, 1e-5);
   }
@@ -131,7 +131,7 @@ test("parts join without a trace, also where the sound ends early", async () => 
   const [total, length] = [1000, 900];
   const sound = Float32Array.from({ length: total }, (_, at) => (at < length ? Math.sin(at) : 0));
   const out: number[] = [];
-  const pass = voicePass({
+  const pass = cleanVoicePass({
     total,
     limit: 300,
     overlap: 20,

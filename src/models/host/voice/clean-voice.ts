@@ -10,14 +10,17 @@ import {
   wavMonoSamples,
 } from "../../runtime/sound/wav-writer.ts";
 import { blendPcm } from "./blend.ts";
-import type { DenoiseModel } from "./denoise-model.ts";
+import { type DenoiseModel, DFN3 } from "./denoise-model.ts";
 import { ThreadedEnhancer } from "./threaded-enhancer.ts";
 import type { Graphs } from "./voice-enhancer.ts";
-import { voicePass } from "./voice-pass.ts";
+import { cleanVoicePass } from "./voice-pass.ts";
 
 export const DENOISE_RATE = 48_000;
 const MONO = { channels: 1, sampleRate: DENOISE_RATE };
-const MODEL_PARTS = { limit: 45 * DENOISE_RATE, overlap: DENOISE_RATE / 2 };
+const MODEL_PARTS = {
+  limit: DFN3.chunkSeconds * DENOISE_RATE,
+  overlap: (DFN3.overlapMs / 1000) * DENOISE_RATE,
+};
 const KEPT_PARTS = { limit: 4 * DENOISE_RATE, overlap: 0 };
 const MAX_RUNNING_PROGRESS = 0.99;
 
@@ -74,7 +77,7 @@ export async function cleanVoice(
     });
     return pcm16ToFloat(stored);
   }
-  const pass = voicePass({
+  const pass = cleanVoicePass({
     total,
     ...(kept ? KEPT_PARTS : MODEL_PARTS),
     wetOf: async (dry, from) =>

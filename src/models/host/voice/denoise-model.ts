@@ -9,6 +9,26 @@ export const ERB_BANDS = 32;
 /** The lowest bins are filtered one by one. */
 export const DF_BINS = 96;
 
+/** How the model has learnt to hear a voice. */
+export const DFN3 = {
+  sampleRate: 48_000,
+  fftSize: 960,
+  hopSize: 480,
+  erbBands: ERB_BANDS,
+  dfBins: DF_BINS,
+  /** Taps of the filter of low bins, and how many of them lie ahead. */
+  dfOrder: 5,
+  lookahead: 2,
+  minErbFreqs: 2,
+  normAlpha: 0.99,
+  /** How loud the lowest and the highest band are at first, and then so of the low bins. */
+  meanNormInit: [-60, -90],
+  unitNormInit: [0.001, 0.0001],
+  /** Longer sounds are cleaned in parts, which overlap. */
+  chunkSeconds: 45,
+  overlapMs: 500,
+} as const;
+
 /** How a stretch of sound is to be cleaned. */
 export type Cleaning = {
   /** For each frame, a gain for every band. */

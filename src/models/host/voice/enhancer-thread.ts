@@ -19,7 +19,7 @@ port?.on("message", async (asked: ToThread) => {
   if ("cleaning" in asked) {
     waiting.shift()?.(asked.cleaning);
   } else {
-    const cleaned = await enhancer.enhance(asked.samples);
+    const cleaned = await enhancer.enhanceCore(asked.samples);
     tell({ cleaned }, cleaned);
   }
 });

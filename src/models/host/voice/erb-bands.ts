@@ -1,4 +1,4 @@
-import { ERB_BANDS } from "./denoise-model.ts";
+import { DFN3 } from "./denoise-model.ts";
 
 const Q = 9.265;
 const HZ = 24.7 * Q;
@@ -8,10 +8,10 @@ const hzOf = (erb: number) => HZ * (Math.exp(erb / Q) - 1);
 
 /** How many bins each band has. The bands are about as wide as those in which people hear. */
 export function erbWidths(
-  sampleRate = 48_000,
-  fftSize = 960,
-  bands = ERB_BANDS,
-  minBins = 2,
+  sampleRate: number = DFN3.sampleRate,
+  fftSize: number = DFN3.fftSize,
+  bands: number = DFN3.erbBands,
+  minBins: number = DFN3.minErbFreqs,
 ): number[] {
   const binHz = sampleRate / fftSize;
   const step = erbOf(sampleRate / 2) / bands;

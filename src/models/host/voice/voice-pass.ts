@@ -2,7 +2,7 @@ import { giveBack } from "../../runtime/give-back.ts";
 import { SampleLine } from "../../runtime/sound/sample-line.ts";
 
 /** No more samples are handed on at once. */
-const BLOCK = 192_000;
+const BLEND_BLOCK = 192_000;
 
 type Chunks = { size: number; hop: number; count: number };
 
@@ -30,7 +30,7 @@ type Needs = {
  * Cleans a sound while it comes. Parts fade into each other where they overlap, and each is cleaned
  * while the next one comes.
  */
-export function voicePass({ total, limit, overlap, wetOf, emit, progress }: Needs) {
+export function cleanVoicePass({ total, limit, overlap, wetOf, emit, progress }: Needs) {
   const { size, hop, count } = chunksOf(total, limit, overlap);
   const dry = new SampleLine(2 * size);
   let begun = 0;
@@ -60,8 +60,8 @@ export function voicePass({ total, limit, overlap, wetOf, emit, progress }: Need
     done++;
     const until = done === count ? wet.length : wet.length - overlap;
     tail = wet.slice(until);
-    for (let at = 0; at < until; at += BLOCK) {
-      const ready = wet.subarray(at, Math.min(until, at + BLOCK));
+    for (let at = 0; at < until; at += BLEND_BLOCK) {
+      const ready = wet.subarray(at, Math.min(until, at + BLEND_BLOCK));
       const before = dry.read(written, written + ready.length);
       await emit(ready, before);
       giveBack(before);

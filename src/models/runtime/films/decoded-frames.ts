@@ -20,7 +20,7 @@ export async function* decodedFrames(
       const bytes = rest.length > 0 ? joined(rest, next.value) : next.value;
       const frames = Math.floor(bytes.length / frameBytes);
       rest = new Uint8Array(bytes.subarray(frames * frameBytes));
-      if (frames > 0) yield floatsOf(bytes, frames * channels);
+      if (frames > 0) yield alignedFloatView(bytes, frames * channels);
     }
   } finally {
     await pieces.return(null);
@@ -35,7 +35,7 @@ function joined(first: Uint8Array, second: Uint8Array): Uint8Array {
 }
 
 /** A view of the bytes where they lie well for it, else a copy. */
-function floatsOf(bytes: Uint8Array, count: number): Float32Array<ArrayBuffer> {
+function alignedFloatView(bytes: Uint8Array, count: number): Float32Array<ArrayBuffer> {
   const { buffer, byteOffset } = bytes.byteOffset % 4 === 0 ? bytes : new Uint8Array(bytes);
   return new Float32Array(buffer as ArrayBuffer, byteOffset, count);
 }

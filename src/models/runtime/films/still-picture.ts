@@ -66,7 +66,7 @@ export async function colourProfile(ffmpeg: string, path: string): Promise<Buffe
 }
 
 /** A picture's size as it is shown: a phone's upright photo may be stored lying. */
-export async function shownSize(
+export async function stillSize(
   ffprobe: string,
   path: string,
 ): Promise<{ width: number; height: number } | null> {
@@ -91,7 +91,7 @@ export async function readStill(
   path: string,
   longEdge: number,
 ): Promise<Picture | null> {
-  const size = await shownSize(ffprobe, path);
+  const size = await stillSize(ffprobe, path);
   if (!size) return null;
   const { width, height } = fitLongEdge(size, longEdge);
   const [name, bytes] = await pictureSource(path);
