@@ -1,4 +1,4 @@
-import { filmMotion } from "../src/kits/motion/film-motion.ts";
+import { scanVideoMotion } from "../src/kits/motion/film-motion.ts";
 import { run } from "../src/platform/run.ts";
 import { mediaFolder } from "../tests/made-media.ts";
 import { mediansMs } from "../tests/medians.ts";
@@ -29,7 +29,7 @@ export default async function measureMotion(): Promise<string[]> {
   const unread = ["-fps_mode", "passthrough", "-pix_fmt", "rgba", "-f", "null", "-"];
   const [motionMs = 0, aloneMs = 0] = await mediansMs(
     ROUNDS,
-    () => filmMotion({ ffmpeg: "ffmpeg", path, size: SIZE }, window, signal),
+    () => scanVideoMotion({ ffmpeg: "ffmpeg", path, size: SIZE }, window, signal),
     () => run("ffmpeg", [...args, ...unread], signal),
   );
   return [

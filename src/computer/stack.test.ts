@@ -38,7 +38,7 @@ async function desk({ platform = "darwin", editorAnswers = true } = {}) {
         }
       : {},
     projectFolder: async () => project,
-    folderlessMedia: () => own("media"),
+    folderlessMediaDir: () => own("media"),
     registerMedia: async ([path = ""]) => [
       { contentSig: basename(path), path } as PublicMediaEntry,
     ],

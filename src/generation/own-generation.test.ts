@@ -26,7 +26,7 @@ async function studio(presents: StandIn = {}) {
     picks: { imageModelId: "agent:codex" },
     scratchRoot: join(home, "scratch"),
     projectFolder: async () => project,
-    folderlessMedia: (projectId) => join(home, "elsewhere", projectId),
+    folderlessMediaDir: (projectId) => join(home, "elsewhere", projectId),
     editor: { register_media: () => ({ ok: true }), "tavren/release": () => ({}) },
     bringIn: bringInWith(() => tools[0]),
     imported: (sessionId, rows) => agents.host.helpers.imported(sessionId, rows),

@@ -35,7 +35,7 @@ export type KitNeeds = {
   projectFolder(projectId: string): Promise<string | null>;
   projectDataFolder(projectId: string): Promise<string | null>;
   /** Where the media of a project without a folder lie. Nobody has made it yet. */
-  folderlessMedia(projectId: string): string;
+  folderlessMediaDir(projectId: string): string;
   /** The same for the graphics that are drawn for it. */
   agentRendersDir(projectId: string): string;
   /** What can't be registered is left out. */

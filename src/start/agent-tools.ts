@@ -145,7 +145,7 @@ export async function startAgentTools(
     jobs: running.jobs,
     projectFolder: storage.projectFolder,
     projectDataFolder: storage.projectDataFolder,
-    folderlessMedia: (projectId) => join(own("media"), safeName(projectId)),
+    folderlessMediaDir: (projectId) => join(own("media"), safeName(projectId)),
     agentRendersDir: (projectId) => join(own("graphics"), safeName(projectId)),
     registerMedia: storage.registerMedia,
     pathForSig: storage.pathForSig,

@@ -4,7 +4,7 @@ import { fileURLToPath } from "node:url";
 import { askEditor, editorCall } from "../../agents/tool-server/editor-call.ts";
 import type { ToolContext } from "../../agents/tool-server/tool-contract.ts";
 import { assetIdOf } from "../../kits/files/into-project.ts";
-import { copyIntoProject } from "../../kits/files/place-file.ts";
+import { freeCopy } from "../../kits/files/place-file.ts";
 import type { KitNeeds } from "../../kits/kit.ts";
 import { bundle } from "../../platform/bundle.ts";
 import { keepName } from "../../platform/files/being-written.ts";
@@ -33,7 +33,7 @@ export type LandingNeeds = Pick<
   | "registerMedia"
   | "projectFolder"
   | "projectDataFolder"
-  | "folderlessMedia"
+  | "folderlessMediaDir"
   | "imported"
 > & {
   /** Keeps in a film's note what the pointer did. The project may not know the film yet. */
@@ -87,8 +87,8 @@ export async function landRecording(
   const folder = await needs.projectFolder(projectId).catch(() => null);
   using _ = keepName(folder);
   const home = folder && (await realpath(folder).catch(() => folder));
-  const place = { home, dir: GENERATED_DIR, elsewhere: needs.folderlessMedia(projectId) };
-  const path = await copyIntoProject(place, recorded.outVideoPath, `${labelSlug}.mp4`);
+  const place = { home, dir: GENERATED_DIR, elsewhere: needs.folderlessMediaDir(projectId) };
+  const path = await freeCopy(place, recorded.outVideoPath, `${labelSlug}.mp4`);
   copied();
   const [entry] = await needs.registerMedia([path]);
   const sig = entry?.contentSig;

@@ -45,7 +45,7 @@ async function project({ hasFolder = true, onRegistered = () => {} } = {}) {
   const imported: unknown[][] = [];
   const { needs, asked } = kitNeeds({
     projectFolder: async () => (hasFolder ? folder : null),
-    folderlessMedia: (id) => place("media", id),
+    folderlessMediaDir: (id) => place("media", id),
     async registerMedia(paths) {
       const readable = paths.filter((path) => !path.includes("locked"));
       const found = await registerPaths(registry, readable);

@@ -15,7 +15,7 @@ import {
   readGiven,
   readLut,
 } from "./given-files.ts";
-import { filesIntoProject, type IntoProjectNeeds, lutsIntoProject } from "./into-project.ts";
+import { type IntoProjectNeeds, intoProject, lutsIntoProject } from "./into-project.ts";
 
 const PLACE = "Place them with add_clips by assetId.";
 const GRADE =
@@ -65,7 +65,7 @@ export function importMedia(needs: Needs): LocalTool {
         else if ("text" in found) luts.push(found);
         else files.push(found);
       }
-      const media = await filesIntoProject(needs, ctx, files, signal);
+      const media = await intoProject(needs, ctx, files, signal);
       const looks = await lutsIntoProject(needs, ctx, luts, signal);
       failed.push(...media.misses, ...looks.misses);
       const [hasMedia, hasLooks] = [media.rows.length > 0, looks.rows.length > 0];

@@ -20,7 +20,7 @@ import type { MediaEntry } from "../../storage/project/project-manifest.ts";
 import type { KitNeeds } from "../kit.ts";
 import { type GivenFile, type GivenLut, type GivenMiss, unreadable } from "./given-files.ts";
 import { editorFirst, knownAs, listedMedia } from "./known-media.ts";
-import { copyIntoProject, type Placed, placeFile } from "./place-file.ts";
+import { freeCopy, type Placed, placeFile } from "./place-file.ts";
 
 const RELEASE_MS = 60_000;
 
@@ -32,7 +32,7 @@ export type IntoProjectNeeds = Pick<
   | "registerMedia"
   | "projectFolder"
   | "projectDataFolder"
-  | "folderlessMedia"
+  | "folderlessMediaDir"
   | "scratch"
 > & { scratchRoots: string[] };
 
@@ -43,7 +43,7 @@ type Brought = { rows: Row[]; misses: GivenMiss[] };
 export const assetIdOf = (sig: string) => `file_${hash("sha256", sig).slice(0, 12)}`;
 
 /** Makes files media of the project, and tells of each under which id and where it lies. */
-export async function filesIntoProject(
+export async function intoProject(
   needs: IntoProjectNeeds,
   ctx: ToolContext,
   files: GivenFile[],
@@ -72,8 +72,8 @@ export async function filesIntoProject(
     await using scratch = await needs.scratch("files", "sound");
     const marked = join(scratch.path, basename(path));
     await mark(marked);
-    const place = { home, dir: GENERATED_DIR, elsewhere: needs.folderlessMedia(ctx.projectId) };
-    return { placed: "copied", path: await copyIntoProject(place, marked) };
+    const place = { home, dir: GENERATED_DIR, elsewhere: needs.folderlessMediaDir(ctx.projectId) };
+    return { placed: "copied", path: await freeCopy(place, marked) };
   }
   const placed: (GivenFile & Placed & { facts: Facts })[] = [];
   for (const file of files) {

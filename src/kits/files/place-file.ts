@@ -23,7 +23,7 @@ const inTurn = queueByKey();
 export type Placed = { placed: "kept" | "copied" | "linked"; path: string };
 
 type Needs = {
-  folderlessMedia(projectId: string): string;
+  folderlessMediaDir(projectId: string): string;
   scratchRoots: string[];
 };
 
@@ -32,7 +32,7 @@ type Needs = {
  * stays where it is. `home` is the project's folder, with links resolved.
  */
 export async function placeFile(
-  { folderlessMedia, scratchRoots }: Needs,
+  { folderlessMediaDir, scratchRoots }: Needs,
   { projectId, workspace }: ToolContext,
   home: string | null,
   path: string,
@@ -42,8 +42,8 @@ export async function placeFile(
   if (!inside && !(await isIn([...(workspace ? [workspace] : []), ...scratchRoots], path))) {
     return { placed: "linked", path };
   }
-  const place = { home, dir: GENERATED_DIR, elsewhere: folderlessMedia(projectId) };
-  return { placed: "copied", path: await copyIntoProject(place, path) };
+  const place = { home, dir: GENERATED_DIR, elsewhere: folderlessMediaDir(projectId) };
+  return { placed: "copied", path: await freeCopy(place, path) };
 }
 
 type Place = {
@@ -58,7 +58,7 @@ type Place = {
  * Copies a file into one of the folders of a project, or `elsewhere` for a project that has none or whose
  * disk is away, under the first free name. Tells where it lies.
  */
-export async function copyIntoProject(
+export async function freeCopy(
   { home, dir, elsewhere, isNamedAnew }: Place,
   path: string,
   name = basename(path),

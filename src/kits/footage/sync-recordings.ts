@@ -3,7 +3,7 @@ import type { KitNeeds } from "../kit.ts";
 import { isMiss, listedSources, type Source } from "../media/media-sources.ts";
 import { refOf } from "../media/picture-source.ts";
 
-const NO_SOUND =
+const SYNC_FIX =
   "It has no sound to match; line it up by a moment seen in both pictures (a clap, a door), found with read_footage.";
 
 export type SyncNeeds = Pick<KitNeeds, "editors" | "pathForSig"> & {
@@ -14,7 +14,7 @@ const soundless = (source: Source) => ({
   ...refOf(source),
   label: source.label,
   error: "no_sound",
-  fix: NO_SOUND,
+  fix: SYNC_FIX,
 });
 
 /** Lays recordings of one shoot on the clock of the first one, by their sound. */

@@ -175,7 +175,7 @@ async function makeFilm(
   report: (fraction: number) => void,
   signal: AbortSignal,
 ) {
-  const folder = await graphicsFolder(needs, projectId);
+  const folder = await graphicsDir(needs, projectId);
   await using work = await folderBeside(folder, id);
   const page = join(work.path, id);
   const out = join(work.path, `${id}.webm`);
@@ -198,7 +198,7 @@ async function makeFilm(
   }
 }
 
-async function graphicsFolder(needs: KitNeeds, projectId: string): Promise<string> {
+async function graphicsDir(needs: KitNeeds, projectId: string): Promise<string> {
   const project = await needs.projectFolder(projectId).catch(() => null);
   if (project) return makeFolder(project, RENDERS_DIR);
   const folder = needs.agentRendersDir(projectId);

@@ -7,7 +7,7 @@ import { oneSource, type Source } from "./media-sources.ts";
 import { type Signed, type SigningNeeds, signedSources } from "./signed-sources.ts";
 
 /** A film or a photo in which a tool looks for something. */
-export type PictureSource = Signed & {
+export type VisionSource = Signed & {
   kind: "video" | "image";
   /** 0 for a photo. */
   durationSec: number;
@@ -31,7 +31,7 @@ export async function pictureOf(
   needs: Needs,
   args: Parameters<typeof oneSource>[1],
   ctx: ToolContext,
-): Promise<PictureSource> {
+): Promise<VisionSource> {
   const source = await oneSource(needs, args, ctx);
   const { path, kind } = source;
   if (kind === "audio") throw new Error("not_picture: pass a video or a photo");
@@ -51,7 +51,7 @@ export async function pictureOf(
 /** The stretch of a film that a call is about, in seconds: usually what the named clip shows. */
 export function spanOf(
   { from, to }: Span,
-  { clip, durationSec }: Pick<PictureSource, "clip" | "durationSec">,
+  { clip, durationSec }: Pick<VisionSource, "clip" | "durationSec">,
   leastSec = LEAST_SPAN_SEC,
 ): [from: number, to: number] {
   const [first = 0, last = durationSec] = clip?.source ?? [];
@@ -65,7 +65,7 @@ export function spanOf(
 }
 
 /** The end of a film in seconds. Recordings may not say where that is. */
-export const latestIn = ({ durationSec }: Pick<PictureSource, "durationSec">) =>
+export const latestIn = ({ durationSec }: Pick<VisionSource, "durationSec">) =>
   durationSec || Number.POSITIVE_INFINITY;
 
 export function numberOr<T>(value: unknown, otherwise: T): number | T {

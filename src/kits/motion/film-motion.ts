@@ -7,7 +7,7 @@ import { measuredPart, type Region } from "./motion-region.ts";
 export type MotionWindow = { from: number; frames: number; fps: number; region?: Region };
 
 /** Measures how a film moves. `size` is that of its picture. */
-export async function filmMotion(
+export async function scanVideoMotion(
   { ffmpeg, path, size }: { ffmpeg: string; path: string; size: Size },
   { from, frames, fps, region }: MotionWindow,
   signal: AbortSignal,

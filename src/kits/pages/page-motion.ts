@@ -5,7 +5,7 @@ import { MotionAnalysis } from "../motion/motion-analysis.ts";
 import { measuredPart, parseRegion, regionSchema } from "../motion/motion-region.ts";
 import type { OpenedPage } from "./open-page.ts";
 
-const MAX_FRAMES = 120;
+const PAGE_LIMIT = 120;
 const USUAL_FPS = 30;
 /** By so much the colours of a pixel differ together when a time is drawn anew otherwise. */
 const OTHER_COLOURS = 24;
@@ -23,20 +23,20 @@ export const pageMotionSchema = obj(
 );
 
 /** The frames that a call wants measured, if it does. They begin at a whole one. */
-export function motionWindow(value: unknown): MotionWindow | undefined {
+export function pageMotion(value: unknown): MotionWindow | undefined {
   if (value === undefined) return undefined;
   const { from, duration, fps = USUAL_FPS, region } = asRecord(value) as Record<string, number>;
   const numbers = [from, duration, fps];
   const [start = -1, length = 0, rate = 0] = numbers.every(Number.isFinite) ? numbers : [];
   const first = Math.round(start * rate);
   const isUsable = start >= 0 && length > 0 && rate >= 1 && rate <= 60;
-  if (!isUsable || !Number.isSafeInteger(first + MAX_FRAMES)) {
+  if (!isUsable || !Number.isSafeInteger(first + PAGE_LIMIT)) {
     throw new Error(
       "motion needs a non-negative from and positive duration in seconds, and fps between 1 and 60",
     );
   }
   const frames = Math.round(length * rate);
-  if (frames < 2 || frames > MAX_FRAMES) {
+  if (frames < 2 || frames > PAGE_LIMIT) {
     throw new Error("motion must span 2–120 frames at the output fps. Adjust duration.");
   }
   const part = parseRegion(region);
@@ -44,7 +44,7 @@ export function motionWindow(value: unknown): MotionWindow | undefined {
 }
 
 /** Measures how a page moves, and whether it draws the same again when it goes back. */
-export async function pageMotion(
+export async function scanPageMotion(
   page: OpenedPage,
   { from, frames, fps, region }: MotionWindow,
   signal: AbortSignal,

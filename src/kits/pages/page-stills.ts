@@ -1,6 +1,6 @@
 import type { MotionWindow } from "../motion/film-motion.ts";
 import { type OpenedPage, openPage } from "./open-page.ts";
-import { pageMotion } from "./page-motion.ts";
+import { scanPageMotion } from "./page-motion.ts";
 
 const QUALITY = 85;
 
@@ -20,7 +20,7 @@ export async function renderStills(
       signal.throwIfAborted();
       stills.push(await stillOf(page, t, mostHeight));
     }
-    const moved = motion && (await pageMotion(page, motion, signal));
+    const moved = motion && (await scanPageMotion(page, motion, signal));
     return { stills, motion: moved, leftOut: page.leftOut() };
   } finally {
     await page.close();

@@ -13,7 +13,7 @@ import { placeInWorkspace } from "../media/working-folder.ts";
 import { compositionEntry, type Entry, entryOf, workspaceOf } from "./composition-entry.ts";
 import { mountCodeStage } from "./mount-code-stage.ts";
 import { framesIn, renderFrames } from "./page-frames.ts";
-import { motionWindow } from "./page-motion.ts";
+import { pageMotion } from "./page-motion.ts";
 import { renderStills } from "./page-stills.ts";
 import { LOOK, MAX_STILLS, RENDER_FRAMES, STILL_HEIGHT } from "./page-tool-schemas.ts";
 
@@ -38,7 +38,7 @@ export function pageTools(needs: KitNeeds): LocalTool[] {
     }
     const asked = typeof args.height === "number" ? Math.round(args.height) : STILL_HEIGHT.usual;
     const mostHeight = Math.min(Math.max(asked, STILL_HEIGHT.least), STILL_HEIGHT.most);
-    const window = motionWindow(args.motion);
+    const window = pageMotion(args.motion);
     const url = addressOf(ctx.sessionId, await compositionEntry(args.page, ctx));
     const wanted = { times: times as number[], mostHeight, ...(window && { motion: window }) };
     const { stills, motion, leftOut } = await renderStills(url, wanted, signal);

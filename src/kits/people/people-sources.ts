@@ -1,7 +1,7 @@
 import { asList, asRecord, asText } from "../../agents/runtimes/loosely.ts";
 import { editorCall } from "../../agents/tool-server/editor-call.ts";
 import type { ToolContext } from "../../agents/tool-server/tool-contract.ts";
-import type { Source } from "../../models/people/kept-faces.ts";
+import type { PeopleSource } from "../../models/people/kept-faces.ts";
 import type { KitNeeds } from "../kit.ts";
 import { filePath, isMiss, projectAssets } from "../media/media-sources.ts";
 import { signedSources } from "../media/signed-sources.ts";
@@ -22,7 +22,7 @@ export async function peopleSources(
   args: Record<string, unknown>,
   ctx: ToolContext,
   signal: AbortSignal,
-): Promise<Source[]> {
+): Promise<PeopleSource[]> {
   const paths = textsIn(args.paths);
   const found = [];
   if (paths.length > 0) {

@@ -6,7 +6,7 @@ import type {
   ToolContent,
   ToolContext,
 } from "../../agents/tool-server/tool-contract.ts";
-import type { Source } from "../../models/people/kept-faces.ts";
+import type { PeopleSource } from "../../models/people/kept-faces.ts";
 import type { PersonView } from "../../models/people/people-view.ts";
 import { sliceUtf16Safe } from "../../platform/files/file-names.ts";
 import type { KitNeeds } from "../kit.ts";
@@ -78,7 +78,7 @@ export function peopleKit(needs: KitNeeds): LocalTool[] {
     return { ok: true, personId, merged: ids.filter((id) => id !== personId) };
   }
 
-  async function scan(sources: Source[], args: Args, ctx: ToolContext, signal: AbortSignal) {
+  async function scan(sources: PeopleSource[], args: Args, ctx: ToolContext, signal: AbortSignal) {
     if (sources.length === 0) {
       throw new Error(
         "no_footage: there are no videos or photos on this computer to read; import them first",
@@ -107,7 +107,7 @@ export function peopleKit(needs: KitNeeds): LocalTool[] {
     return listing(receipt.people as PersonView[], next, state?.failed);
   }
 
-  async function list(sources: Source[], project: { id: string }) {
+  async function list(sources: PeopleSource[], project: { id: string }) {
     const found = await people.list(project, sources);
     const isRead = await Promise.all(sources.map(({ sig }) => people.scanned(sig)));
     const unread = isRead.filter((is) => !is).length;
@@ -125,7 +125,7 @@ export function peopleKit(needs: KitNeeds): LocalTool[] {
     );
   }
 
-  async function split(sources: Source[], args: Args, ctx: ToolContext) {
+  async function split(sources: PeopleSource[], args: Args, ctx: ToolContext) {
     const personId = asText(args.personId).trim();
     const asked = asText(args.assetId).trim() || asText(args.path).trim();
     const path = asked && (await givenFile(asked, ctx))?.path;
@@ -142,7 +142,7 @@ export function peopleKit(needs: KitNeeds): LocalTool[] {
     return { ok: true, from: personId, newPersonId };
   }
 
-  async function find(sources: Source[], args: Args, ctx: ToolContext, signal: AbortSignal) {
+  async function find(sources: PeopleSource[], args: Args, ctx: ToolContext, signal: AbortSignal) {
     const asked = asText(args.person).trim();
     if (!asked) {
       throw new Error(

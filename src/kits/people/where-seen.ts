@@ -1,5 +1,5 @@
 import { asList, asRecord } from "../../agents/runtimes/loosely.ts";
-import type { Source } from "../../models/people/kept-faces.ts";
+import type { PeopleSource } from "../../models/people/kept-faces.ts";
 import type { PersonView, Range } from "../../models/people/people-view.ts";
 import { numberOr } from "../media/picture-source.ts";
 
@@ -18,7 +18,7 @@ const LEAST_OVERLAP_SEC = 0.2;
 /** When and where somebody is seen, in each medium and on the clips of a timeline that show it. */
 export function whereSeen(
   { appearances }: PersonView,
-  sources: readonly Source[],
+  sources: readonly PeopleSource[],
   timeline: unknown,
 ) {
   const { canvas, tracks } = asRecord(timeline);

@@ -12,11 +12,11 @@ import { cancelSchema, waitMsOf, waitSecSchema } from "../media/job-arguments.ts
 import {
   latestIn,
   numberOr,
-  type PictureSource,
   pictureOf,
   refOf,
   sourceProps,
   spanOf,
+  type VisionSource,
 } from "../media/picture-source.ts";
 
 type Face = Box & { personId?: string; name?: string };
@@ -47,7 +47,7 @@ export function detectFaces(needs: KitNeeds): LocalTool {
   const lane = needs.lanes.models;
 
   /** As the people are now, whenever the faces were read. */
-  async function withPeople({ sig }: PictureSource, frames: Frame[], ctx: ToolContext) {
+  async function withPeople({ sig }: VisionSource, frames: Frame[], ctx: ToolContext) {
     const known = await people.identify({ id: ctx.projectId }, sig, frames).catch(() => null);
     return frames.map((frame, at) => ({
       ...frame,
@@ -106,7 +106,7 @@ export function detectFaces(needs: KitNeeds): LocalTool {
 /** The moments at which a call looks at a film. */
 export function sampleTimes(
   args: Record<string, unknown>,
-  source: Pick<PictureSource, "kind" | "durationSec" | "clip">,
+  source: Pick<VisionSource, "kind" | "durationSec" | "clip">,
 ): number[] {
   if (source.kind === "image") return [0];
   const given = asList(args.times);
@@ -134,7 +134,7 @@ export function givenTimes(given: unknown[], most: number, latest: number): numb
     .filter((time): time is number => typeof time === "number" && time >= 0 && time < latest);
 }
 
-function facesReceipt(source: PictureSource, samples: FaceSample[]) {
+function facesReceipt(source: VisionSource, samples: FaceSample[]) {
   const { label, width, height, kind, durationSec } = source;
   const [first = 0, last = 0] = [samples[0]?.t, samples.at(-1)?.t];
   const { face, subject, rects } = safeZoneForRange(samples, first, last);

@@ -59,8 +59,8 @@ const INPUT = obj(
 export function findFrames(needs: KitNeeds): LocalTool {
   const { jobs } = needs;
   const lane = needs.lanes.models;
-  const indexes = frameIndexDir(folder("userData"));
-  const fileOf = ({ sig }: Signed) => indexFile(indexes, sig);
+  const indexDir = frameIndexDir(folder("userData"));
+  const fileOf = ({ sig }: Signed) => indexFile(indexDir, sig);
   let tokenizer: Promise<Tokenizer> | undefined;
 
   async function tokensOf(query: string): Promise<Int32Array> {
@@ -175,7 +175,7 @@ export function findFrames(needs: KitNeeds): LocalTool {
       }),
     };
     const isShown = args.sheet !== false && hits.length > 0;
-    return receiptContent(receipt, isShown ? await sheetOf(needs, hits, signal) : []);
+    return receiptContent(receipt, isShown ? await hitSheet(needs, hits, signal) : []);
   }
 
   return {
@@ -188,7 +188,7 @@ export function findFrames(needs: KitNeeds): LocalTool {
 }
 
 /** Pictures of the first hits. The answer is good without them, too. */
-async function sheetOf(
+async function hitSheet(
   needs: KitNeeds,
   hits: Hit<Signed>[],
   signal: AbortSignal,

@@ -18,10 +18,10 @@ import { drawShots } from "../media/picture-sheet.ts";
 import {
   latestIn,
   numberOr,
-  type PictureSource,
   pictureOf,
   sourceProps,
   spanOf,
+  type VisionSource,
 } from "../media/picture-source.ts";
 import { objectsSchema, type Pick, readObjects, trackJob } from "./picked-things.ts";
 
@@ -182,7 +182,7 @@ function followReceipt(
 /** A picture from which an agent can read where things are. */
 async function gridPicture(
   needs: KitNeeds,
-  source: PictureSource,
+  source: VisionSource,
   moment: number,
   signal: AbortSignal,
 ): Promise<ToolContent[]> {

@@ -13,11 +13,11 @@ import type { KitNeeds } from "../kit.ts";
 import {
   latestIn,
   numberOr,
-  type PictureSource,
   pictureOf,
   refOf,
   sourceProps,
   spanOf,
+  type VisionSource,
 } from "../media/picture-source.ts";
 import { givenTimes } from "./detect-faces.ts";
 
@@ -103,7 +103,7 @@ function isRegion(value: unknown): value is Region {
 /** Usually the middles of equal parts of the stretch. */
 export function colorTimes(
   args: Record<string, unknown>,
-  source: Pick<PictureSource, "kind" | "durationSec" | "clip">,
+  source: Pick<VisionSource, "kind" | "durationSec" | "clip">,
 ): number[] {
   if (source.kind === "image") return [0];
   const given = asList(args.times);

@@ -11,7 +11,7 @@ import { bool, int, obj } from "../../studio/tool-schemas/builders.ts";
 import type { KitNeeds } from "../kit.ts";
 import { drawSheet, sheetGrid } from "../media/picture-sheet.ts";
 import { numberOr } from "../media/picture-source.ts";
-import { filmMotion } from "../motion/film-motion.ts";
+import { scanVideoMotion } from "../motion/film-motion.ts";
 import { parseRegion, type Region, regionSchema } from "../motion/motion-region.ts";
 import { SOUND_FILTERS, soundNotes, thinCurve } from "../sound/cut-sound.ts";
 import { listen } from "../sound/levels.ts";
@@ -120,7 +120,7 @@ async function motionIn(
   try {
     if (!size) throw new Error("Could not determine the preview dimensions.");
     const window = { from: first / rate, frames, fps: rate, ...(region && { region }) };
-    return await filmMotion({ ffmpeg: ffmpeg(), path, size }, window, signal);
+    return await scanVideoMotion({ ffmpeg: ffmpeg(), path, size }, window, signal);
   } catch (error) {
     signal.throwIfAborted();
     return { error: faultMessage(error) };

@@ -16,7 +16,7 @@ export type WebKitNeeds = Pick<
   | "jobs"
   | "projectFolder"
   | "projectDataFolder"
-  | "folderlessMedia"
+  | "folderlessMediaDir"
   | "registerMedia"
   | "scratch"
   | "ffmpeg"

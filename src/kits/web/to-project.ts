@@ -3,13 +3,13 @@ import type { ToolContext } from "../../agents/tool-server/tool-contract.ts";
 import { keepName } from "../../platform/files/being-written.ts";
 import { LIBRARY_DIR, pathInside } from "../../storage/project/project-layout.ts";
 import { editorFirst, knownAs, listedMedia } from "../files/known-media.ts";
-import { copyIntoProject } from "../files/place-file.ts";
+import { freeCopy } from "../files/place-file.ts";
 import type { KitNeeds } from "../kit.ts";
 import { localProjectMedia, type WebFile } from "./project-media.ts";
 
 type Needs = Pick<
   KitNeeds,
-  "editors" | "projectFolder" | "projectDataFolder" | "folderlessMedia" | "registerMedia"
+  "editors" | "projectFolder" | "projectDataFolder" | "folderlessMediaDir" | "registerMedia"
 >;
 /** `path` is where it lies, `inProject` the same as the project's agents call it. */
 export type KeptFile = { assetId: string; path: string; inProject?: string };
@@ -24,9 +24,9 @@ export async function toProject(
   await editorFirst(needs, ctx, null);
   const home = await needs.projectFolder(ctx.projectId).catch(() => null);
   using _ = keepName(home);
-  const elsewhere = needs.folderlessMedia(ctx.projectId);
+  const elsewhere = needs.folderlessMediaDir(ctx.projectId);
   const place = { home, dir: LIBRARY_DIR, elsewhere, isNamedAnew: true } as const;
-  const path = await copyIntoProject(place, from);
+  const path = await freeCopy(place, from);
   const [entry] = await needs.registerMedia([path]);
   if (!entry?.contentSig) throw new Error("the file could not be registered");
   const { contentSig: sig } = entry;

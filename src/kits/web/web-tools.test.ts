@@ -86,7 +86,7 @@ async function project(opening = async (_folder: string) => {}) {
   const media = await mediaFolder();
   const { needs, asked } = kitNeeds({
     projectFolder: async () => media.path(""),
-    folderlessMedia: () => media.path("without a folder"),
+    folderlessMediaDir: () => media.path("without a folder"),
     registerMedia: async (paths) =>
       paths.map((path) => ({ path, contentSig: `sig ${path}` }) as PublicMediaEntry),
     editor: {

@@ -13,7 +13,13 @@ import { thousandths } from "../runtime/rounded.ts";
 import { SharedRuns } from "../shared-runs.ts";
 
 /** A film or photo in which people are looked for. */
-export type Source = { sig: string; path: string; label: string; still: boolean; assetId?: string };
+export type PeopleSource = {
+  sig: string;
+  path: string;
+  label: string;
+  still: boolean;
+  assetId?: string;
+};
 export type Progress = (fraction: number) => void;
 
 const FACES_REV = "1";
@@ -98,7 +104,7 @@ export class KeptFaces {
   }
 
   /** Whoever wants the same file's faces meanwhile waits for the same scan. */
-  async of(source: Source, progress: Progress, signal: AbortSignal): Promise<Faces | null> {
+  async of(source: PeopleSource, progress: Progress, signal: AbortSignal): Promise<Faces | null> {
     const kept = await this.kept(source.sig);
     if (kept) return kept;
     const { sig } = source;
@@ -116,7 +122,7 @@ export class KeptFaces {
     return this.#inTurn(sig, () => rm(this.#fileOf(sig), { force: true }));
   }
 
-  async #scan({ sig, still, ...source }: Source, signal: AbortSignal): Promise<Faces | null> {
+  async #scan({ sig, still, ...source }: PeopleSource, signal: AbortSignal): Promise<Faces | null> {
     const { available, scan, facesDir, jpeg, log } = this.#needs;
     if (!available()) throw new Error("face identity is not available on this computer");
     const startedAt = Date.now();

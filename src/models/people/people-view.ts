@@ -1,5 +1,5 @@
 import { roundedTo } from "../runtime/rounded.ts";
-import type { Faces, Source, Track } from "./kept-faces.ts";
+import type { Faces, PeopleSource, Track } from "./kept-faces.ts";
 import { mediumOf, type Person } from "./people-file.ts";
 
 export type Range = {
@@ -19,7 +19,7 @@ export type PersonView = {
   face: string | null;
 };
 /** A source and its faces, if it was looked through. */
-export type Seen = { source: Source; faces: Faces | null };
+export type Seen = { source: PeopleSource; faces: Faces | null };
 
 const GAP_STEPS = 2.5;
 const hundredths = roundedTo(2);

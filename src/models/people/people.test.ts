@@ -9,7 +9,7 @@ import type { FaceScan } from "../host/faces/scan-faces.ts";
 import { unitLength } from "../runtime/unit-length.ts";
 import { clusterTracks } from "./cluster-tracks.ts";
 import { groupTracks } from "./group-tracks.ts";
-import type { Source } from "./kept-faces.ts";
+import type { PeopleSource } from "./kept-faces.ts";
 import { People } from "./people.ts";
 import { placePeople, readPeople } from "./people-file.ts";
 import { rangesOf } from "./people-view.ts";
@@ -17,7 +17,7 @@ import { rangesOf } from "./people-view.ts";
 const PROJECT = { id: "one" };
 const signal = new AbortController().signal;
 
-const source = (sig: string): Source => ({
+const source = (sig: string): PeopleSource => ({
   sig,
   path: `/${sig}`,
   label: `${sig}.mp4`,

@@ -6,7 +6,7 @@ import { breather } from "../runtime/breather.ts";
 import { type Box, iou } from "../runtime/faces/detections.ts";
 import { BREATHE_EVERY_MS } from "./cluster-tracks.ts";
 import { groupTracks } from "./group-tracks.ts";
-import { type FaceNeeds, KeptFaces, type Source, type Track } from "./kept-faces.ts";
+import { type FaceNeeds, KeptFaces, type PeopleSource, type Track } from "./kept-faces.ts";
 import {
   addPerson,
   changePeople,
@@ -69,7 +69,11 @@ export class People {
    * Looks through what wasn't looked through yet, and says who is in it. Where that is a lot, the next
    * search goes on.
    */
-  async scan(project: Project, sources: Source[], signal: AbortSignal): Promise<PersonView[]> {
+  async scan(
+    project: Project,
+    sources: PeopleSource[],
+    signal: AbortSignal,
+  ): Promise<PersonView[]> {
     const all = uniqueOf(sources);
     const total = Math.min(all.length, MAX_SOURCES);
     const state: ScanState = { running: true, done: 0, total, progress: 0, failed: [] };
@@ -112,7 +116,7 @@ export class People {
     }
   }
 
-  list(project: Project, sources: Source[]): Promise<PersonView[]> {
+  list(project: Project, sources: PeopleSource[]): Promise<PersonView[]> {
     return this.#inTurn(project.id, async () => {
       const { file } = await readPeople(await this.#needs.peopleFile(project));
       return viewPeople(file.people, await this.#seen(uniqueOf(sources)));
@@ -218,7 +222,7 @@ export class People {
   }
 
   /** The faces by which people are known who are seen in other media. */
-  async #knownElsewhere({ people }: PeopleFile, sources: readonly Source[]) {
+  async #knownElsewhere({ people }: PeopleFile, sources: readonly PeopleSource[]) {
     const members = new Set(people.flatMap((person) => person.members));
     const here = new Set(sources.map(({ sig }) => sig));
     const known: [key: string, track: Track][] = [];
@@ -230,9 +234,9 @@ export class People {
   }
 
   /** What one search looks through: first of all what none has. */
-  async #nextOf(sources: Source[]): Promise<Source[]> {
+  async #nextOf(sources: PeopleSource[]): Promise<PeopleSource[]> {
     if (sources.length <= MAX_SOURCES) return sources;
-    const [unread, read]: [Source[], Source[]] = [[], []];
+    const [unread, read]: [PeopleSource[], PeopleSource[]] = [[], []];
     for (const source of sources) {
       ((await this.scanned(source.sig)) ? read : unread).push(source);
     }
@@ -240,7 +244,7 @@ export class People {
   }
 
   /** One after another: pages are answered between them. */
-  async #seen(sources: readonly Source[]): Promise<Seen[]> {
+  async #seen(sources: readonly PeopleSource[]): Promise<Seen[]> {
     const breathe = breather(undefined, BREATHE_EVERY_MS);
     const seen: Seen[] = [];
     for (const source of sources) {
@@ -259,9 +263,9 @@ export class People {
   }
 }
 
-function uniqueOf(sources: readonly Source[]): Source[] {
+function uniqueOf(sources: readonly PeopleSource[]): PeopleSource[] {
   const bySig = Map.groupBy(sources, ({ sig }) => sig);
-  return [...bySig.values()].map(([first]) => first as Source);
+  return [...bySig.values()].map(([first]) => first as PeopleSource);
 }
 
 function tracksIn(seen: readonly Seen[]) {

@@ -9,7 +9,7 @@ import { onShutdown } from "../../core/shutdown.ts";
 import { folder } from "../../platform/identity.ts";
 import type { ModelProcess } from "../model-process.ts";
 import { faceJpeg } from "./face-jpeg.ts";
-import type { Source } from "./kept-faces.ts";
+import type { PeopleSource } from "./kept-faces.ts";
 import { People } from "./people.ts";
 import { placePeople } from "./people-file.ts";
 import type { PersonView } from "./people-view.ts";
@@ -39,7 +39,7 @@ export function startPeople({ lane, dataDirOf, pathForSig }: Needs): People {
 }
 
 function registerPeopleIpc(people: People, pathForSig: Needs["pathForSig"]) {
-  async function found(asked: PeopleList["sources"]): Promise<Source[]> {
+  async function found(asked: PeopleList["sources"]): Promise<PeopleSource[]> {
     const sources = await Promise.all(
       asked.map(async ({ kind, ...source }) => {
         const path = await pathForSig(source.sig);
@@ -52,7 +52,7 @@ function registerPeopleIpc(people: People, pathForSig: Needs["pathForSig"]) {
   async function panel(
     id: string,
     views: PersonView[],
-    sources: Source[],
+    sources: PeopleSource[],
     total: number,
   ): Promise<PeoplePanel> {
     const state = people.state({ id });
