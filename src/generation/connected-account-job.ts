@@ -5,7 +5,7 @@ import { isMediaStillThere, projectRoot } from "../kits/media/landed-files.ts";
 import type { JobReceipt, StartedJob } from "../kits/media/local-job-runner.ts";
 import { explainDiskFault } from "../platform/files/disk-faults.ts";
 import {
-  type ConnectedJob,
+  type ConnectedJobSpec,
   ConnectedMismatch,
   type ConnectedNeeds,
   ConnectedTold,
@@ -28,7 +28,7 @@ type Flight = Pick<
 export type ConnectedFlights = Map<string, Flight>;
 
 type AnyJob = Pick<
-  ConnectedJob<never, never, never, never>,
+  ConnectedJobSpec<never, never, never, never>,
   "args" | "ctx" | "tool" | "versions"
 > & {
   maker: { id: string; modelId: string };
@@ -58,22 +58,22 @@ export async function isKnownJob(needs: Pick<Needs, "jobs" | "projectFolder">, j
 /** Makes media on an outside account of the creator's, once they have agreed to its credits. */
 export async function runConnectedAccountJob<W extends { webUrl: string }, T, P, A>(
   needs: Needs,
-  job: ConnectedJob<W, T, P, A>,
+  job: ConnectedJobSpec<W, T, P, A>,
   signal?: AbortSignal,
 ): Promise<GenerationCheck> {
   const { maker, tool, what, note, takes } = job;
   const refusal = (error: unknown) => {
     const isMismatch = error instanceof ConnectedMismatch;
-    const usual = isMismatch ? maker.mismatchCode : maker.failureCode;
+    const usual = isMismatch ? maker.mismatchCode : maker.fallbackFailureCode;
     const code = error instanceof ConnectedTold ? error.code : usual;
     return connectedRefusal(code, faultMessage(explainDiskFault(error)));
   };
   const reply = async (started: StartedJob): Promise<Receipt> => {
-    const making = `${maker.label} is making the ${what} on the creator's own account; Tavren charges nothing for it.`;
+    const making = `${maker.makerLabel} is making the ${what} on the creator's own account; Tavren charges nothing for it.`;
     // The product's site speaks no line twice, and agents are told so.
     const charge =
       takes.length > 1 &&
-      `${maker.label} charges every line of a call anew, also those spoken before: to change some, pass only them.`;
+      `${maker.makerLabel} charges every line of a call anew, also those spoken before: to change some, pass only them.`;
     const next = [making, note, charge].filter(Boolean).join(" ");
     const now = new AbortController().signal;
     return { answer: await needs.jobs.reply(started, { waitSec: 0 }, now, tool, next) };
@@ -116,7 +116,7 @@ export async function runConnectedAccountJob<W extends { webUrl: string }, T, P,
 /** The job of a call: a new one, or the one that makes or has made the same. */
 async function flightFor<W extends { webUrl: string }, T, P, A>(
   needs: Needs,
-  job: ConnectedJob<W, T, P, A>,
+  job: ConnectedJobSpec<W, T, P, A>,
 ): Promise<Flight | StartedJob> {
   const { flights, jobs } = needs;
   const { ctx, tool, what, maker } = job;
@@ -132,7 +132,7 @@ async function flightFor<W extends { webUrl: string }, T, P, A>(
   const work = new ConnectedWork(needs, job);
   const started = jobs.start(ctx, {
     ...same,
-    ifInterrupted: `interrupted: the app closed while ${maker.label} was making the ${what}. Call ${tool} again with the same arguments: if the creator had allowed its credits, what they paid for comes into the project, and they don't pay for it again.`,
+    ifInterrupted: `interrupted: the app closed while ${maker.makerLabel} was making the ${what}. Call ${tool} again with the same arguments: if the creator had allowed its credits, what they paid for comes into the project, and they don't pay for it again.`,
     run: (report, stop, notes) => work.run(report, stop, notes),
   });
   if (!work.hasStarted) return started;

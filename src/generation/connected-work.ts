@@ -41,7 +41,7 @@ export class ConnectedDeclined extends Error {}
 export type ConnectedMaker<Workspace extends { webUrl: string }, Take, Pending, Accepted> = {
   id: string;
   /** What it is called. */
-  label: string;
+  makerLabel: string;
   region?: string;
   modelId: string;
   modelName: string;
@@ -49,31 +49,31 @@ export type ConnectedMaker<Workspace extends { webUrl: string }, Take, Pending, 
   workspaceNoun: string;
   openWorkspace(projectId: string): Promise<Workspace>;
   /** Has a take priced. */
-  submit(workspace: Workspace, take: Take): Promise<{ pending: Pending; credits: number }>;
+  submitTake(workspace: Workspace, take: Take): Promise<{ pending: Pending; credits: number }>;
   /** Spends its credits and starts it. */
-  approve(pending: Pending): Promise<Accepted>;
+  approveTake(pending: Pending): Promise<Accepted>;
   /** What has become of a take that was just being started when the application ended. */
   started(pending: Pending): Promise<Accepted | null>;
   /** Waits for a take and downloads it. */
-  finish(
+  finishTake(
     accepted: Accepted,
     into: { dir: string; signal: AbortSignal; report(fraction: number): void },
   ): Promise<{ path: string }[]>;
   /** What a finished job tells of the workspace. */
-  workspaceReceipt(workspace: Workspace): Record<string, unknown>;
+  workspaceReceiptFields(workspace: Workspace): Record<string, unknown>;
   /**
    * Turns a failure into what the agent is told. After `hasBegun` credits may have been spent, and
    * what `isMaking` is paid for. `missing` names what didn't come where the rest did.
    */
-  explain(
+  classifyError(
     error: unknown,
     about: { webUrl?: string | undefined; hasBegun: boolean; isMaking: boolean; missing?: string },
   ): Error;
   mismatchCode: string;
-  failureCode: string;
+  fallbackFailureCode: string;
 };
 
-export type ConnectedJob<Workspace extends { webUrl: string }, Take, Pending, Accepted> = {
+export type ConnectedJobSpec<Workspace extends { webUrl: string }, Take, Pending, Accepted> = {
   maker: ConnectedMaker<Workspace, Take, Pending, Accepted>;
   what: MadeKind;
   tool: string;
@@ -84,7 +84,7 @@ export type ConnectedJob<Workspace extends { webUrl: string }, Take, Pending, Ac
   /** Another one after a file that the call refers to has changed. */
   versions: string[];
   /** The shape that was asked for. */
-  ratio?: string | undefined;
+  expectedRatio?: string | undefined;
   /** What the agent should know of the result. */
   note?: string | undefined;
 };
@@ -113,14 +113,14 @@ export class ConnectedWork<W extends { webUrl: string }, T, P, A> {
   /** The signals of the calls that want it. */
   readonly calls: AbortSignal[] = [];
   #needs: ConnectedNeeds;
-  #job: ConnectedJob<W, T, P, A>;
+  #job: ConnectedJobSpec<W, T, P, A>;
   #workspace: W | undefined;
   #hasBegun = false;
   #isMaking = false;
   /** Why some of several takes came to nothing. The others are paid for, and come in all the same. */
   #fault: unknown;
 
-  constructor(needs: ConnectedNeeds, job: ConnectedJob<W, T, P, A>) {
+  constructor(needs: ConnectedNeeds, job: ConnectedJobSpec<W, T, P, A>) {
     this.#needs = needs;
     this.#job = job;
     for (const { promise } of [this.gate, this.accepted]) promise.catch(() => {}); // perhaps nobody waits
@@ -155,7 +155,7 @@ export class ConnectedWork<W extends { webUrl: string }, T, P, A> {
       error instanceof ConnectedDeclined;
     if (isSaid || stop.aborted) return error;
     const about = { hasBegun: this.#hasBegun, isMaking: this.#isMaking, missing };
-    return this.#job.maker.explain(error, { webUrl: this.#workspace?.webUrl, ...about });
+    return this.#job.maker.classifyError(error, { webUrl: this.#workspace?.webUrl, ...about });
   }
 
   async #start(stop: AbortSignal, notes: JobNotes): Promise<A[]> {
@@ -167,7 +167,7 @@ export class ConnectedWork<W extends { webUrl: string }, T, P, A> {
     const priced: { pending: P; credits: number }[] = [];
     for (const take of takes) {
       stop.throwIfAborted();
-      priced.push(await maker.submit(workspace, take));
+      priced.push(await maker.submitTake(workspace, take));
     }
     const credits = priced.reduce((sum, take) => sum + take.credits, 0);
     if ((await this.#needs.spending()) !== "allow") {
@@ -176,7 +176,7 @@ export class ConnectedWork<W extends { webUrl: string }, T, P, A> {
       stop.throwIfAborted();
       if (!isAllowed) {
         throw new ConnectedDeclined(
-          `The creator did not allow the ${credits} ${maker.label} credits.`,
+          `The creator did not allow the ${credits} ${maker.makerLabel} credits.`,
         );
       }
     } else if (this.calls.length > 0 && this.calls.every(({ aborted }) => aborted)) {
@@ -188,7 +188,7 @@ export class ConnectedWork<W extends { webUrl: string }, T, P, A> {
       stop.throwIfAborted();
       this.#hasBegun = true;
       try {
-        accepted.push(await maker.approve(pending));
+        accepted.push(await maker.approveTake(pending));
       } catch (error) {
         if (accepted.length === 0) throw error;
         this.#fault = error;
@@ -250,14 +250,17 @@ export class ConnectedWork<W extends { webUrl: string }, T, P, A> {
       ...(lines.length > 0 && { lines }),
       ...(placedClipIds.length > 0 && { placedClipIds }),
       ...(note && { note }),
-      ...(this.#workspace && maker.workspaceReceipt(this.#workspace)),
+      ...(this.#workspace && maker.workspaceReceiptFields(this.#workspace)),
     };
   }
 
   /** Brings what a take has made into the project. */
-  async #land(take: A, into: Parameters<ConnectedMaker<W, T, P, A>["finish"]>[1]): Promise<Args[]> {
+  async #land(
+    take: A,
+    into: Parameters<ConnectedMaker<W, T, P, A>["finishTake"]>[1],
+  ): Promise<Args[]> {
     const { maker, ctx, what, tool } = this.#job;
-    const files = await maker.finish(take, into);
+    const files = await maker.finishTake(take, into);
     const paths = files.map(({ path }) => path);
     let fault: unknown;
     const rows = await this.#needs.bringIn(ctx, paths).catch((error) => {
@@ -269,10 +272,10 @@ export class ConnectedWork<W extends { webUrl: string }, T, P, A> {
     const landed = rows.map(({ path: _, ...row }) => ({ ...whereLanded(root, row), ...row }));
     if (landed.length > 0) return landed;
     const why = fault === undefined ? "" : ` (${faultMessage(explainDiskFault(fault))})`;
-    const message = `${maker.label} made the ${what}, but it did not become media of this project${why}; it is on the creator's ${maker.label} ${maker.workspaceNoun}: ${this.#workspace?.webUrl}`;
+    const message = `${maker.makerLabel} made the ${what}, but it did not become media of this project${why}; it is on the creator's ${maker.makerLabel} ${maker.workspaceNoun}: ${this.#workspace?.webUrl}`;
     if (fault === undefined || fault instanceof NothingBroughtIn) throw new Error(message);
     const told = `${message} ${askAgainForMade(tool)}`;
-    throw new ConnectedTold(maker.failureCode, told, { canGoOn: true });
+    throw new ConnectedTold(maker.fallbackFailureCode, told, { canGoOn: true });
   }
 
   /** The fault, with what is there nevertheless: it needn't be made and paid for again. */
@@ -288,16 +291,16 @@ export class ConnectedWork<W extends { webUrl: string }, T, P, A> {
   }
 
   #checkShape(media: Args[]) {
-    const { maker, ctx, what, tool, ratio } = this.#job;
-    const wrong = ratio === undefined ? null : checkMadeShape(media, ratio);
-    if (!wrong || ratio === undefined) return;
+    const { maker, ctx, what, tool, expectedRatio } = this.#job;
+    const wrong = expectedRatio === undefined ? null : checkMadeShape(media, expectedRatio);
+    if (!wrong || expectedRatio === undefined) return;
     const { made, width, height } = wrong;
-    const mark = { at: performance.now(), reason: "mismatch", asked: ratio, made } as const;
+    const mark = { at: performance.now(), reason: "mismatch", asked: expectedRatio, made } as const;
     this.#needs.failures.set(connectedFailureKey(ctx, what), mark);
     const ids = media.map(({ assetId }) => asText(assetId)).filter(Boolean);
     const named = ids.length > 0 ? ` (${ids.join(", ")})` : "";
     throw new ConnectedMismatch(
-      `${maker.label} (${maker.modelName}) made the ${what} in ${made} (${width}×${height}), not the ${ratio} that was asked for. It stays in the project as it was made${named}; do not crop, scale or pad it to fit. ${askAgainForTavren(tool, { hasBegun: true })}`,
+      `${maker.makerLabel} (${maker.modelName}) made the ${what} in ${made} (${width}×${height}), not the ${expectedRatio} that was asked for. It stays in the project as it was made${named}; do not crop, scale or pad it to fit. ${askAgainForTavren(tool, { hasBegun: true })}`,
     );
   }
 

@@ -37,7 +37,7 @@ export function generationReferences(
 ): GenerationHooks & { end(): Promise<void> } {
   const failures: FailureMarks = new Map();
   const flights: ConnectedFlights = new Map();
-  const cuts = new SourceCuts(needs);
+  const videoSources = new SourceCuts(needs);
   /** The film that a call has changed stays what it was when the call came. */
   const sources = new WeakMap<ToolContext, SourceAsk & { found: SourceVideo | Receipt }>();
 
@@ -75,7 +75,7 @@ export function generationReferences(
       );
       const ask = sourceAskOf(asked);
       if (!ask) return asked;
-      const found = await sourceVideo({ ...needs, cuts }, ctx, ask, signal);
+      const found = await sourceVideo({ ...needs, videoSources }, ctx, ask, signal);
       sources.set(ctx, { ...ask, found });
       return "sec" in found && found.sec ? { ...asked, sourceVideoSeconds: found.sec } : asked;
     },
@@ -116,14 +116,14 @@ export function generationReferences(
       try {
         return await uploadReferences(needs, { tool, args: given, ctx }, found, signal);
       } finally {
-        await cuts.release(ctx);
+        await videoSources.release(ctx);
       }
     },
 
     answered: (tool, response, args) =>
       tool === "list_models" ? listedModels(needs, response, args) : response,
 
-    end: () => cuts.end(),
+    end: () => videoSources.end(),
   };
 }
 

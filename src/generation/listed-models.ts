@@ -48,12 +48,12 @@ export async function listedModels(
   const kinds = LISTED_KINDS.get(kind) ?? ["image", "video"];
   const [added, onOwnAccount] = await Promise.all([
     Promise.all(kinds.map((one) => accountEntries(account, one))),
-    accountNotes(account, picks),
+    dreaminaNotes(account, picks),
   ]);
   const models = [...asList(data.models).map(asRecord), ...added.flat()];
   const hasSpeech = [undefined, "audio", "all"].includes(kind as string | undefined);
-  const voice = hasSpeech && defaultVoice(picks);
-  const byAgent = agentNotes(picks);
+  const voice = hasSpeech && defaultSpeechVoiceField(picks);
+  const byAgent = ownMakers(picks);
   const told = {
     ...data,
     models: markSpeechDefault(markAgentDefaults(models, picks), picks),
@@ -112,7 +112,7 @@ function markSpeechDefault(models: Model[], { speechModelId }: Picks): Model[] {
 }
 
 /** The voice that speaks when a call names none. */
-function defaultVoice({ speechModelId, speechVoiceId }: Picks): string | undefined {
+function defaultSpeechVoiceField({ speechModelId, speechVoiceId }: Picks): string | undefined {
   if (!speechVoiceId || dreaminaModelOf(speechModelId) !== null) return;
   const model = isTavrenSpeechModel(speechModelId) ? speechModelId : undefined;
   return canSpeakWith(speechVoiceId, model) ? speechVoiceId : undefined;
@@ -121,7 +121,7 @@ function defaultVoice({ speechModelId, speechVoiceId }: Picks): string | undefin
 const named = (kind: "image" | "video") => (kind === "image" ? "pictures" : "video");
 
 /** What other agents make, in words for the one that asks. */
-function agentNotes(picks: Picks): { image?: string; video?: string } {
+function ownMakers(picks: Picks): { image?: string; video?: string } {
   const notes: { image?: string; video?: string } = {};
   for (const kind of ["image", "video"] as const) {
     const { agent = "" } = ownParts(picks[PICK_KEYS[kind]]) ?? {};
@@ -134,7 +134,7 @@ function agentNotes(picks: Picks): { image?: string; video?: string } {
 }
 
 /** What is made on the creator's own account, in words for the agent. */
-async function accountNotes(account: Account, picks: Picks) {
+async function dreaminaNotes(account: Account, picks: Picks) {
   const notes: { [Kind in MadeKind]?: string } = {};
   for (const kind of ["speech", "music", "image", "video"] as const) {
     const pick = dreaminaModelOf(picks[PICK_KEYS[kind]]);

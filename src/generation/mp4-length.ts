@@ -50,7 +50,7 @@ export function chunkedReader(read: Read, chunkBytes = CHUNK): Read {
 export async function mp4DurationSec(read: Read, size: number): Promise<number | null> {
   const moov = await findBox(read, "moov", 0, size);
   const mvhd = moov && (await findBox(read, "mvhd", moov.body, moov.end));
-  return mvhd && durationIn(await read(mvhd.body, 32));
+  return mvhd && mvhdDuration(await read(mvhd.body, 32));
 }
 
 async function findBox(read: Read, type: string, from: number, end: number): Promise<Box | null> {
@@ -75,7 +75,7 @@ async function boxAt(read: Read, offset: number, limit: number): Promise<Box | n
   return size < headBytes ? null : { type, body: offset + headBytes, end: offset + size };
 }
 
-function durationIn(header: Buffer): number | null {
+function mvhdDuration(header: Buffer): number | null {
   if (header.length < 20) return null;
   const isLong = header[0] === 1;
   if (isLong && header.length < 32) return null;

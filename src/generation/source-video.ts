@@ -41,7 +41,7 @@ const isSpan = (range: unknown): range is [number, number] =>
 
 /** Finds what a call wants to have changed or continued, and cuts it. */
 export async function sourceVideo(
-  needs: Pick<GenerationNeeds, "editors" | "pathForSig"> & { cuts: SourceCuts },
+  needs: Pick<GenerationNeeds, "editors" | "pathForSig"> & { videoSources: SourceCuts },
   ctx: ToolContext,
   { video, limits }: Pick<SourceAsk, "video" | "limits">,
   signal: AbortSignal,
@@ -78,7 +78,7 @@ export async function sourceVideo(
   try {
     const piece: Piece = { path, ...(span && { span }), version: await versionOf(path) };
     const lend = <T>(until: AbortSignal, work: (file: CutFile) => Promise<T>) =>
-      needs.cuts.lend(ctx, piece, until, work);
+      needs.videoSources.lend(ctx, piece, until, work);
     const [from, to] = span ?? [0, Number.POSITIVE_INFINITY];
     const asked = length === null ? 0 : Math.min(to, length) - from;
     return {

@@ -27,7 +27,7 @@ type Needs = {
 
 /** Lets the editor play and draw web pages: its own overlays, and the code stages of agents. */
 export function startStages({ workFolders, workspacesOf, uiDir }: Needs) {
-  const loadAnimationLibrary = animationLibrary(uiDir);
+  const loadAnimationLibrary = defaultLoadAnimationLibrary(uiDir);
   const overlays = new OverlayRenderer({ workFolders, loadAnimationLibrary });
   const codeStageHost = new CodeStageHost<Page>({
     workFolders,
@@ -85,7 +85,7 @@ export function startStages({ workFolders, workspacesOf, uiDir }: Needs) {
 }
 
 /** Reads the library when first asked, once. */
-function animationLibrary(uiDir: () => string): LoadAnimationLibrary {
+function defaultLoadAnimationLibrary(uiDir: () => string): LoadAnimationLibrary {
   const load: LoadAnimationLibrary = async () => {
     const application = folder("application");
     const places = [dirname(application), application, process.cwd()];

@@ -183,7 +183,8 @@ export async function startAgentTools(
     managedBrowserPids: browsing.managedBrowserPids,
   });
   const tools = kitsWith(() => computer.tools).flatMap((kit) => kit(kitNeeds));
-  const hooks = generationReferences({ ...kitNeeds, ...host });
+  const generationDeps: GenerationNeeds = { ...kitNeeds, ...host };
+  const hooks = generationReferences(generationDeps);
   onShutdown("generations", hooks.end);
   for (const tool of tools) wrapSkillTaintTracking(tool, host.skillTaint);
   for (const id of [...V3_TOOL_IDS, ...tools.map(({ name }) => name)]) skills.appToolIds.add(id);

@@ -101,7 +101,7 @@ export async function dreaminaGeneration(
     return offer({ reason: "shape", model: model.name, asked, can: can.join(" / ") });
   }
 
-  const { planned = [], ...making } = work;
+  const { planned = [], ratio: expectedRatio, ...making } = work;
   const found = await pictureRefs(needs, ctx, planned, maker);
   const refs = "refs" in found ? found.refs : [];
   const paths = refs.flatMap((ref) => ("path" in ref ? [ref.path] : []));
@@ -112,6 +112,7 @@ export async function dreaminaGeneration(
     args,
     ctx,
     ...making,
+    expectedRatio,
     takes: making.takes.map((take) => ({ ...take, refs })),
     versions: await Promise.all(paths.map(versionOf)),
   };
@@ -184,13 +185,13 @@ function makerFor(
 ): ConnectedMaker<DreaminaCanvas, DreaminaTake, PendingTake, AcceptedTake> {
   return {
     id: "dreamina",
-    label: maker,
+    makerLabel: maker,
     region,
     modelId: model.id,
     modelName: model.name,
     workspaceNoun: "canvas",
     openWorkspace: dreamina.canvas,
-    async submit(canvas, { plan, prompt, refs }) {
+    async submitTake(canvas, { plan, prompt, refs }) {
       const check = await checkOf(refs.filter((ref) => "path" in ref));
       const checkFiles = () =>
         check().catch((error) => {
@@ -204,11 +205,11 @@ function makerFor(
       const { approval } = await asked.finally(checkFiles); // also where the account found no file
       return { pending: approval, credits: approval.credits };
     },
-    approve: dreamina.approve,
+    approveTake: dreamina.approve,
     started: dreamina.started,
-    finish: dreamina.finish,
-    workspaceReceipt: ({ webUrl }) => ({ canvas: webUrl }),
-    explain(error, { webUrl = "", hasBegun, isMaking, missing }) {
+    finishTake: dreamina.finish,
+    workspaceReceiptFields: ({ webUrl }) => ({ canvas: webUrl }),
+    classifyError(error, { webUrl = "", hasBegun, isMaking, missing }) {
       const message = faultMessage(error);
       const reason = error instanceof DreaminaFailure ? error.reason : "failed";
       if (reason === "sign-in" || error instanceof DreaminaSignInRequired) {
@@ -245,6 +246,6 @@ function makerFor(
       );
     },
     mismatchCode: "dreamina_mismatch",
-    failureCode: "dreamina_failed",
+    fallbackFailureCode: "dreamina_failed",
   };
 }

@@ -49,7 +49,7 @@ const rawSound = ({ path, sampleRate, channels }: SoundFile) => [
   ...["-i", path],
 ];
 
-const aac = (platform: Platform) => [
+const aacEncoder = (platform: Platform) => [
   "-c:a",
   platform === "darwin" ? "aac_at" : "aac",
   "-b:a",
@@ -59,11 +59,11 @@ const aac = (platform: Platform) => [
 function soundCodec(format: AudioFormat, platform: Platform) {
   if (format === "wav") return ["-c:a", "pcm_s16le"];
   if (format === "mp3") return ["-c:a", "libmp3lame", "-b:a", "320k"];
-  return [...aac(platform), ...FAST_START];
+  return [...aacEncoder(platform), ...FAST_START];
 }
 
 function videoSoundCodec(format: PictureFormat, platform: Platform): string[] {
-  return format === "prores" ? ["-c:a", "pcm_s16le"] : aac(platform);
+  return format === "prores" ? ["-c:a", "pcm_s16le"] : aacEncoder(platform);
 }
 
 /** ffmpeg takes no higher ones. */

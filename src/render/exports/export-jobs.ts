@@ -20,7 +20,7 @@ export type Picture =
   | { kind: "parts"; parts: (DrawnPart | undefined)[] };
 
 /** A picture that is being made into a file, whole or in part. */
-type Job = ExportSpec & {
+type ExportJob = ExportSpec & {
   id: string;
   /** The page that it is made for. */
   owner: number;
@@ -33,7 +33,7 @@ type Job = ExportSpec & {
 };
 
 /** One export: a film, or its sound alone. */
-export type Film = Job & {
+export type Film = ExportJob & {
   /** The path that the creator chose. */
   target: string;
   /** What lay at that path, which the creator has agreed to replace. Null when there was nothing. */
@@ -56,7 +56,7 @@ export type DrawnPart = {
 };
 
 /** Some frames of a film, drawn in a window of their own. */
-export type FilmPart = Job & {
+export type FilmPart = ExportJob & {
   film: Film;
   index: number;
   frames: { planned: number; sent: number };

@@ -76,7 +76,7 @@ export class ExportParts {
       workers: chunks.slice(0, count).map((chunk) => ({
         token: `p${newExportId()}`,
         hasTaken: false,
-        hasOpened: false,
+        openedOnce: false,
         chunk,
         isOpening: false,
         isFinishing: false,
@@ -191,14 +191,14 @@ export class ExportParts {
         throw stopped();
       }
       worker.partId = partId;
-      worker.hasOpened = true;
+      worker.openedOnce = true;
     } catch (error) {
       this.#fail(run, messageOf(error));
       throw error;
     } finally {
       worker.isOpening = false;
     }
-    if (run.state === "starting" && run.workers.every(({ hasOpened }) => hasOpened)) {
+    if (run.state === "starting" && run.workers.every(({ openedOnce }) => openedOnce)) {
       run.state = "running";
       clearTimeout(run.deadline);
       run.starting.resolve(true);

@@ -17,7 +17,7 @@ export class ExportReport {
   #telemetry: ExportTelemetry;
   #about: { format: string; resolution: string };
   #startedAt = Date.now();
-  #fault?: unknown;
+  #lastError?: unknown;
   #isBusy = true;
   #isSettled = false;
 
@@ -46,8 +46,8 @@ export class ExportReport {
   }
 
   /** Notes what went wrong. The first fault counts. */
-  note(fault: unknown) {
-    this.#fault ??= fault;
+  recordFailure(fault: unknown) {
+    this.#lastError ??= fault;
   }
 
   endBusy() {
@@ -67,7 +67,7 @@ export class ExportReport {
 
   /** Only a fault is told of: the creator may stop an export. */
   stopped() {
-    if (this.#fault !== undefined) this.failed(this.#fault);
+    if (this.#lastError !== undefined) this.failed(this.#lastError);
     this.endBusy();
   }
 

@@ -264,7 +264,7 @@ export class NativeExports {
       return { path, size };
     } catch (error) {
       const fault = part.stopping ? stopped() : error;
-      film.report.note(fault);
+      film.report.recordFailure(fault);
       await this.#stop(part);
       throw fault;
     }
@@ -281,7 +281,7 @@ export class NativeExports {
   notePartFailure(partId: string, message: string) {
     const part = this.#jobs.get(partId);
     if (part && isPart(part)) {
-      part.film.report.note(new Error(message || "a part of the export failed"));
+      part.film.report.recordFailure(new Error(message || "a part of the export failed"));
     }
   }
 
@@ -427,7 +427,7 @@ export class NativeExports {
     } catch (error) {
       const { report, stopping } = isPart(job) ? job.film : job;
       if (job.stopping || stopping) throw stopped();
-      report.note(error);
+      report.recordFailure(error);
       throw error;
     }
   }

@@ -15,7 +15,7 @@ export type PartWorker = {
   token: string;
   window?: PartWindow;
   hasTaken: boolean;
-  hasOpened: boolean;
+  openedOnce: boolean;
   /** What it draws now. */
   chunk: PartChunk | undefined;
   isOpening: boolean;

@@ -7,7 +7,7 @@ type Hint = { workers: number; durationSec?: number };
 
 /** How many windows were planned for the export that a page opens next. */
 export class WorkerHints {
-  #byOwner = new Map<number, Hint & { at: number }>();
+  #ownerHints = new Map<number, Hint & { at: number }>();
   #now: () => number;
 
   constructor(now: () => number) {
@@ -15,10 +15,11 @@ export class WorkerHints {
   }
 
   note(owner: number, { workers, durationSec }: Hint) {
-    if (this.#byOwner.size > MAX_HINTS) {
-      for (const [one, hint] of this.#byOwner) if (!this.#isGood(hint)) this.#byOwner.delete(one);
+    if (this.#ownerHints.size > MAX_HINTS) {
+      for (const [one, hint] of this.#ownerHints)
+        if (!this.#isGood(hint)) this.#ownerHints.delete(one);
     }
-    this.#byOwner.set(owner, {
+    this.#ownerHints.set(owner, {
       workers: Math.max(1, Math.round(workers)),
       ...(isAtLeast(durationSec, 0) && { durationSec }),
       at: this.#now(),
@@ -27,13 +28,13 @@ export class WorkerHints {
 
   /** Gives a hint only once. */
   take(owner: number): Hint {
-    const hint = this.#byOwner.get(owner);
-    this.#byOwner.delete(owner);
+    const hint = this.#ownerHints.get(owner);
+    this.#ownerHints.delete(owner);
     return hint && this.#isGood(hint) ? hint : { workers: 1 };
   }
 
   forget(owner: number) {
-    this.#byOwner.delete(owner);
+    this.#ownerHints.delete(owner);
   }
 
   #isGood({ at }: { at: number }): boolean {

@@ -26,7 +26,7 @@ type Watched<Page> = {
   /** By their ids: how often a page asked for it, and which one gets the news. */
   owners: Map<number, { count: number; target: Page }>;
   revision: number;
-  timer?: NodeJS.Timeout;
+  debounceTimer?: NodeJS.Timeout;
   pendingPath?: string | undefined;
 };
 
@@ -36,7 +36,7 @@ export class CodeStageHost<Page extends { readonly isDestroyed: boolean }> {
   #watched = new Map<string, Watched<Page>>();
   #pending = new Map<string, Claim[]>();
   #ownerFolderKeys = new Map<number, Set<string>>();
-  #inTurn = queueByKey();
+  #serialized = queueByKey();
 
   constructor(needs: Needs<Page>) {
     this.#needs = needs;
@@ -68,7 +68,7 @@ export class CodeStageHost<Page extends { readonly isDestroyed: boolean }> {
     const claims = this.#pending.get(projectId) ?? [];
     this.#pending.set(projectId, claims);
     claims.push(claim);
-    return this.#inTurn(projectId, async () => {
+    return this.#serialized(projectId, async () => {
       try {
         const [workspace] = claim.cancelled ? [] : await this.#needs.workspacesOf(projectId);
         if (claim.cancelled || !workspace) return false;
@@ -158,7 +158,7 @@ export class CodeStageHost<Page extends { readonly isDestroyed: boolean }> {
     const watched = this.#watched.get(projectId);
     this.#watched.delete(projectId);
     watched?.watch.stop();
-    clearTimeout(watched?.timer);
+    clearTimeout(watched?.debounceTimer);
   }
 
   /** Files often change several at a time. Of those, a page counts most. */
@@ -167,9 +167,9 @@ export class CodeStageHost<Page extends { readonly isDestroyed: boolean }> {
     if (!pendingPath || HTML_FILE.test(path) || !HTML_FILE.test(pendingPath)) {
       watched.pendingPath = path;
     }
-    clearTimeout(watched.timer);
+    clearTimeout(watched.debounceTimer);
     const notify = () => this.#notify(projectId, watched);
-    watched.timer = setTimeout(notify, CODE_STAGE_WATCH_DEBOUNCE_MS).unref();
+    watched.debounceTimer = setTimeout(notify, CODE_STAGE_WATCH_DEBOUNCE_MS).unref();
   }
 
   #notify(projectId: string, watched: Watched<Page>) {

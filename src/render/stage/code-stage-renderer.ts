@@ -133,11 +133,11 @@ export class CodeStageRenderer {
 }
 
 async function draw(page: DrawnPage, t: number, how: { isLast: boolean }): Promise<CapturedImage> {
-  page.consoleErrors.splice(0);
+  page.frameConsoleErrors.splice(0);
   const errors = await page.draw(t);
   if (errors.length) throw new Error(`code stage frame error at t=${t}: ${errors.join("; ")}`);
-  if (page.consoleErrors.length) {
-    const texts = page.consoleErrors.slice(0, 3).join("; ");
+  if (page.frameConsoleErrors.length) {
+    const texts = page.frameConsoleErrors.slice(0, 3).join("; ");
     log.warn(`code stage console error at t=${t}: ${texts}`);
   }
   return page.picture((painted) => painted.capture(), how);

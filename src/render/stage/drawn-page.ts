@@ -7,11 +7,11 @@ import { PaintedPage } from "../../platform/painting/painted-page.ts";
 import type { Rect } from "../../platform/painting/picture.ts";
 import { askDefaultSession } from "../work-folders/work-scheme.ts";
 
-const LOAD_MS = 60_000;
-const READY_MS = 120_000;
-const ANSWER_MS = 10_000;
-const DRAW_MS = 60_000;
-const CAPTURE_MS = 20_000;
+const LOAD_TIMEOUT_MS = 60_000;
+const READY_TIMEOUT_MS = 120_000;
+const READY_CHECK_TIMEOUT_MS = 10_000;
+const DRAW_TIMEOUT_MS = 60_000;
+const CAPTURE_TIMEOUT_MS = 20_000;
 const PAUSE = "new Promise((resolve) => setTimeout(resolve, 50))";
 const MAX_ERRORS = 20;
 const TOLD_ERRORS = 5;
@@ -42,7 +42,7 @@ let script: Promise<string> | undefined;
 export class DrawnPage {
   readonly painted: PaintedPage;
   /** What it wrote to its console as errors, until somebody empties it. */
-  readonly consoleErrors: string[] = [];
+  readonly frameConsoleErrors: string[] = [];
   #complaints: Complaints;
   #hasDrawn = false;
 
@@ -50,7 +50,7 @@ export class DrawnPage {
     this.painted = painted;
     this.#complaints = complaints;
     painted.on("console-error", (text) => {
-      if (this.consoleErrors.length < MAX_ERRORS) this.consoleErrors.push(text);
+      if (this.frameConsoleErrors.length < MAX_ERRORS) this.frameConsoleErrors.push(text);
     });
   }
 
@@ -67,7 +67,7 @@ export class DrawnPage {
     const told = setUp && `${JSON.stringify(setUp.context)}, ${setUp.isTransparent}`;
     const begin = `__tavrenCodeStage.setUp(${told})`;
     if (told) painted.once("dom-ready", () => painted.run(begin).catch(() => {}));
-    await deadline(painted.load(url), LOAD_MS, complaints.loading);
+    await deadline(painted.load(url), LOAD_TIMEOUT_MS, complaints.loading);
     if (told) await page.#ask(begin);
     await page.#untilReady();
     steps.move();
@@ -93,7 +93,7 @@ export class DrawnPage {
   /** Draws a time. Gives what went wrong in the page meanwhile. */
   async draw(t: number, animationFrames: 1 | 2 = 1): Promise<string[]> {
     const frame = `__tavrenCodeStage.frame(${t}, ${animationFrames})`;
-    const draw = () => deadline(this.painted.run(frame), DRAW_MS, this.#complaints.drawing);
+    const draw = () => deadline(this.painted.run(frame), DRAW_TIMEOUT_MS, this.#complaints.drawing);
     // Fonts, pictures and compiled scripts are there only when all has been drawn once.
     const first = this.#hasDrawn ? [] : ((await draw()) as string[]);
     if (first.length) return first;
@@ -107,18 +107,18 @@ export class DrawnPage {
     { isLast }: { isLast: boolean },
   ): Promise<T> {
     const tooLate = this.#complaints.picturing;
-    return this.painted.inTime(take(this.painted), { waitMs: CAPTURE_MS, tooLate, isLast });
+    return this.painted.inTime(take(this.painted), { waitMs: CAPTURE_TIMEOUT_MS, tooLate, isLast });
   }
 
   #ask(question: string): Promise<unknown> {
-    return deadline(this.painted.run(question), ANSWER_MS, this.#complaints.answering);
+    return deadline(this.painted.run(question), READY_CHECK_TIMEOUT_MS, this.#complaints.answering);
   }
 
   async #untilReady() {
-    const until = performance.now() + READY_MS;
+    const until = performance.now() + READY_TIMEOUT_MS;
     while (!(await this.#ask("__tavrenCodeStage.isReady()"))) {
       const thrown = (await this.#ask("__tavrenCodeStage.errors()").catch(() => [])) as string[];
-      const texts = [...thrown, ...this.consoleErrors].slice(0, TOLD_ERRORS);
+      const texts = [...thrown, ...this.frameConsoleErrors].slice(0, TOLD_ERRORS);
       if (texts.length) throw new Error(this.#complaints.errors(texts));
       if (performance.now() > until) {
         const { neverReady, undrawn = neverReady } = this.#complaints;

@@ -29,9 +29,9 @@ export class EditWatch {
   #needs: Needs;
   #edit: string;
   #watcher: { close(): void } | undefined;
-  #poll: NodeJS.Timeout | undefined;
+  #pollTimer: NodeJS.Timeout | undefined;
   #isStopped = false;
-  #isLooking = false;
+  #checkingUpgrade = false;
   #mustLookAgain = false;
 
   constructor(needs: Needs) {
@@ -72,8 +72,8 @@ export class EditWatch {
       // it has gone with its folder
     }
     this.#watcher = undefined;
-    clearInterval(this.#poll);
-    this.#poll = undefined;
+    clearInterval(this.#pollTimer);
+    this.#pollTimer = undefined;
   }
 
   #watchEdit(): boolean {
@@ -110,7 +110,7 @@ export class EditWatch {
 
   #awaitWorkspace() {
     this.#detach();
-    this.#poll = setInterval(() => this.#look(), PENDING_WORKSPACE_POLL_MS).unref();
+    this.#pollTimer = setInterval(() => this.#look(), PENDING_WORKSPACE_POLL_MS).unref();
     try {
       this.#watcher = watchEntries(dirname(this.#needs.workspace), () => this.#look());
     } catch {
@@ -121,13 +121,13 @@ export class EditWatch {
   /** Something came, went or was replaced. */
   async #look(hadEdit = false) {
     if (this.#isStopped) return;
-    this.#mustLookAgain = this.#isLooking;
-    if (this.#isLooking) return;
-    this.#isLooking = true;
-    const isPending = this.#poll && !(await isFolder(this.#needs.workspace));
+    this.#mustLookAgain = this.#checkingUpgrade;
+    if (this.#checkingUpgrade) return;
+    this.#checkingUpgrade = true;
+    const isPending = this.#pollTimer && !(await isFolder(this.#needs.workspace));
     const hasEdit = !isPending && (await this.#attach());
     const path = hasEdit && !hadEdit ? await firstHtmlInEdit(this.#edit) : CODE_STAGE_EDIT_DIR;
-    this.#isLooking = false;
+    this.#checkingUpgrade = false;
     if (this.#isStopped) return;
     if (hasEdit) this.#needs.changed(path);
     if (this.#mustLookAgain) void this.#look(hasEdit);

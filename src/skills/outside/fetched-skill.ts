@@ -1,4 +1,4 @@
-import { type Fetched, guardedFetch, type WebDeps } from "./guarded-fetch.ts";
+import { type GuardedFetchResult, guardedFetch, type WebDeps } from "./guarded-fetch.ts";
 import type { PackageFiles } from "./package-files.ts";
 import type { SkillPage } from "./page-limits.ts";
 import type { ExtractedLink } from "./page-links.ts";
@@ -67,7 +67,8 @@ export const UNTOLD = {
   trustTier: "open-source",
 } as const;
 
-export const isOk = ({ status }: Pick<Fetched, "status">) => status >= 200 && status <= 299;
+export const isOk = ({ status }: Pick<GuardedFetchResult, "status">) =>
+  status >= 200 && status <= 299;
 
 /** A file that has to be there. `missing` says that it isn't, by the status that came instead. */
 export async function fetchFile(
@@ -75,7 +76,7 @@ export async function fetchFile(
   { maxBytes, missing }: { maxBytes: number; missing: (status: number) => string },
   deps: SkillSourceDeps,
   signal?: AbortSignal,
-): Promise<Fetched> {
+): Promise<GuardedFetchResult> {
   const fetched = await guardedFetch(address, { maxBytes, signal }, deps);
   if (!isOk(fetched)) throw new SkillSourceError("not_found", missing(fetched.status));
   return fetched;

@@ -24,7 +24,12 @@ type Asked = {
   timeoutMs?: number;
   signal?: AbortSignal;
 };
-export type Fetched = { finalUrl: string; status: number; headers: Headers; body: Buffer };
+export type GuardedFetchResult = {
+  finalUrl: string;
+  status: number;
+  headers: Headers;
+  body: Buffer;
+};
 
 /** How the two clients say what went wrong. */
 type Words = {
@@ -54,7 +59,11 @@ const FOR_PAGES: Words = {
 };
 
 /** Whatever skills are made of comes by this. Every answer counts but a redirect. */
-export function guardedFetch(address: string, asked: Asked, deps: WebDeps): Promise<Fetched> {
+export function guardedFetch(
+  address: string,
+  asked: Asked,
+  deps: WebDeps,
+): Promise<GuardedFetchResult> {
   const headers = { "user-agent": "Tavren-Desktop-SkillResolver/1.0", ...asked.headers };
   return get(address, { timeoutMs: 15_000, ...asked, headers }, deps, FOR_SOURCES);
 }
@@ -64,7 +73,7 @@ export function guardedPageFetch(
   address: string,
   { accept, ...asked }: Omit<Asked, "headers"> & { accept?: string },
   deps: WebDeps,
-): Promise<Fetched> {
+): Promise<GuardedFetchResult> {
   const headers = {
     "user-agent": "Mozilla/5.0 (compatible; Tavren-Desktop/1.0)",
     accept: accept ?? "text/html,application/xhtml+xml,application/json;q=0.9,*/*;q=0.8",
@@ -90,7 +99,7 @@ async function get(
   { headers, maxBytes = MAX_JSON_FETCH_BYTES, timeoutMs = 0, signal }: Asked,
   deps: WebDeps,
   words: Words,
-): Promise<Fetched> {
+): Promise<GuardedFetchResult> {
   const { fetch = webFetch } = deps;
   let refusal: unknown;
   const check = (next: string) =>

@@ -1,5 +1,10 @@
 import { isUtf8 } from "node:buffer";
-import { checkedAddress, type Fetched, guardedPageFetch, type WebDeps } from "./guarded-fetch.ts";
+import {
+  checkedAddress,
+  type GuardedFetchResult,
+  guardedPageFetch,
+  type WebDeps,
+} from "./guarded-fetch.ts";
 import {
   extractBodyHrefs,
   pickPrimaryHtmlRegion,
@@ -75,7 +80,10 @@ const emptyPage = (url: string, loginWall: boolean): SkillPage => ({
 });
 
 /** `isShell`: its scripts have yet to fill it, or it is written in signs that only a browser makes out. */
-function pageOf({ finalUrl, status, body }: Fetched): { page: SkillPage; isShell: boolean } {
+function pageOf({ finalUrl, status, body }: GuardedFetchResult): {
+  page: SkillPage;
+  isShell: boolean;
+} {
   if (status === 401 || status === 403) return { page: emptyPage(finalUrl, true), isShell: false };
   const html = body.toString();
   const page = extractFromHtml(finalUrl, html, status);
