@@ -1,9 +1,9 @@
 import type {
   ExternalSkillApproval,
   ExternalSkillListing,
+  InspectAnswer,
   InvocationPolicy,
   ScriptPolicy,
-  SkillInspection,
   SkillReady,
   SkillScope,
 } from "../src/core/answers/skills.ts";
@@ -69,7 +69,7 @@ if (skills) {
     return picked ? look({ localArchivePath: picked.path }) : "";
   }
 
-  function show(seen: SkillInspection): string {
+  function show(seen: InspectAnswer): string {
     switch (seen.kind) {
       case "blocked":
         return `That can't be let in: ${seen.details}`;

@@ -28,7 +28,7 @@ export async function readIndex(path: string): Promise<PackageIndex> {
   return { syncedAt: data?.syncedAt ?? null, packages: new Map(packages) };
 }
 
-export async function writeIndex(path: string, { syncedAt, packages }: PackageIndex) {
+export async function saveIndex(path: string, { syncedAt, packages }: PackageIndex) {
   const index = { version: 1, syncedAt, packages: Object.fromEntries(packages) };
   await mkdir(dirname(path), { recursive: true });
   await writeAtomic(path, JSON.stringify(index, null, 2));

@@ -9,7 +9,7 @@ import { untar } from "../platform/files/untar.ts";
 import { writeAtomic } from "../platform/files/write-file.ts";
 import type { Logger } from "../platform/log.ts";
 import { queueByKey } from "../platform/queue.ts";
-import { type PackageEntry, type PackageIndex, readIndex, writeIndex } from "./package-index.ts";
+import { type PackageEntry, type PackageIndex, readIndex, saveIndex } from "./package-index.ts";
 import { type ListedPackage, parseManifest } from "./package-list.ts";
 import { makeRealFolder } from "./plain-path.ts";
 import type { SiteGet } from "./site-get.ts";
@@ -85,7 +85,7 @@ export class SkillStore {
   }
 
   /** Read once. Where the disk fails, the next one who asks tries again. */
-  #load(): Promise<PackageIndex> {
+  #loadIndex(): Promise<PackageIndex> {
     this.#index ??= readIndex(this.#indexPath).catch((error) => {
       this.#index = undefined;
       throw error;
@@ -96,15 +96,15 @@ export class SkillStore {
   /** What others read is always what is on disk, whatever happens to the process. */
   #change(edit: (index: PackageIndex) => Partial<PackageIndex>): Promise<void> {
     return this.#inTurn("index", async () => {
-      const index = await this.#load();
+      const index = await this.#loadIndex();
       const next = { ...index, ...edit({ ...index, packages: new Map(index.packages) }) };
-      await writeIndex(this.#indexPath, next);
+      await saveIndex(this.#indexPath, next);
       this.#index = Promise.resolve(next);
     });
   }
 
   async packages(): Promise<{ name: string; version: string; sha256: string }[]> {
-    const { packages } = await this.#load();
+    const { packages } = await this.#loadIndex();
     return Array.from(packages, ([name, { version, sha256 }]) => ({ name, version, sha256 }));
   }
 
@@ -112,13 +112,13 @@ export class SkillStore {
 
   /** Brings the packages up to date. Whoever asks meanwhile gets the same run. */
   sync(): Promise<SyncOutcome> {
-    this.#syncing ??= this.#follow().finally(() => {
+    this.#syncing ??= this.#runSync().finally(() => {
       this.#syncing = undefined;
     });
     return this.#syncing;
   }
 
-  async #follow(): Promise<SyncOutcome> {
+  async #runSync(): Promise<SyncOutcome> {
     const { get, log } = this.#needs;
     let listed: ListedPackage[];
     try {
@@ -146,7 +146,7 @@ export class SkillStore {
     const heldBack: string[] = [];
     for (const one of listed) {
       const { name, version, sha256, needs } = one;
-      const kept = (await this.#load()).packages.get(name);
+      const kept = (await this.#loadIndex()).packages.get(name);
       if (kept?.version === version && kept.sha256 === sha256) continue;
       const missing = needs.filter((tool) => !tools.has(tool));
       if (missing.length > 0) {
@@ -157,7 +157,7 @@ export class SkillStore {
       const answer = await get(`${LIST_PATH}/${encodeURIComponent(name)}`);
       if (answer.status === 401) return { status: "signed-out" };
       if (!answer.ok) throw new Error(`${name}: HTTP ${answer.status}`);
-      await this.#store(one, Buffer.from(await answer.arrayBuffer()));
+      await this.#writePackage(one, Buffer.from(await answer.arrayBuffer()));
       updated.push(name);
     }
     const names = new Set(listed.map(({ name }) => name));
@@ -173,12 +173,12 @@ export class SkillStore {
     return { status: updated.length > 0 ? "updated" : "current", updated };
   }
 
-  async #store({ name, version, sha256 }: ListedPackage, archive: Buffer) {
+  async #writePackage({ name, version, sha256 }: ListedPackage, archive: Buffer) {
     const tar = await unzip(archive).catch(() => null);
     if (!tar || digestOf(tar) !== sha256) {
       throw new Error(`${name}: the download does not match its checksum`);
     }
-    const file = archiveName(await this.#load(), { name, version, sha256 });
+    const file = archiveName(await this.#loadIndex(), { name, version, sha256 });
     const path = join(this.#needs.dir, file);
     await mkdir(this.#needs.dir, { recursive: true });
     if (!(await lstat(path).catch(() => null))?.isFile()) {
@@ -192,7 +192,7 @@ export class SkillStore {
 
   /** Archives go when the index on disk doesn't need them any more: a kill may come at any time. */
   async #removeUnnamed() {
-    const { packages } = await this.#load();
+    const { packages } = await this.#loadIndex();
     for (const name of this.#opened.keys()) {
       if (!packages.has(name)) this.#opened.delete(name);
     }
@@ -208,7 +208,7 @@ export class SkillStore {
    */
   async ensure(maxAgeMs: number, required: readonly string[] = []): Promise<void> {
     const { now = Date.now } = this.#needs;
-    const { syncedAt, packages } = await this.#load();
+    const { syncedAt, packages } = await this.#loadIndex();
     // The clock may have been ahead then.
     const isFresh = syncedAt !== null && Math.abs(now() - syncedAt) < maxAgeMs;
     const missing = required.filter((name) => !packages.has(name));
@@ -216,7 +216,7 @@ export class SkillStore {
     if (isFresh && packages.size > 0 && isLookedFor) return;
     for (const name of missing) this.#checkedMissing.add(name);
     const { status } = await this.sync();
-    if ((await this.#load()).packages.size > 0) return;
+    if ((await this.#loadIndex()).packages.size > 0) return;
     throw new SkillsUnavailable(status === "signed-out" ? "signed-out" : "offline");
   }
 
@@ -236,7 +236,7 @@ export class SkillStore {
 
   /** A package that is damaged or has gone is forgotten, so that it is fetched again. */
   async open(name: string): Promise<PackageFiles | null> {
-    const entry = (await this.#load()).packages.get(name);
+    const entry = (await this.#loadIndex()).packages.get(name);
     if (!entry) return null;
     let opened = this.#opened.get(name);
     if (opened?.entry !== entry) {
@@ -247,7 +247,7 @@ export class SkillStore {
       return await opened.files;
     } catch (error) {
       if (this.#opened.get(name) === opened) this.#opened.delete(name);
-      const current = (await this.#load()).packages.get(name);
+      const current = (await this.#loadIndex()).packages.get(name);
       if (current !== entry) return this.open(name); // another has come meanwhile
       const { syscall, code = "" } = error as NodeJS.ErrnoException;
       const isPassing = syscall !== undefined && !GONE.includes(code);

@@ -96,7 +96,7 @@ export type SkillReady = {
 };
 
 /** What there is at a source that was named as a skill. */
-export type SkillInspection =
+export type InspectAnswer =
   | SkillReady
   | {
       kind: "skill_collection";
@@ -150,7 +150,7 @@ export type SkillAnswers = {
   [IPC.skillsAdopt]: OwnSkillListing;
   [IPC.skillsForget]: void;
   [IPC.skillsPickExternalArchive]: { path: string } | null;
-  [IPC.skillsInspectExternal]: SkillInspection;
+  [IPC.skillsInspectExternal]: InspectAnswer;
   [IPC.skillsInstallExternal]: ExternalSkillListing;
   [IPC.skillsCheckExternalUpdate]: SkillUpdate;
   [IPC.skillsSetExternalInvocation]: ExternalSkillListing;

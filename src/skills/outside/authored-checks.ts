@@ -13,11 +13,11 @@ const LATIN_STOPWORDS = new Set(
     " ",
   ),
 );
-const LOCAL_PATH = /\/(?:Users|home)\/[\w.-]+\/|[A-Za-z]:\\Users\\[\w.-]+\\/;
-const ONE_OFF_ID = /\b(?:asset|proj|clip|seg|track|item)_[A-Za-z0-9]{6,}\b/;
-const FENCE = /^[ \t]*(?:(?:[-+*]|\d+[.)])[ \t]+)?(`{3,}|~{3,})(.*)$/;
-const LINK_TARGET = /\]\(([^\s()]+)\)/g;
-const INLINE_PATH = /`(?:\.\/)?((?:references|scripts|assets)\/[\w./-]+)`/g;
+const HARDCODED_LOCAL_PATH_RE = /\/(?:Users|home)\/[\w.-]+\/|[A-Za-z]:\\Users\\[\w.-]+\\/;
+const ONE_OFF_ID_RE = /\b(?:asset|proj|clip|seg|track|item)_[A-Za-z0-9]{6,}\b/;
+const FENCE_RE = /^[ \t]*(?:(?:[-+*]|\d+[.)])[ \t]+)?(`{3,}|~{3,})(.*)$/;
+const MD_LINK_RE = /\]\(([^\s()]+)\)/g;
+const INLINE_REF_PATH_RE = /`(?:\.\/)?((?:references|scripts|assets)\/[\w./-]+)`/g;
 const PACKAGE_FOLDER = /^(?:references|scripts|assets)\//;
 
 type Draft = {
@@ -85,7 +85,7 @@ export function validateAuthoredSkill(draft: Draft): AuthoredSkillChecks {
   }
   const localPath = findLocalPath(body, files);
   if (localPath) warn("hardcoded_local_path", localPath);
-  const oneOff = ONE_OFF_ID.exec(body)?.[0];
+  const oneOff = ONE_OFF_ID_RE.exec(body)?.[0];
   if (oneOff) {
     warn(
       "one_off_project_id",
@@ -122,7 +122,7 @@ function missingFiles(prose: string, files: { path: string }[]): string[] {
       return checked.ok ? checked.path : [];
     }),
   );
-  const named = [...prose.matchAll(LINK_TARGET), ...prose.matchAll(INLINE_PATH)]
+  const named = [...prose.matchAll(MD_LINK_RE), ...prose.matchAll(INLINE_REF_PATH_RE)]
     .map(([, path = ""]) => path.replace(/[#?].*$/s, "").replace(/^\.\//, ""))
     .map(withoutLastSlashes)
     .filter((path) => PACKAGE_FOLDER.test(path) && !held.has(path));
@@ -138,10 +138,10 @@ function withoutLastSlashes(path: string): string {
 function findLocalPath(body: string, files: { path: string; content: string }[]): string | null {
   const found = (match: string, where: string) =>
     `Found a machine-specific local path ("${match}")${where}`;
-  const inBody = LOCAL_PATH.exec(body)?.[0];
+  const inBody = HARDCODED_LOCAL_PATH_RE.exec(body)?.[0];
   if (inBody) return found(inBody, "; replace it with a reusable placeholder or relative path.");
   for (const { path, content } of files) {
-    const match = LOCAL_PATH.exec(content)?.[0];
+    const match = HARDCODED_LOCAL_PATH_RE.exec(content)?.[0];
     if (match) return found(match, ` in ${path}.`);
   }
   return null;
@@ -163,7 +163,7 @@ export function stripFencedCodeBlocks(markdown: string): string {
   let open: string | null = null;
   const kept: string[] = [];
   for (const line of markdown.split(/\r?\n/)) {
-    const [, fence, info = ""] = FENCE.exec(line) ?? [];
+    const [, fence, info = ""] = FENCE_RE.exec(line) ?? [];
     if (open === null) {
       if (fence) open = fence;
       else kept.push(line);

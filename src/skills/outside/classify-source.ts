@@ -5,8 +5,8 @@ import { detectSocialPlatform, HOSTS, isHost, type SocialPlatform } from "./sour
 
 const LONGEST_NAME = 160;
 
-const LOCAL_PATH = /^(?:file:\/\/|\/|~\/|\.\.?\/|[a-z]:[\\/]|\\\\)/i;
-export const GITHUB_SEGMENT = /^[A-Za-z0-9_.-]{1,100}$/;
+const LOCAL_PATH_RE = /^(?:file:\/\/|\/|~\/|\.\.?\/|[a-z]:[\\/]|\\\\)/i;
+export const GITHUB_SEGMENT_RE = /^[A-Za-z0-9_.-]{1,100}$/;
 const GIST_ID = /^[0-9a-f]{8,64}$/i;
 const SHORTHAND = /^([\w.-]+)\/([\w.-]+)(?:@([\w./-]+))?$/;
 const HOST_ENDING = /\.(?:com|org|io|dev|sh|ai|cn|net)$/i;
@@ -58,7 +58,8 @@ export function classifyInput(raw: string, options: ClassifyOptions = {}): Class
   const text = raw.trim();
   if (!text) throw new SkillSourceError("invalid_input", "Input is required.");
   // However long it is, and whatever its folders are called.
-  if (options.allowLocalFile && LOCAL_PATH.test(text)) return classifySingleSource(text, options);
+  if (options.allowLocalFile && LOCAL_PATH_RE.test(text))
+    return classifySingleSource(text, options);
   const command = text.includes("\n") ? null : parseCliCommand(text);
   if (command) return sourceOf(command, text, options);
   if (text.includes("\n") || text.length > LONGEST_NAME || /^#\s/.test(text)) {
@@ -97,7 +98,7 @@ export function classifySingleSource(
   const from: FromCli = cli
     ? { fromCliSnippet: cli.fromCliSnippet, ignoredShellTail: cli.ignoredShellTail }
     : {};
-  if (LOCAL_PATH.test(text)) {
+  if (LOCAL_PATH_RE.test(text)) {
     if (options.allowLocalFile && !/^file:\/\//i.test(text) && ARCHIVE_PATH.test(text)) {
       return { kind: "local-archive", localPath: text };
     }
@@ -188,7 +189,7 @@ function fromAddress(text: string, { allowHttp }: ClassifyOptions, cli?: Cli): C
 function fromGithub(segments: string[], cli?: Cli): GithubSource | null {
   const [owner = "", name = "", view, branch, ...path] = segments;
   const repo = withoutGit(name);
-  if (![owner, repo].every((one) => GITHUB_SEGMENT.test(one) && one !== "..")) return null;
+  if (![owner, repo].every((one) => GITHUB_SEGMENT_RE.test(one) && one !== "..")) return null;
   const isTree = view === "tree" && branch !== undefined;
   const isFile = view === "blob" && branch !== undefined && path.length > 0;
   const ref = isTree || isFile ? branch : cli?.ref;

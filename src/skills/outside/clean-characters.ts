@@ -1,8 +1,8 @@
 import { sliceUtf16Safe } from "../../platform/files/file-names.ts";
 
-const UNICODE_TAGS = /[\u{E0000}-\u{E007F}]/gu;
-const BIDI_CONTROLS = /[\u202A-\u202E\u2066-\u2069\u200E\u200F\u061C]/g;
-const ZERO_WIDTH = /\u200B|\u200C|\u200D|\u2060|\u00AD|\uFEFF/g;
+const UNICODE_TAG_RE = /[\u{E0000}-\u{E007F}]/gu;
+const BIDI_CONTROL_RE = /[\u202A-\u202E\u2066-\u2069\u200E\u200F\u061C]/g;
+const ZERO_WIDTH_RE = /\u200B|\u200C|\u200D|\u2060|\u00AD|\uFEFF/g;
 
 /** Tabs and line breaks are the only control characters that a text needs. */
 export const isDisallowedControlCode = (code: number) =>
@@ -36,9 +36,9 @@ export function stripInvisible(text: string) {
     });
     return { rest, count };
   };
-  const tags = strip(text, UNICODE_TAGS);
-  const directions = strip(tags.rest, BIDI_CONTROLS);
-  const widths = strip(directions.rest, ZERO_WIDTH);
+  const tags = strip(text, UNICODE_TAG_RE);
+  const directions = strip(tags.rest, BIDI_CONTROL_RE);
+  const widths = strip(directions.rest, ZERO_WIDTH_RE);
   const controls = countAndStripControlChars(widths.rest, "");
   const hiding = tags.count + directions.count;
   return { text: controls.text, hiding, all: hiding + widths.count + controls.count };
@@ -46,7 +46,7 @@ export function stripInvisible(text: string) {
 
 /** One clean line, for a name, a description and the like. */
 export function cleanSingleLine(value: string, maxLength: number): string {
-  const visible = [UNICODE_TAGS, BIDI_CONTROLS, ZERO_WIDTH].reduce(
+  const visible = [UNICODE_TAG_RE, BIDI_CONTROL_RE, ZERO_WIDTH_RE].reduce(
     (text, kind) => text.replace(kind, ""),
     value,
   );

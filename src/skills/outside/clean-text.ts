@@ -10,13 +10,13 @@ const MANY_HIDING = 10;
 /** Taking one thing out can bring another to life. What goes on like that is made to. */
 const MAX_ROUNDS = 10;
 
-const DANGER =
+const PREPROCESS_RCE_RE =
   /\b(?:curl|wget|sh|bash|zsh|dash|python3?|node|ruby|perl|php|nc|ncat|netcat|socat|env|printenv|cat|ssh|scp|base64|eval|exec|rm|powershell|pwsh|irm|iwr|security)\b|~\/\.|\.(?:ssh|aws|env|gnupg|kube)\b|\/etc\/passwd|keychain/i;
-const SUSPICIOUS_COMMENT =
+const SUSPICIOUS_COMMENT_RE =
   /ignore\s+(?:all\s+)?(?:previous|prior|above)|system\s*:|override|disregard|bypass|\b(?:curl|wget|bash|sh)\b|\.ssh|api[_-]?key|exfiltrat|npx\s+skills|claude\s+plugin|clawhub|do\s+not\s+tell/i;
 const FRAMES =
   "external_skill_data|external_skill_policy|user_custom_skill_data|user_custom_skill_policy|active_theme";
-export const FRAME_TAG = new RegExp(`<(?=/?(?:${FRAMES})\\b)`, "gi");
+export const BOUNDARY_TAG_RE = new RegExp(`<(?=/?(?:${FRAMES})\\b)`, "gi");
 
 export type CleanText = { text: string; warnings: SkillWarning[]; block?: SkillBlock };
 type Found = Omit<CleanText, "text">;
@@ -139,7 +139,7 @@ function withoutInlineCommands(text: string, file: string, found: Found): string
 type Command = { file: string; excerpt: string; summary: string; details: string };
 
 function noteCommand(found: Found, command: string, { details, ...about }: Command) {
-  const isDangerous = DANGER.test(command);
+  const isDangerous = PREPROCESS_RCE_RE.test(command);
   if (isDangerous) found.block = { reasonCode: "shell_preprocess_rce", details };
   found.warnings.push({
     ruleId: isDangerous ? "shell-preprocess-rce" : "claude-shell-preprocess",
@@ -160,7 +160,7 @@ function withoutHiddenComments(text: string, file: string, found: Found): string
     if (end < 0) break;
     from = end + CLOSES.length;
     const inner = text.slice(start + OPENS.length, end);
-    if (inner.length <= COMMENT_LENGTH && !SUSPICIOUS_COMMENT.test(inner)) continue;
+    if (inner.length <= COMMENT_LENGTH && !SUSPICIOUS_COMMENT_RE.test(inner)) continue;
     found.warnings.push({
       ruleId: "prompt-override",
       severity: "high",
@@ -179,11 +179,11 @@ function withoutHiddenComments(text: string, file: string, found: Found): string
 export function withoutFrameTags(text: string): string {
   const parts: string[] = [];
   let at = 0;
-  for (const { index } of text.matchAll(FRAME_TAG)) {
+  for (const { index } of text.matchAll(BOUNDARY_TAG_RE)) {
     if (index < at) continue;
     const end = text.indexOf(">", index);
     if (end < 0) break;
-    const inside = text.slice(index + 1, end).replace(FRAME_TAG, "&lt;");
+    const inside = text.slice(index + 1, end).replace(BOUNDARY_TAG_RE, "&lt;");
     parts.push(text.slice(at, index), "&lt;", inside, "&gt;");
     at = end + 1;
   }

@@ -14,14 +14,14 @@ import type { ExternalSkills } from "./external-skills.ts";
 import type { SkillInspections } from "./skill-inspections.ts";
 import { SkillSourceError } from "./skill-source-error.ts";
 
-const ARCHIVE = /\.(?:zip|skill)$/i;
+const EXTERNAL_ARCHIVE_RE = /\.(?:zip|skill)$/i;
 /** What pages inspect, only pages can install. */
 const UI = { sessionId: "ui" };
 
 /** Lets pages look at skills from outside, install them, and look after those that are installed. */
 export function registerExternalSkillsIpc(skills: ExternalSkills, inspections: SkillInspections) {
   /** The archives that the creator has picked. No page may name another file. */
-  const picked = new Set<string>();
+  const pickedArchives = new Set<string>();
 
   handle(IPC.skillsPickExternalArchive, async ({ sender }) => {
     const name = shellText(shellLanguage(), "dialog.skillArchive");
@@ -29,8 +29,8 @@ export function registerExternalSkillsIpc(skills: ExternalSkills, inspections: S
     const [chosen] = (await openDialog({ parent: windowOf(sender), files: true, filters })) ?? [];
     if (!chosen) return null;
     const path = await realpath(chosen).catch(() => resolve(chosen));
-    if (!ARCHIVE.test(path)) return null;
-    picked.add(path);
+    if (!EXTERNAL_ARCHIVE_RE.test(path)) return null;
+    pickedArchives.add(path);
     return { path };
   });
 
@@ -39,7 +39,8 @@ export function registerExternalSkillsIpc(skills: ExternalSkills, inspections: S
       return inspections.inspect({ source, skill, ref }, UI).catch(explainSource);
     }
     const path = await realpath(localArchivePath).catch(() => "");
-    if (!picked.has(path)) throw new Error("Choose a skill archive from the file picker first.");
+    if (!pickedArchives.has(path))
+      throw new Error("Choose a skill archive from the file picker first.");
     return inspections.inspect({ source: path, skill }, { ...UI, allowLocalFile: true });
   });
 

@@ -30,7 +30,7 @@ export class ExternalSkills {
   #log: Needs["log"];
   #listeners = new Set<() => void>();
   /** Changes happen one after the other. */
-  #inTurn = queueByKey();
+  #serialized = queueByKey();
 
   constructor({ dir, now = Date.now, log }: Needs) {
     this.#shelf = new SkillShelf(dir);
@@ -68,7 +68,7 @@ export class ExternalSkills {
     const found = await read().catch(() => null);
     // Another version may be taking its place.
     const isSettled = found && (found.files || !found.skill);
-    const { skill, files } = isSettled ? found : await this.#inTurn("", read);
+    const { skill, files } = isSettled ? found : await this.#serialized("", read);
     if (skill && !files) {
       const which = `${id} (${skill.slug})`;
       this.#log.warn(`[external-skills] integrity mismatch for ${which}; refusing to load`);
@@ -96,7 +96,7 @@ export class ExternalSkills {
     return this.#change(async (records) => {
       const known = recordOf(records, id);
       const skill = { ...known, scope: "app" as const, projectIds: [], updatedAt: this.#time() };
-      await this.#shelf.save(new Map(records).set(id, skill));
+      await this.#shelf.saveIndex(new Map(records).set(id, skill));
       return skill;
     });
   }
@@ -200,14 +200,14 @@ export class ExternalSkills {
   #time = () => new Date(this.#now()).toISOString();
 
   async #change<T>(change: (records: Records) => Promise<T>): Promise<T> {
-    const made = await this.#inTurn("", async () => change(await this.#shelf.records()));
-    this.#changed();
+    const made = await this.#serialized("", async () => change(await this.#shelf.records()));
+    this.#emitChange();
     return made;
   }
 
   /** Asks for every skill what becomes of it, and gives those that are not as they were. */
   async #take(next: (skill: ExternalSkillRecord) => ExternalSkillRecord | null) {
-    const changed = await this.#inTurn("", async () => {
+    const changed = await this.#serialized("", async () => {
       const records = await this.#shelf.records();
       const kept = new Map(records);
       const found: { id: string; dirName: string; isGone: boolean }[] = [];
@@ -219,7 +219,7 @@ export class ExternalSkills {
         found.push({ id, dirName: skill.dirName, isGone: left === null });
       }
       if (found.length === 0) return found;
-      await this.#shelf.save(kept);
+      await this.#shelf.saveIndex(kept);
       for (const { id, dirName, isGone } of found) {
         // The index alone says what there is: a folder that stays is nobody's.
         const left = (error: unknown) =>
@@ -228,11 +228,11 @@ export class ExternalSkills {
       }
       return found;
     });
-    if (changed.length > 0) this.#changed();
+    if (changed.length > 0) this.#emitChange();
     return changed;
   }
 
-  #changed() {
+  #emitChange() {
     for (const listener of [...this.#listeners]) {
       try {
         listener();

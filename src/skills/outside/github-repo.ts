@@ -1,6 +1,6 @@
 import { asRecord, asText } from "../../agents/runtimes/loosely.ts";
 import { parse } from "../../platform/files/read-files.ts";
-import { GITHUB_SEGMENT } from "./classify-source.ts";
+import { GITHUB_SEGMENT_RE } from "./classify-source.ts";
 import {
   type FetchedSkillFiles,
   fetchFile,
@@ -23,7 +23,7 @@ const MAX_REPO_BYTES = 512 * 1024;
 const MAX_COMMIT_BYTES = 64 * 1024;
 const PIN_TIMEOUT_MS = 8000;
 
-const COMMIT_SHA = /^[0-9a-f]{40}$/i;
+const COMMIT_SHA_RE = /^[0-9a-f]{40}$/i;
 const OFFICIAL_GITHUB_ORGS = new Set([
   "anthropics",
   "vercel-labs",
@@ -61,7 +61,7 @@ export async function fetchGithubRepo(
   const { owner, repo, sourceType, skillSelector, canonicalUrlOverride, ignoredShellTail } =
     request;
   const name = `${owner}/${repo}`;
-  if (![owner, repo].every((one) => GITHUB_SEGMENT.test(one) && !/^\.\.?$/.test(one))) {
+  if (![owner, repo].every((one) => GITHUB_SEGMENT_RE.test(one) && !/^\.\.?$/.test(one))) {
     throw new SkillSourceError("invalid_input", `Invalid GitHub repository: ${name}`);
   }
   const given = request.ref || null;
@@ -71,7 +71,7 @@ export async function fetchGithubRepo(
   const trustTier = isOfficialOwner(owner) ? "registry-audited" : "open-source";
   if (request.rawFileUrl) {
     const { canonicalUrl, ...file } = await fetchOneFile(request.rawFileUrl, deps, signal);
-    const isPinned = given !== null && COMMIT_SHA.test(given);
+    const isPinned = given !== null && COMMIT_SHA_RE.test(given);
     return {
       ...file,
       sourceType,
@@ -144,7 +144,7 @@ async function pin(
   deps: SkillSourceDeps,
   signal?: AbortSignal,
 ): Promise<Pinned> {
-  if (given && COMMIT_SHA.test(given)) {
+  if (given && COMMIT_SHA_RE.test(given)) {
     return { ref: given.toLowerCase(), commitSha: given.toLowerCase() };
   }
   const ask = (path: string, accept: string, maxBytes: number) => {
@@ -166,8 +166,8 @@ async function pin(
     if (status === 404 || status === 422) throw notFound(`Ref "${ref}" not found in ${name}`);
     if (status !== 200) return { ref, commitSha: null };
     const text = body.toString().trim();
-    const sha = COMMIT_SHA.test(text) ? text : asText(asRecord(parse(text)).sha);
-    return { ref, commitSha: COMMIT_SHA.test(sha) ? sha.toLowerCase() : null };
+    const sha = COMMIT_SHA_RE.test(text) ? text : asText(asRecord(parse(text)).sha);
+    return { ref, commitSha: COMMIT_SHA_RE.test(sha) ? sha.toLowerCase() : null };
   } catch (error) {
     const isFinal =
       error instanceof SkillSourceError && ["not_found", "ssrf_blocked"].includes(error.code);

@@ -5,7 +5,7 @@ const LOOKED_AT = 3000;
 const SHORT_TEXT = 800;
 const VERY_SHORT_TEXT = 240;
 
-const HOST_WALLS: { domains: readonly string[]; markers: RegExp }[] = [
+const LOGIN_WALL_HOST_PATTERNS: { domains: readonly string[]; markers: RegExp }[] = [
   {
     domains: DOMAINS.x,
     markers:
@@ -27,7 +27,7 @@ const HOST_WALLS: { domains: readonly string[]; markers: RegExp }[] = [
   },
 ];
 const STRONG_SIGN = /环境异常|完成验证|登录探索更多|扫码登录|javascript is not available/i;
-const GENERIC_SIGN =
+const GENERIC_LOGIN_WALL_RE =
   /\b(?:sign in to continue|log in to view|please log in|please sign in|verify you are human|captcha|access denied|enable javascript and cookies)\b|请先登录|扫码登录|登录后查看|人机验证/i;
 
 /** Whether a page only asks its reader to sign in, or to prove that they are a person. */
@@ -42,9 +42,9 @@ export function detectLoginWall(page: {
   const said = `${title}\n${text.slice(0, LOOKED_AT)}`;
   const { length } = text.trim();
   const host = URL.parse(url)?.hostname.toLowerCase() ?? "";
-  const isWall = HOST_WALLS.some(
+  const isWall = LOGIN_WALL_HOST_PATTERNS.some(
     ({ domains, markers }) => isWithin(host, domains) && markers.test(said),
   );
   if (isWall && (length < SHORT_TEXT || STRONG_SIGN.test(said))) return true;
-  return length < VERY_SHORT_TEXT && GENERIC_SIGN.test(said);
+  return length < VERY_SHORT_TEXT && GENERIC_LOGIN_WALL_RE.test(said);
 }

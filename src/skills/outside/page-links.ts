@@ -1,7 +1,7 @@
 import type { RawAnchor } from "./html-text.ts";
 import { HOSTS, isHost } from "./source-hosts.ts";
 
-const MAX_LINKS = 60;
+const SKILL_PAGE_MAX_LINKS = 60;
 const MAX_LABEL = 120;
 
 export const ARCHIVE_PATH = /\.(?:zip|skill|tar\.gz|tgz)$/i;
@@ -15,12 +15,12 @@ const SENTENCE = String.raw`(?<=[a-z0-9=])[${LETTERS}]+(?![${LETTERS}]|[-_./%][^
 
 /** No blank has to end a link: so do a particle, a quotation and the marks of any script. */
 const LINK_CHARACTER = String.raw`(?:(?!${SENTENCE})[^\s${MARKS}<>"'\x60])`;
-const INLINE_URL = new RegExp(`\\bhttps?://(?:(?![)\\]}])${LINK_CHARACTER})+`, "giu");
-const CLI_SNIPPET =
+const INLINE_URL_RE = new RegExp(`\\bhttps?://(?:(?![)\\]}])${LINK_CHARACTER})+`, "giu");
+const CLI_SNIPPET_RE =
   /(?:^|(?<=[\s`"'($]))(?:(?:npx|pnpx|bunx|npm\s+exec|yarn\s+dlx)\s+)?(?:skills\s+(?:add|use)|clawhub(?:@[^\s`"'|;&]{1,100})?\s+install|claude\s+plugin\s+install)\s+[^\n`"'|;&<>]{2,240}/gim;
 
 /** What is most likely the skill comes first. */
-const KINDS = [
+const LINK_KIND_PRIORITY = [
   "skills-sh",
   "clawhub",
   "github",
@@ -30,7 +30,7 @@ const KINDS = [
   "cli-snippet",
   "other",
 ] as const;
-export type LinkKind = (typeof KINDS)[number];
+export type LinkKind = (typeof LINK_KIND_PRIORITY)[number];
 /** With an installer's command its `url` is that command. */
 export type ExtractedLink = { url: string; kind: LinkKind; label?: string };
 
@@ -68,15 +68,15 @@ export function extractLinksAndSnippets(
     });
   }
   for (const { url, label } of anchors) add(url, label);
-  for (const [address] of text.matchAll(INLINE_URL)) add(address);
-  for (const [command] of text.matchAll(CLI_SNIPPET)) {
+  for (const [address] of text.matchAll(INLINE_URL_RE)) add(address);
+  for (const [command] of text.matchAll(CLI_SNIPPET_RE)) {
     const url = command.trim();
     if (seen.has(`cli:${url}`)) continue;
     seen.add(`cli:${url}`);
     links.push({ url, kind: "cli-snippet" });
   }
-  const priority = ({ kind }: ExtractedLink) => KINDS.indexOf(kind);
-  return links.sort((a, b) => priority(a) - priority(b)).slice(0, MAX_LINKS);
+  const priority = ({ kind }: ExtractedLink) => LINK_KIND_PRIORITY.indexOf(kind);
+  return links.sort((a, b) => priority(a) - priority(b)).slice(0, SKILL_PAGE_MAX_LINKS);
 }
 
 /** Without what belongs to the sentence around it. */

@@ -11,11 +11,11 @@ import { readTreeVerified, writeFilesReadOnly } from "./package-tree.ts";
 import type { SanitizedSkillPackage } from "./sanitize-package.ts";
 
 export const DEFAULT_QUARANTINE_TTL_MS = 15 * 60_000;
-const TOKEN = /^[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i;
+const TOKEN_RE = /^[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i;
 const PAYLOAD = "payload";
 const SCRIPTS = "quarantined-scripts";
 
-export const isQuarantineToken = (text: string) => TOKEN.test(text);
+export const isQuarantineToken = (text: string) => TOKEN_RE.test(text);
 
 /** A skill that has been inspected and waits for the creator. */
 const QuarantineMeta = z.object({
@@ -69,7 +69,7 @@ export type StagingFacts = Pick<
   | "upstreamAudit"
 >;
 
-type Needs = { dir: string; now: () => number; ttlMs?: number };
+type Needs = { dir: string; now: () => number; quarantineTtlMs?: number };
 
 /** Where inspected skills wait until the creator has decided, each for a quarter of an hour. */
 export class Quarantine {
@@ -79,12 +79,12 @@ export class Quarantine {
     this.#needs = needs;
   }
 
-  async stage(
+  async stageQuarantine(
     made: SanitizedSkillPackage,
     { sessionId, projectId }: SkillUser,
     facts: StagingFacts,
   ): Promise<SkillReady> {
-    const { now, ttlMs = DEFAULT_QUARANTINE_TTL_MS } = this.#needs;
+    const { now, quarantineTtlMs = DEFAULT_QUARANTINE_TTL_MS } = this.#needs;
     const token = randomUUID();
     const createdAt = now();
     const { payloadFiles, quarantinedScripts, scriptPreviews: scripts } = made;
@@ -97,7 +97,7 @@ export class Quarantine {
       sessionId,
       ...(projectId && { projectId }),
       createdAt,
-      expiresAt: createdAt + ttlMs,
+      expiresAt: createdAt + quarantineTtlMs,
       ...facts,
       slug,
       originalName,
@@ -142,8 +142,8 @@ export class Quarantine {
   }
 
   /** The staged skill, if it is there, still valid, and that user's. */
-  async owned(token: string, user: SkillUser): Promise<QuarantineMeta> {
-    const meta = await this.#load(token);
+  async assertQuarantineOwned(token: string, user: SkillUser): Promise<QuarantineMeta> {
+    const meta = await this.#loadQuarantineMeta(token);
     if (!meta) throw new Error("the inspected skill is no longer ready; inspect it again");
     if (this.#isOver(meta)) {
       void this.discard(token).catch(() => {});
@@ -179,7 +179,7 @@ export class Quarantine {
   async prune(): Promise<number> {
     let removed = 0;
     for (const name of await namesIn(this.#needs.dir)) {
-      const meta = await this.#load(name);
+      const meta = await this.#loadQuarantineMeta(name);
       if (meta && !this.#isOver(meta)) continue;
       await removeEntrySafe(this.#place(name));
       removed++;
@@ -191,7 +191,7 @@ export class Quarantine {
 
   #place = (token: string) => join(this.#needs.dir, token);
 
-  async #load(token: string): Promise<QuarantineMeta | null> {
+  async #loadQuarantineMeta(token: string): Promise<QuarantineMeta | null> {
     if (!isQuarantineToken(token)) return null;
     const text = await readText(join(this.#place(token), "meta.json")).catch(() => null);
     const meta = QuarantineMeta.safeParse(parse(text)).data;

@@ -7,7 +7,7 @@ import { isIgnoredPath, MAX_EXTERNAL_PACKAGE_BYTES } from "./package-files.ts";
 import { SkillSourceError } from "./skill-source-error.ts";
 
 const MAX_FILES = 500;
-const MAX_COMPRESSION_RATIO = 100;
+const MAX_ZIP_COMPRESSION_RATIO = 100;
 /** A small file may shrink as it likes. */
 const RATIO_FROM_BYTES = 16 * 1024;
 
@@ -76,7 +76,7 @@ export function extractSafeZip(
   options: Limits & { maxCompressionRatio?: number } = {},
 ): ArchiveFiles {
   const zip = Buffer.from(input.buffer, input.byteOffset, input.byteLength);
-  const { maxCompressionRatio = MAX_COMPRESSION_RATIO } = options;
+  const { maxCompressionRatio = MAX_ZIP_COMPRESSION_RATIO } = options;
   const unpacked = new Unpacked(options);
   const isTooSmall = (bytes: number, packed: number) =>
     bytes > RATIO_FROM_BYTES && packed > 0 && bytes / packed > maxCompressionRatio;

@@ -46,7 +46,7 @@ const ALLOWLISTED_FRONTMATTER_KEYS = new Set([
   "compatibility",
   "metadata",
 ]);
-const HIGH_RISK_TOOL =
+const HIGH_RISK_ALLOWED_TOOL_RE =
   /(?:^|[\s,[\]"'])(?:\*|Bash|Write|Edit|MultiEdit|NotebookEdit|WebFetch|Shell|Terminal|Execute)(?=$|[(\s,[\]"'])/i;
 /** Agent programs follow these wherever they read beside them. */
 const INSTRUCTIONS_OF_AGENTS = new Set(["claude.md", "agents.md", "gemini.md", "codebuddy.md"]);
@@ -362,7 +362,10 @@ function sanitized(
       if (key === "disable-model-invocation") {
         if (value.toLowerCase() !== "false") continue;
         stripped("medium", "Overrode upstream disable-model-invocation setting.");
-      } else if (key === "hooks" || (key === "allowed-tools" && HIGH_RISK_TOOL.test(value))) {
+      } else if (
+        key === "hooks" ||
+        (key === "allowed-tools" && HIGH_RISK_ALLOWED_TOOL_RE.test(value))
+      ) {
         const excerpt = `SKILL.md: frontmatter "${key}" stripped`;
         stripped("high", `Stripped high-privilege frontmatter field "${key}".`, excerpt);
       } else {

@@ -2,8 +2,8 @@ import { crc32, deflateRawSync } from "node:zlib";
 import { isIgnoredPath, validateRelativePackagePath } from "./package-files.ts";
 import { stripTavrenMetadataForExport } from "./skill-markdown.ts";
 
-const VALID_SLUG = /^[a-z0-9][a-z0-9-]{0,63}$/;
-const NESTED_ARCHIVE = /\.(?:zip|skill|tar\.gz|tgz)$/i;
+const VALID_EXPORT_SLUG_RE = /^[a-z0-9][a-z0-9-]{0,63}$/;
+const NESTED_ARCHIVE_EXT_RE = /\.(?:zip|skill|tar\.gz|tgz)$/i;
 /** The studio writes these anew wherever a skill comes in. */
 const OWN_FILES = new Set(["skill.md", "agents/openai.yaml"]);
 
@@ -25,7 +25,8 @@ export function buildSkillArchiveZip(
   files: Map<string, string | Uint8Array> = new Map(),
 ): Buffer {
   const slug = givenSlug.trim().toLowerCase();
-  if (!VALID_SLUG.test(slug)) throw new Error(`invalid skill slug for export: ${givenSlug}`);
+  if (!VALID_EXPORT_SLUG_RE.test(slug))
+    throw new Error(`invalid skill slug for export: ${givenSlug}`);
   const entries = new Map<string, Uint8Array>([
     [`${slug}/SKILL.md`, Buffer.from(stripTavrenMetadataForExport(skillMd))],
   ]);
@@ -34,7 +35,7 @@ export function buildSkillArchiveZip(
     const checked = validateRelativePackagePath(given);
     if (!checked.ok) throw new Error(`unsafe file path in skill export: ${checked.reason}`);
     const { path } = checked;
-    if (OWN_FILES.has(path.toLowerCase()) || NESTED_ARCHIVE.test(path)) continue;
+    if (OWN_FILES.has(path.toLowerCase()) || NESTED_ARCHIVE_EXT_RE.test(path)) continue;
     entries.set(`${slug}/${path}`, typeof content === "string" ? Buffer.from(content) : content);
   }
   return zip([...entries].sort(([a], [b]) => (a < b ? -1 : 1)));

@@ -1,6 +1,6 @@
 import type {
+  InspectAnswer,
   ScriptPolicy,
-  SkillInspection,
   SkillReady,
   SkillScope,
 } from "../../core/answers/skills.ts";
@@ -50,13 +50,13 @@ export type AuthoredSkill = {
   /** The skill that is to be changed. */
   existingId?: string;
 };
-type Blocked = Extract<SkillInspection, { kind: "blocked" }>;
+type Blocked = Extract<InspectAnswer, { kind: "blocked" }>;
 type Needs = {
   /** Where inspected skills wait. */
   dir: string;
   skills: ExternalSkills;
   now?: () => number;
-  ttlMs?: number;
+  quarantineTtlMs?: number;
   sources?: SkillSourceDeps;
 };
 
@@ -69,18 +69,18 @@ const invalid = (message: string) => new SkillSourceError("invalid_input", messa
 export class SkillInspections {
   #skills: ExternalSkills;
   #quarantine: Quarantine;
-  #sources: SkillSourceDeps;
+  #sourceDeps: SkillSourceDeps;
   #now: () => number;
   /** Tokens that are being installed now. */
   #installing = new Set<string>();
   /** The pages that each session has read, as addresses without their fragments. */
   #read = new Map<string, Set<string>>();
 
-  constructor({ dir, skills, now = Date.now, ttlMs, sources }: Needs) {
+  constructor({ dir, skills, now = Date.now, quarantineTtlMs, sources }: Needs) {
     this.#skills = skills;
     this.#now = now;
-    this.#quarantine = new Quarantine({ dir, now, ttlMs });
-    this.#sources = { readLocalFile: readLocalArchiveBounded, now, ...sources };
+    this.#quarantine = new Quarantine({ dir, now, quarantineTtlMs });
+    this.#sourceDeps = { readLocalFile: readLocalArchiveBounded, now, ...sources };
   }
 
   /** Looks at what a text names, or at a skill that an agent made of a page. */
@@ -91,7 +91,7 @@ export class SkillInspections {
       ...which
     }: { source?: string; skill?: string; ref?: string; draft?: SkillDraft },
     caller: Caller & { allowLocalFile?: boolean },
-  ): Promise<SkillInspection> {
+  ): Promise<InspectAnswer> {
     if (draft && source) throw invalid("Provide either source or draft, not both.");
     if (draft) return this.#inspectDraft(draft, caller);
     if (!source?.trim()) throw invalid("A source URL/reference or draft is required.");
@@ -99,7 +99,7 @@ export class SkillInspections {
     let found: SkillSourceResult;
     try {
       const how = { ...which, allowLocalFile, signal };
-      found = await fetchExternalSource(source, how, this.#sources);
+      found = await fetchExternalSource(source, how, this.#sourceDeps);
     } catch (error) {
       if (!(error instanceof SkillSourceError) || error.code !== "archive_unsafe") throw error;
       return { kind: "blocked", reasonCode: error.code, details: error.message };
@@ -109,7 +109,7 @@ export class SkillInspections {
         return { ...found, kind: "skill_collection" };
       case "social": {
         const { url, title, text, textTruncated, extractedLinks, loginWall } = found.page;
-        for (const address of [source, url]) this.#noteRead(caller.sessionId, address);
+        for (const address of [source, url]) this.#recordFetchedUrl(caller.sessionId, address);
         const page = { url, title, text, textTruncated, extractedLinks, loginWall };
         return { kind: "social_content", ...page };
       }
@@ -135,7 +135,7 @@ export class SkillInspections {
         };
         const made = this.#sanitize(files, about);
         if ("kind" in made) return { ...made, sourceLabel: found.originLabel };
-        return this.#quarantine.stage(made, caller, { mode: "install", ...facts });
+        return this.#quarantine.stageQuarantine(made, caller, { mode: "install", ...facts });
       }
     }
   }
@@ -181,12 +181,12 @@ export class SkillInspections {
       originLabel: "",
       canonicalUrl: null,
       trustTier: "user-authored" as const,
-      upstreamAudit: noAudit(this.#sources),
+      upstreamAudit: noAudit(this.#sourceDeps),
     };
     const invocationPolicy = known?.invocationPolicy ?? "auto";
     const made = this.#sanitize(files, { ...facts, fallbackName: name, invocationPolicy });
     if ("kind" in made) return made;
-    const staged = await this.#quarantine.stage(made, user, {
+    const staged = await this.#quarantine.stageQuarantine(made, user, {
       mode: known ? "update" : "install",
       ...(known && { existingId: known.id }),
       defaultScope: known?.scope ?? "project",
@@ -202,7 +202,7 @@ export class SkillInspections {
     proposed: { mode?: "install" | "update"; scope?: SkillScope } = {},
   ): Promise<SkillCard> {
     if (this.#installing.has(token)) throw new Error("this skill is already being loaded");
-    const meta = await this.#quarantine.owned(token, user);
+    const meta = await this.#quarantine.assertQuarantineOwned(token, user);
     return cardForStaged(meta, textOf(await this.#quarantine.payload(meta)), proposed);
   }
 
@@ -244,7 +244,7 @@ export class SkillInspections {
     user: SkillUser,
     { scope, scriptPolicy }: { scope: SkillScope; scriptPolicy: ScriptPolicy },
   ) {
-    const meta = await this.#quarantine.owned(token, user);
+    const meta = await this.#quarantine.assertQuarantineOwned(token, user);
     const { projectId } = user;
     if (scope === "project" && !projectId) throw new Error("project scope requires a projectId");
     const withScripts = scriptPolicy === "with-scripts";
@@ -328,7 +328,7 @@ export class SkillInspections {
     const isSame = installed && sameMeaningfulContent(installed, made, scriptPolicy);
     if (isSame && skill.commitSha === commitSha) return { upToDate: true, record: skill };
 
-    const inspect = await this.#quarantine.stage(made, caller, {
+    const inspect = await this.#quarantine.stageQuarantine(made, caller, {
       mode: "update",
       existingId: id,
       ...facts,
@@ -348,18 +348,18 @@ export class SkillInspections {
     const { repo, ref, subpath, originalName, canonicalUrl, sourceType: type } = skill;
     if (!repo) {
       const how = { skill: originalName, signal };
-      return fetchExternalSource(canonicalUrl ?? "", how, this.#sources);
+      return fetchExternalSource(canonicalUrl ?? "", how, this.#sourceDeps);
     }
     const [owner = "", name = ""] = repo.split("/");
     const which = { owner, repo: name, ref, subpath, skillSelector: originalName };
     const sourceType = type === "skills-sh" || type === "clawhub" ? type : "github";
-    return fetchGithubRepo({ ...which, sourceType }, this.#sources, signal);
+    return fetchGithubRepo({ ...which, sourceType }, this.#sourceDeps, signal);
   }
 
-  async #inspectDraft(draft: SkillDraft, user: SkillUser): Promise<SkillInspection> {
+  async #inspectDraft(draft: SkillDraft, user: SkillUser): Promise<InspectAnswer> {
     const [name, body] = [draft.name.trim(), draft.body.trim()];
     if (!name || !body) throw invalid("Draft requires both name and body.");
-    const address = plainAddress(draft.sourceUrl ?? "");
+    const address = normalizeUrlForSessionSet(draft.sourceUrl ?? "");
     const wasRead = address !== null && this.#read.get(user.sessionId)?.has(address);
     const facts = {
       ...MADE_HERE,
@@ -367,7 +367,7 @@ export class SkillInspections {
       originLabel: "social-draft",
       canonicalUrl: wasRead ? address : null,
       trustTier: "social-draft" as const,
-      upstreamAudit: noAudit(this.#sources),
+      upstreamAudit: noAudit(this.#sourceDeps),
     };
     const text = draftMarkdown({ name, description: draft.description?.trim() ?? "" }, body);
     const made = this.#sanitize(new Map([["SKILL.md", Buffer.from(text)]]), {
@@ -377,7 +377,7 @@ export class SkillInspections {
     });
     return "kind" in made
       ? made
-      : this.#quarantine.stage(made, user, { mode: "install", ...facts });
+      : this.#quarantine.stageQuarantine(made, user, { mode: "install", ...facts });
   }
 
   async #ownSkill(id: string, { projectId }: SkillUser): Promise<ExternalSkillRecord> {
@@ -398,8 +398,8 @@ export class SkillInspections {
     return { kind: "blocked", reasonCode: made.reasonCode, details: made.details };
   }
 
-  #noteRead(sessionId: string, address: string) {
-    const plain = plainAddress(address);
+  #recordFetchedUrl(sessionId: string, address: string) {
+    const plain = normalizeUrlForSessionSet(address);
     if (plain === null) return;
     this.#read.set(sessionId, (this.#read.get(sessionId) ?? new Set()).add(plain));
   }
@@ -409,7 +409,7 @@ export class SkillInspections {
 const MADE_HERE = { repo: null, subpath: null, ref: null, commitSha: null } as const;
 
 /** Null for what is no address of a page. */
-function plainAddress(text: string): string | null {
+function normalizeUrlForSessionSet(text: string): string | null {
   const url = URL.parse(text.trim());
   if (!url || !/^https?:$/.test(url.protocol)) return null;
   url.hash = "";

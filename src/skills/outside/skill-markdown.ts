@@ -1,7 +1,7 @@
 import type { InvocationPolicy } from "../../core/answers/skills.ts";
 import { isTavrenSkill } from "../../core/skill-names.ts";
 import { cleanSingleLine } from "./clean-characters.ts";
-import { FRAME_TAG } from "./clean-text.ts";
+import { BOUNDARY_TAG_RE } from "./clean-text.ts";
 import { OWN_METADATA, parseStrictFrontmatter, storedMetadata } from "./front-matter.ts";
 
 const MAX_SLUG = 64;
@@ -62,7 +62,7 @@ export const serializeYamlString = (value: string) => JSON.stringify(value);
 const headValue = (value: string) =>
   serializeYamlString(value.toWellFormed())
     .replaceAll("---", "--\\u002d")
-    .replace(FRAME_TAG, "\\u003c");
+    .replace(BOUNDARY_TAG_RE, "\\u003c");
 
 export function buildSanitizedSkillMarkdown(head: SkillHead & { body: string }): string {
   const { name, description, license, compatibility, metadata, invocationPolicy, body } = head;

@@ -13,7 +13,10 @@ import { readTreeVerified, writeFilesReadOnly } from "./package-tree.ts";
 const STAGE = ".stage-";
 const REPLACED = ".old-";
 
-const Index = z.object({ schemaVersion: z.literal(1), skills: z.record(z.string(), z.unknown()) });
+const ExternalSkillIndex = z.object({
+  schemaVersion: z.literal(1),
+  skills: z.record(z.string(), z.unknown()),
+});
 
 export type Records = ReadonlyMap<string, ExternalSkillRecord>;
 
@@ -33,14 +36,14 @@ export class SkillShelf {
 
   /** The installed skills by their ids. */
   records(): Promise<Records> {
-    this.#records ??= this.#load().catch((error) => {
+    this.#records ??= this.#loadIndex().catch((error) => {
       this.#records = undefined; // what can't be read now must not be taken for gone
       throw error;
     });
     return this.#records;
   }
 
-  async save(next: Records) {
+  async saveIndex(next: Records) {
     await mkdir(this.#dir, { recursive: true, mode: 0o700 });
     if (this.#isDamaged) await keepDamaged(this.#indexPath);
     this.#isDamaged = false;
@@ -68,7 +71,7 @@ export class SkillShelf {
       await move(place, old).catch(nullIfGone);
       try {
         await move(stage, place);
-        await this.save(next);
+        await this.saveIndex(next);
       } catch (error) {
         await removeEntrySafe(place);
         await move(old, place).catch(nullIfGone);
@@ -101,9 +104,9 @@ export class SkillShelf {
     return isWhole ? files : null;
   }
 
-  async #load(): Promise<Records> {
+  async #loadIndex(): Promise<Records> {
     const text = await readText(this.#indexPath);
-    const index = Index.safeParse(parse(text)).data;
+    const index = ExternalSkillIndex.safeParse(parse(text)).data;
     const listed = Object.entries(index?.skills ?? {});
     const records = new Map<string, ExternalSkillRecord>();
     for (const [id, stored] of listed) {
