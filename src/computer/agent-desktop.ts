@@ -76,7 +76,7 @@ type Needs = {
 export class AgentDesktopRunner {
   #needs: Needs;
   #chats = new Map<string, Chat>();
-  #home?: Promise<unknown>;
+  #homeReady?: Promise<unknown>;
 
   constructor(needs: Needs) {
     this.#needs = needs;
@@ -95,8 +95,8 @@ export class AgentDesktopRunner {
       throw new AgentDesktopError("DESKTOP_HELPER_UNAVAILABLE", missing);
     }
     throwIfCancelled(signal);
-    this.#home ??= mkdir(this.#needs.homeDir, { recursive: true });
-    await this.#home;
+    this.#homeReady ??= mkdir(this.#needs.homeDir, { recursive: true });
+    await this.#homeReady;
     const session =
       sessionId && !skipSession ? ["--session", await this.ensureSession(sessionId, signal)] : [];
     throwIfCancelled(signal); // it may have been stopped while it waited

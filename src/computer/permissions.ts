@@ -101,7 +101,7 @@ export class ComputerPermissionsManager {
 
     const { name, code, mark, prompt } = KINDS[kind];
     const { [prompt]: ask, openExternalUrl } = this.#needs;
-    this.#marks ??= this.#readMarks();
+    this.#marks ??= this.#loadState();
     const marks = await this.#marks;
     const mayAsk = !marks[mark] && ask !== undefined;
     if (mayAsk) {
@@ -120,7 +120,7 @@ export class ComputerPermissionsManager {
     throw new ComputerPermissionError(code, `${missing} ${next}`, { openedSystemSettings });
   }
 
-  async #readMarks() {
+  async #loadState() {
     try {
       return Marks.parse(JSON.parse(await readFile(this.#needs.stateFilePath, "utf8")));
     } catch {

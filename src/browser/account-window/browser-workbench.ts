@@ -95,7 +95,7 @@ export class BrowserWorkbench {
     };
   }
 
-  #changed() {
+  #emitHandoffState() {
     this.#options.onHandoffStateChanged?.(this.handoffState());
   }
 
@@ -129,7 +129,7 @@ export class BrowserWorkbench {
       closed: () => {
         if (this.#window !== window) return;
         this.#window = undefined;
-        this.#changed();
+        this.#emitHandoffState();
       },
     });
     return window;
@@ -138,11 +138,11 @@ export class BrowserWorkbench {
   showEntry(entry: WorkbenchEntry) {
     this.#active = entry;
     this.#window ??= this.#openWindow();
-    this.#render(entry);
-    this.#changed();
+    this.#renderTopBar(entry);
+    this.#emitHandoffState();
   }
 
-  #render(entry: WorkbenchEntry) {
+  #renderTopBar(entry: WorkbenchEntry) {
     const { profile, accountLabel, bannerKey = "workbench.verifyBanner", handoffReason } = entry;
     // Without a film, the creator only looks at the account.
     const isAsked = bannerKey !== "workbench.reviewBanner" || entry.videoAssetId !== undefined;
@@ -170,7 +170,7 @@ export class BrowserWorkbench {
     const window = this.#window;
     this.#window = undefined;
     void window?.window.destroy();
-    this.#changed();
+    this.#emitHandoffState();
   }
 
   async openForAccount(accountId?: string, platform?: string): Promise<void> {
@@ -200,7 +200,7 @@ export class BrowserWorkbench {
       const isNew = accountLabel !== undefined && accountLabel !== entry.accountLabel;
       if (accountLabel !== undefined) entry.accountLabel = accountLabel;
       if (videoAssetId !== undefined) entry.videoAssetId = videoAssetId;
-      if (isNew && this.#window && this.#active === entry) this.#render(entry);
+      if (isNew && this.#window && this.#active === entry) this.#renderTopBar(entry);
     }
   }
 
@@ -290,12 +290,12 @@ export class BrowserWorkbench {
     this.#entries.delete(entry.entryId);
     ring(entry);
     void entry.guest.page.destroy();
-    if (this.#active !== entry) return this.#changed();
+    if (this.#active !== entry) return this.#emitHandoffState();
     const [next] = this.#entries.values();
     this.#active = next;
     if (!next) this.hideWindow();
     else if (this.#window) this.showEntry(next);
-    else this.#changed();
+    else this.#emitHandoffState();
   }
 
   /** A project's pages are tabs of the editor, which always shows them. */

@@ -31,25 +31,25 @@ type Options = {
 export class Ed25519AdapterStore {
   #options: Options;
   #bundled = loadBundledPublishAdapters();
-  #payload: AdapterBundlePayload | undefined;
-  #version = 0;
+  #remotePayload: AdapterBundlePayload | undefined;
+  #remoteVersion = 0;
   #lastCheckedAt = 0;
-  #hasReadCache = false;
-  #fetching: Promise<boolean> | undefined;
+  #loadedDiskCache = false;
+  #inflightRefresh: Promise<boolean> | undefined;
 
   constructor(options: Options) {
     this.#options = options;
   }
 
   async getPublishAdapter(platform: string): Promise<PlatformAdapter | null> {
-    await this.#look();
-    const newer = own(this.#payload?.publishPlatforms, platform);
+    await this.#maybeRefreshInBackground();
+    const newer = own(this.#remotePayload?.publishPlatforms, platform);
     return newer ?? this.#bundled.get(platform) ?? null;
   }
 
   async listPublishAdapters(): Promise<PlatformAdapter[]> {
-    await this.#look();
-    const newer = Object.entries(this.#payload?.publishPlatforms ?? {});
+    await this.#maybeRefreshInBackground();
+    const newer = Object.entries(this.#remotePayload?.publishPlatforms ?? {});
     return [...new Map([...this.#bundled, ...newer]).values()];
   }
 
@@ -59,24 +59,24 @@ export class Ed25519AdapterStore {
     validate: (recipe: unknown) => T | null,
     fallback: T,
   ): Promise<T> {
-    await this.#look();
-    const recipes = this.#payload?.webProviders;
+    await this.#maybeRefreshInBackground();
+    const recipes = this.#remotePayload?.webProviders;
     const recipe = own(recipes, providerId) ?? own(recipes, camelKey(providerId));
     return (recipe ? validate(recipe) : null) ?? fallback;
   }
 
   /** Says whether newer documents are there now, or the same ones again. */
   async refreshNow(signal?: AbortSignal): Promise<boolean> {
-    await this.#readCache();
-    this.#fetching ??= this.#fetch(signal).finally(() => {
-      this.#fetching = undefined;
+    await this.#ensureCacheLoaded();
+    this.#inflightRefresh ??= this.#fetch(signal).finally(() => {
+      this.#inflightRefresh = undefined;
     });
-    return this.#fetching;
+    return this.#inflightRefresh;
   }
 
-  async #look() {
+  async #maybeRefreshInBackground() {
     const { ttlMs = ADAPTER_REFRESH_TTL_MS } = this.#options;
-    await this.#readCache();
+    await this.#ensureCacheLoaded();
     if (this.#now() - this.#lastCheckedAt >= ttlMs) void this.refreshNow();
   }
 
@@ -89,15 +89,15 @@ export class Ed25519AdapterStore {
     return verifySignedAdapterEnvelope(raw, keys, shellLevel);
   }
 
-  async #readCache() {
+  async #ensureCacheLoaded() {
     const { cachePath } = this.#options;
-    if (this.#hasReadCache || !cachePath) return;
-    this.#hasReadCache = true;
+    if (this.#loadedDiskCache || !cachePath) return;
+    this.#loadedDiskCache = true;
     try {
       const kept = this.#verify(JSON.parse(await readFile(cachePath, "utf8")));
-      if (!kept.ok || kept.envelope.version <= this.#version) return;
-      this.#version = kept.envelope.version;
-      this.#payload = kept.payload;
+      if (!kept.ok || kept.envelope.version <= this.#remoteVersion) return;
+      this.#remoteVersion = kept.envelope.version;
+      this.#remotePayload = kept.payload;
     } catch {
       // there is none, and the next fetch brings one
     }
@@ -129,13 +129,13 @@ export class Ed25519AdapterStore {
       return false;
     }
     const { envelope, payload } = verdict;
-    if (envelope.version < this.#version) {
-      const older = `v${envelope.version} < v${this.#version}`;
+    if (envelope.version < this.#remoteVersion) {
+      const older = `v${envelope.version} < v${this.#remoteVersion}`;
       log?.warn(`[adapters] ignored older remote manifest ${older}`);
       return false;
     }
-    this.#version = envelope.version;
-    this.#payload = payload;
+    this.#remoteVersion = envelope.version;
+    this.#remotePayload = payload;
     if (cachePath) await keep(cachePath, envelope).catch(() => {}); // they hold until the studio quits
     return true;
   }

@@ -121,7 +121,7 @@ export function createCursorRig(trace: Trace, options: Options = {}) {
   const latestFirst = (trace.clicks ?? []).toReversed();
   const zooms = trace.suggestedZooms ?? [];
 
-  function cameraAt(t: number): CursorRigSample["camera"] {
+  function evaluateCameraAt(t: number): CursorRigSample["camera"] {
     const zoom = zooms.find(({ startT, endT }) => t >= startT && t <= endT);
     if (!zoom) return { zoom: 1, focusNx: 0.5, focusNy: 0.5 };
     const { startT, holdStartT, holdEndT, endT } = zoom;
@@ -190,7 +190,7 @@ export function createCursorRig(trace: Trace, options: Options = {}) {
       rippleProgress: ripple?.progress ?? null,
       rippleNx: ripple?.nx ?? null,
       rippleNy: ripple?.ny ?? null,
-      camera: cameraAt(t),
+      camera: evaluateCameraAt(t),
     };
   }
 

@@ -45,11 +45,11 @@ const Window = z.object({
   elevated: z.boolean().catch(false),
 });
 export type RecorderWindow = z.infer<typeof Window>;
-const Display = z.looseObject({ sourceId: z.string(), label: z.string().catch("") });
+const RecorderDisplay = z.looseObject({ sourceId: z.string(), label: z.string().catch("") });
 
 const Sources = z.object({
   permissions: Permissions,
-  displays: listOf(Display),
+  displays: listOf(RecorderDisplay),
   windows: listOf(Window),
 });
 export type RecorderSources = z.infer<typeof Sources>;
@@ -197,7 +197,7 @@ export class RecorderHelper {
     message: { op: string; [more: string]: unknown },
     limitMs: number,
   ): Promise<Record<string, unknown>> {
-    const child = this.#running();
+    const child = this.#ensureProcess();
     const id = this.#nextId++;
     const { promise, ...waiting } = Promise.withResolvers<unknown>();
     this.#pending.set(id, waiting);
@@ -216,7 +216,7 @@ export class RecorderHelper {
     }
   }
 
-  #running(): ChildProcessWithoutNullStreams {
+  #ensureProcess(): ChildProcessWithoutNullStreams {
     // One that was told to quit hears nothing more.
     if (this.#child && !this.#child.stdin.writableEnded) return this.#child;
     const program = this.#needs.binaryPath();
@@ -230,7 +230,7 @@ export class RecorderHelper {
       detached: process.platform !== "win32", // the terminal's Ctrl+C is not for it
     });
     this.#child = child;
-    createInterface(child.stdout).on("line", (line) => this.#hear(line));
+    createInterface(child.stdout).on("line", (line) => this.#handleLine(line));
     child.stderr.setEncoding("utf8").on("data", (piece: string) => {
       if (piece.trim()) this.#needs.log?.info(piece.trim());
     });
@@ -250,7 +250,7 @@ export class RecorderHelper {
     for (const listener of this.#exitListeners) listener(error);
   }
 
-  #hear(line: string) {
+  #handleLine(line: string) {
     const message = parse(line);
     if (!message) return;
     const waiting = this.#pending.get(Number(message.id));

@@ -60,7 +60,7 @@ type ActiveRecording = {
   released: PromiseWithResolvers<void>;
   isRunning: boolean;
   elapsedSec: number;
-  finalizing?: Promise<RecordingReceipt>;
+  finalizingPromise?: Promise<RecordingReceipt>;
   /** What its job waits for. */
   final: PromiseWithResolvers<RecordingReceipt>;
 };
@@ -111,8 +111,8 @@ export class RecorderService {
     reason: string,
     stop: () => Promise<StoppedResponse>,
   ) {
-    if (!recording || recording.finalizing) return;
-    this.#finalize(recording, reason, stop).catch((error) =>
+    if (!recording || recording.finalizingPromise) return;
+    this.#finalizeActive(recording, reason, stop).catch((error) =>
       this.#needs.log.warn(`[recorder] async finalize failed: ${faultMessage(error)}`),
     );
   }
@@ -120,7 +120,7 @@ export class RecorderService {
   /** Whether anything, or this chat, is being filmed. */
   hasActiveRecording(chatId?: string): boolean {
     const active = this.#active;
-    if (!active?.isRunning || active.finalizing) return false;
+    if (!active?.isRunning || active.finalizingPromise) return false;
     return chatId === undefined || active.ctx.sessionId === chatId;
   }
 
@@ -130,7 +130,7 @@ export class RecorderService {
 
   async startRecording(ctx: ToolContext, wishes: RecordingWishes, signal: AbortSignal) {
     const former = this.#active;
-    if (former && !former.finalizing) {
+    if (former && !former.finalizingPromise) {
       const how = 'Stop it with record_screen({ action: "stop" }) before starting another.';
       const why = `recording "${former.recordingId}" is already running. ${how}`;
       throw new CodedError("ALREADY_RECORDING", why);
@@ -187,7 +187,7 @@ export class RecorderService {
     this.#shown = recording;
     await takeover.noteRecordingStarted(ctx.sessionId, target.appName);
     await recorderFree;
-    if (signal.aborted || recording.finalizing) {
+    if (signal.aborted || recording.finalizingPromise) {
       throw new CodedError("ABORTED", "the recording was stopped before it began.");
     }
     await mkdir(tempDir, { recursive: true, mode: 0o700 });
@@ -234,7 +234,7 @@ export class RecorderService {
 
   #untilFinal(recording: ActiveRecording, stop: AbortSignal): Promise<RecordingReceipt> {
     stop.addEventListener("abort", () => {
-      this.#finalize(recording, "cancelled").catch(() => {}); // the job tells of it
+      this.#finalizeActive(recording, "cancelled").catch(() => {}); // the job tells of it
     });
     return recording.final.promise;
   }
@@ -261,14 +261,14 @@ export class RecorderService {
       const elsewhere = "active recording belongs to another project.";
       throw new CodedError("NOT_RECORDING", elsewhere);
     }
-    return this.#finalize(active, reason);
+    return this.#finalizeActive(active, reason);
   }
 
   /** Ends what a chat records, if anything. */
   async finalizeSession(chatId: string, reason = "turn_settled"): Promise<RecordingReceipt | null> {
     const active = this.#active;
     if (active?.ctx.sessionId !== chatId) return null;
-    return this.#finalize(active, reason).catch((error) => {
+    return this.#finalizeActive(active, reason).catch((error) => {
       this.#needs.log.warn(`[recorder] session finalizer failed: ${faultMessage(error)}`);
       return null;
     });
@@ -276,26 +276,26 @@ export class RecorderService {
 
   async shutdown(): Promise<void> {
     this.#ending.abort();
-    if (this.#active) this.#finalize(this.#active, "app_shutdown").catch(() => {});
+    if (this.#active) this.#finalizeActive(this.#active, "app_shutdown").catch(() => {});
     await Promise.allSettled(this.#finishing.values());
     for (const unlisten of this.#unlisten) unlisten();
     await this.#needs.helper.shutdown();
   }
 
-  #finalize(
+  #finalizeActive(
     recording: ActiveRecording,
     reason: string,
     stop = () => this.#needs.helper.stop(reason),
   ): Promise<RecordingReceipt> {
-    if (!recording.finalizing) {
+    if (!recording.finalizingPromise) {
       const finishing = this.#finish(recording, reason, stop);
-      recording.finalizing = finishing;
+      recording.finalizingPromise = finishing;
       finishing.then(recording.final.resolve, recording.final.reject);
       this.#finishing.set(recording.recordingId, finishing);
       const ended = () => this.#finishing.delete(recording.recordingId);
       finishing.then(ended, ended);
     }
-    return recording.finalizing;
+    return recording.finalizingPromise;
   }
 
   async #finish(

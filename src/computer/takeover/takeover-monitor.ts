@@ -133,12 +133,12 @@ export class TakeoverMonitor {
       if (!lease.trippedReason) this.trip(sessionId, "chat_stop");
     };
     signal?.addEventListener("abort", stopped, { once: true });
-    const opened = this.#sync();
+    const opened = this.#syncShortcutsAndPill();
     this.#watchPointer();
     await pillThere(opened, lease.controller.signal); // it takes the focus as it opens
     if (sendsEscapeKey) {
       lease.suppressEscapeUntil = this.#now + OWN_ESCAPE_MS;
-      setTimeout(() => void this.#sync(), OWN_ESCAPE_MS + TIMER_SLACK_MS).unref();
+      setTimeout(() => void this.#syncShortcutsAndPill(), OWN_ESCAPE_MS + TIMER_SLACK_MS).unref();
     }
     return {
       signal: lease.controller.signal,
@@ -146,7 +146,7 @@ export class TakeoverMonitor {
         signal?.removeEventListener("abort", stopped);
         if (this.#headedLease !== lease) return;
         this.#dropLease();
-        void this.#sync();
+        void this.#syncShortcutsAndPill();
       },
       checkTripped() {
         const { trippedReason } = lease;
@@ -167,20 +167,20 @@ export class TakeoverMonitor {
   /** Settles when the pill is there, so that a film can leave it out. */
   async noteRecordingStarted(sessionId: string, targetLabel: string) {
     this.#recordingHud = { sessionId, targetLabel, elapsedSec: 0 };
-    await pillThere(this.#sync());
+    await pillThere(this.#syncShortcutsAndPill());
   }
 
   noteRecordingProgress(sessionId: string, elapsedSec: number) {
     if (this.#recordingHud?.sessionId !== sessionId) return;
     this.#recordingHud.elapsedSec = elapsedSec;
-    const state = this.#pillState();
+    const state = this.#computePillState();
     if (state) this.#pill?.update(state);
   }
 
   noteRecordingStopped(sessionId: string) {
     if (this.#recordingHud?.sessionId !== sessionId) return;
     this.#recordingHud = null;
-    void this.#sync();
+    void this.#syncShortcutsAndPill();
   }
 
   /** The windows that belong in no film. */
@@ -201,7 +201,7 @@ export class TakeoverMonitor {
     if (this.#recordingHud?.sessionId === sessionId && ENDS_RECORDING.has(reason)) {
       this.#needs.onStopRecording?.(sessionId, reason);
     }
-    void this.#sync();
+    void this.#syncShortcutsAndPill();
   }
 
   clearSession(sessionId: string) {
@@ -212,7 +212,7 @@ export class TakeoverMonitor {
   shutdown() {
     if (this.#headedLease) this.trip(this.#headedLease.sessionId, "chat_stop");
     this.#recordingHud = null;
-    void this.#sync();
+    void this.#syncShortcutsAndPill();
   }
 
   #dropLease() {
@@ -247,7 +247,7 @@ export class TakeoverMonitor {
 
   // Shortcuts and pill
 
-  #pillState(): PillState | null {
+  #computePillState(): PillState | null {
     const [lease, recording] = [this.#headedLease, this.#recordingHud];
     const locale = this.#needs.getLocale?.() ?? "en";
     if (!recording) {
@@ -266,8 +266,8 @@ export class TakeoverMonitor {
   }
 
   /** Brings shortcuts and pill in line with what goes on. Settles when the pill is there. */
-  async #sync(): Promise<void> {
-    const state = this.#pillState();
+  async #syncShortcutsAndPill(): Promise<void> {
+    const state = this.#computePillState();
     const lease = this.#headedLease;
     this.#hold(KILL_SHORTCUT, state !== null, () => this.#tripActive("shortcut"));
     // Held here, the key would never reach the application that the step presses it for.
@@ -299,7 +299,7 @@ export class TakeoverMonitor {
       const isThere = own ? this.#pill === own : this.#openingPill === opening;
       if (!isThere) return; // a pill that was closed here tells of it too
       if (press !== "stop") this.#pill = null; // another one comes if something still goes on
-      if (press === "lost") setTimeout(() => void this.#sync(), REOPEN_MS).unref();
+      if (press === "lost") setTimeout(() => void this.#syncShortcutsAndPill(), REOPEN_MS).unref();
       else this.#tripActive("pill_stop");
     };
     const opened = Promise.resolve(this.#needs.openPill?.(state, pressed)).catch(() => null);
@@ -308,7 +308,7 @@ export class TakeoverMonitor {
       this.#openingPill = null;
       own = pill ?? null;
       this.#pill = own;
-      const current = this.#pillState();
+      const current = this.#computePillState();
       if (current) pill?.update(current);
     });
     this.#openingPill = opening;

@@ -20,7 +20,8 @@ export async function openTakeoverPill(
 ): Promise<PillHandle> {
   const window = await openOnTop(inTopRightCorner);
   const { page } = window;
-  const show = (next: PillState) => page.run(`showPill(${JSON.stringify(formatPillCopy(next))})`);
+  const show = (next: PillState) =>
+    page.run(`__updatePill(${JSON.stringify(formatPillCopy(next))})`);
   const hear = async () => {
     for (let press = ""; press !== "closed"; ) {
       press = (await page.run("nextPress()")) as PillPress;
@@ -68,7 +69,7 @@ function press(how) {
 function nextPress() {
   return presses.shift() ?? new Promise((resolve) => { waiting = resolve; });
 }
-function showPill({ statusText, stopLabel }) {
+function __updatePill({ statusText, stopLabel }) {
   // However long an application's name is, the clock and how to take over can be read.
   const end = statusText.lastIndexOf(" · ");
   const [first, second] = pill.document.querySelectorAll("p");

@@ -22,8 +22,8 @@ const TICK_PT = 24;
 const ESCAPE_KEY = /\besc(?:ape)?\b/i;
 const WITH_TEXT = new Set(["type", "set_value", "select"]);
 
-/** Whether an action is done to an element, and not to its window. */
-const needsRef = (action: string) => action !== "press" && action !== "wait";
+/** They can be done to a window, too: all others are done to an element. */
+const REF_OPTIONAL_ACTIONS = new Set(["press", "wait"]);
 const isPlainPause = ({ ref, app, windowId }: Args) => !trimmed(ref) && !app && !windowId;
 
 /** Lets agents operate the elements of other applications. */
@@ -101,7 +101,8 @@ export function actTool(needs: SharedNeeds): LocalTool {
       }
       const { target, element } = await targets.resolveRefMeta(ctx, ref, args, signal);
       const detail = await trustGate.buildConfirmDetail(ctx, target, scope, { element, action });
-      if (scope === "headed" && needsRef(action)) await freePlace(ref, target, ctx, signal);
+      if (scope === "headed" && !REF_OPTIONAL_ACTIONS.has(action))
+        await freePlace(ref, target, ctx, signal);
       return detail;
     },
 
@@ -127,7 +128,7 @@ export function actTool(needs: SharedNeeds): LocalTool {
       const words = actCommand(action, args, target);
       await labelCursor(args, sessionId, signal);
       const headed = args.headed === true;
-      const isOnElement = needsRef(action);
+      const isOnElement = !REF_OPTIONAL_ACTIONS.has(action);
       const isFilmed =
         !headed && isOnElement && (recorderService?.hasActiveRecording(sessionId) ?? false);
       const look = () => targets.placeOf(ref, ctx, signal).catch(() => null);
@@ -170,7 +171,7 @@ function checkArguments(args: Args) {
   if (!Object.hasOwn(ACT_TO_SUBCOMMAND, action)) {
     fail("UNKNOWN_ACTION", `unsupported computer_act action "${action}".`);
   }
-  if (needsRef(action) && !QUALIFIED_REF_RE.test(trimmed(args.ref))) {
+  if (!REF_OPTIONAL_ACTIONS.has(action) && !QUALIFIED_REF_RE.test(trimmed(args.ref))) {
     fail(
       "INVALID_REF",
       `action "${action}" requires a qualified ref "@<snapshotId>:e<N>" from computer_observe.`,

@@ -47,7 +47,7 @@ type Listed = { pid: number; appName: string; bundleId?: string };
 export class ComputerTrustGate {
   #needs: Needs;
   /** What the creator has allowed for a whole chat, by application. */
-  #grants = new Map<string, Map<string, Set<GrantScope>>>();
+  #grantsBySession = new Map<string, Map<string, Set<GrantScope>>>();
 
   constructor(needs: Needs = {}) {
     this.#needs = needs;
@@ -124,7 +124,7 @@ export class ComputerTrustGate {
   }
 
   hasGrant(chatId: string, target: ComputerTarget, scope: GrantScope): boolean {
-    const granted = this.#grants.get(chatId)?.get(normalizeAppKey(target));
+    const granted = this.#grantsBySession.get(chatId)?.get(normalizeAppKey(target));
     if (!granted) return false;
     return granted.has(scope) || (scope === "headless" && granted.has("headed"));
   }
@@ -138,17 +138,17 @@ export class ComputerTrustGate {
   ) {
     const isForChat = optionId === COMPUTER_ALLOW_SESSION.id && scope !== "high_stakes_action";
     if (!isForChat || !chatId) return;
-    const apps = this.#grants.get(chatId) ?? new Map<string, Set<GrantScope>>();
+    const apps = this.#grantsBySession.get(chatId) ?? new Map<string, Set<GrantScope>>();
     const key = normalizeAppKey(target);
-    this.#grants.set(chatId, apps.set(key, (apps.get(key) ?? new Set()).add(scope)));
+    this.#grantsBySession.set(chatId, apps.set(key, (apps.get(key) ?? new Set()).add(scope)));
   }
 
   revokeHeadedGrants(chatId: string) {
-    for (const scopes of this.#grants.get(chatId)?.values() ?? []) scopes.delete("headed");
+    for (const scopes of this.#grantsBySession.get(chatId)?.values() ?? []) scopes.delete("headed");
   }
 
   clearSession(chatId: string) {
-    this.#grants.delete(chatId);
+    this.#grantsBySession.delete(chatId);
   }
 
   /** What the card for a step says, or that it needs none. What nobody can allow fails. */

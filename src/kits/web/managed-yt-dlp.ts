@@ -45,7 +45,7 @@ export function createManagedYtDlp(needs: {
   });
   const keepCurrent = single(async () => {
     const updating = () => log.info("video-fetcher: updating managed yt-dlp");
-    await program.update(updating, { checkMs: CHECK_LIMIT_MS }).catch((error) => {
+    await program.update(updating, { checkLimitMs: CHECK_LIMIT_MS }).catch((error) => {
       log.warn(`video-fetcher: update check skipped: ${faultMessage(error)}`);
     });
   });

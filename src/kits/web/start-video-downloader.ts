@@ -79,7 +79,7 @@ export async function installVideoFetcher(node = appNode(), program: YtDlpProgra
     // The command keeps the program new, but agents on Windows run that without it.
     const isLeftAlone = process.platform === "win32" && (await program.isThere());
     if (isLeftAlone && (await program.isDue())) {
-      await program.update(() => {}, { checkMs: CHECK_LIMIT_MS }).catch(() => {}); // the old one runs
+      await program.update(() => {}, { checkLimitMs: CHECK_LIMIT_MS }).catch(() => {}); // the old one runs
     }
   } catch (error) {
     log.warn(`video download tool not installed: ${faultMessage(error)}`);

@@ -17,7 +17,7 @@ import { defaultResolveDouyinPage, defaultResolvePublicPage } from "./page-resol
 import { pickDouyinStream } from "./pick-streams.ts";
 import { canonicalizeVideoUrl, expandShortUrl, extractVideoUrl } from "./share-links.ts";
 import { classifyYtDlpError, TOO_LARGE, YtDlpError } from "./yt-dlp-errors.ts";
-import { buildYtDlpArgs, runYtDlp } from "./yt-dlp-run.ts";
+import { buildYtDlpArgs, runYtDlpProcess } from "./yt-dlp-run.ts";
 
 export const DEFAULT_MAX_VIDEO_HEIGHT = 1080;
 export const NO_LINK = "`url` must contain a public http(s) video link";
@@ -112,7 +112,7 @@ export function createVideoDownloader(needs: Needs) {
       const found = marks.douyin
         ? await fetchFromDouyin(work, marks.douyin.id)
         : marks.kuaishou
-          ? await fetchFromPage(work, "Kuaishou")
+          ? await downloadWithPublicPage(work, "Kuaishou")
           : await fetchFromAnywhere(work);
       const { file, ...about } = found;
       const facts = await probeFile(needs.ffprobe(), file, signal).catch(() => null);
@@ -148,7 +148,7 @@ export function createVideoDownloader(needs: Needs) {
     const program = await ytDlp.availableNow();
     if (program) {
       try {
-        return await fetchWithYtDlp(work, program);
+        return await downloadWithYtDlp(work, program);
       } catch (error) {
         const kind = kindOf(error);
         const isFinal = ["too_large", "unavailable", "verification"].includes(kind ?? "");
@@ -159,13 +159,13 @@ export function createVideoDownloader(needs: Needs) {
     }
     work.report(0.1);
     const detail = await resolveDouyinPage(id, work.signal);
-    return { ...(await fetchDetail(work, detail, "Douyin")), via: "douyin-page" };
+    return { ...(await downloadResolvedDetail(work, detail, "Douyin")), via: "douyin-page" };
   }
 
-  async function fetchFromPage(work: Work, site: string): Promise<Found> {
+  async function downloadWithPublicPage(work: Work, site: string): Promise<Found> {
     work.report(0.1);
     const detail = await resolvePublicPage(work.url.href, work.signal);
-    return { ...(await fetchDetail(work, detail, site)), via: "public-page" };
+    return { ...(await downloadResolvedDetail(work, detail, site)), via: "public-page" };
   }
 
   async function fetchFromAnywhere(work: Work): Promise<Found> {
@@ -174,24 +174,24 @@ export function createVideoDownloader(needs: Needs) {
     try {
       program = await ytDlp.ensure(signal);
     } catch (error) {
-      const found = !signal?.aborted && isVideoPath(url.pathname) && (await fetchDirectly(work));
+      const found = !signal?.aborted && isVideoPath(url.pathname) && (await downloadDirect(work));
       if (found) return found;
       throw error;
     }
     try {
-      return await fetchWithYtDlp(work, program);
+      return await downloadWithYtDlp(work, program);
     } catch (error) {
       const kind = kindOf(error);
       if (signal?.aborted || (kind !== "unsupported" && kind !== "empty_media")) throw error;
-      const found = kind === "unsupported" && (await fetchDirectly(work));
+      const found = kind === "unsupported" && (await downloadDirect(work));
       if (found) return found;
       const { hostname } = url;
       log.info(`video-downloader: yt-dlp returned ${kind} for ${hostname}, checking public page`);
-      return fetchFromPage(work, hostOf(url));
+      return downloadWithPublicPage(work, hostOf(url));
     }
   }
 
-  async function fetchWithYtDlp(work: Work, binary: string): Promise<Found> {
+  async function downloadWithYtDlp(work: Work, binary: string): Promise<Found> {
     const { url, folder, range, maxHeight, signal, report } = work;
     const options = buildYtDlpArgs({
       url: url.href,
@@ -203,7 +203,7 @@ export function createVideoDownloader(needs: Needs) {
       range,
     });
     const env = { ...process.env, ...(await needs.programEnv()) };
-    const { code, stderr, isTooLarge, meta } = await runYtDlp({
+    const { code, stderr, isTooLarge, meta } = await runYtDlpProcess({
       binary,
       options,
       env,
@@ -220,20 +220,24 @@ export function createVideoDownloader(needs: Needs) {
   }
 
   /** Null when there is no video at the address itself. */
-  async function fetchDirectly(work: Work): Promise<Found | null> {
+  async function downloadDirect(work: Work): Promise<Found | null> {
     const { url, folder, signal, report } = work;
     const raw = join(folder, "direct.mp4");
     try {
       const type = await downloadStreamToFile(streams, url.href, raw, { signal, report });
       if (!type.startsWith("video/") && !isVideoPath(url.pathname)) return null;
-      const file = await trimmed(work, raw, "direct-trimmed.mp4");
+      const file = await trimVideo(work, raw, "direct-trimmed.mp4");
       return { file, source: url.href, via: "direct" };
     } catch {
       return null;
     }
   }
 
-  async function fetchDetail(work: Work, detail: PageVideoDetail, site: string): Promise<Fetched> {
+  async function downloadResolvedDetail(
+    work: Work,
+    detail: PageVideoDetail,
+    site: string,
+  ): Promise<Fetched> {
     const problem = problemOf(detail, site);
     if (problem) throw new Error(problem);
     const raw = join(work.folder, "page-raw.mp4");
@@ -243,7 +247,7 @@ export function createVideoDownloader(needs: Needs) {
       none: `video_unavailable: ${site} did not return a playable video stream for this link.`,
     });
     if (work.range) work.report(0.92);
-    const file = await trimmed(work, raw, "page-trimmed.mp4");
+    const file = await trimVideo(work, raw, "page-trimmed.mp4");
     const { title, uploader, pageUrl } = detail;
     const words = { ...(title && { title }), ...(uploader && { uploader }) };
     return { file, source: pageUrl || work.url.href, ...words };
@@ -274,7 +278,7 @@ export function createVideoDownloader(needs: Needs) {
   }
 
   /** The stretch that is wanted, from exactly where it begins. */
-  async function trimmed({ range, folder, signal }: Work, file: string, name: string) {
+  async function trimVideo({ range, folder, signal }: Work, file: string, name: string) {
     if (!range) return file;
     const [from, to] = range;
     const ffmpeg = needs.ffmpeg();

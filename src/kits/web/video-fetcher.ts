@@ -26,7 +26,7 @@ async function launch(program: YtDlpProgram, args: string[]): Promise<number> {
     }
   } else if (await program.isDue()) {
     const updating = () => say("Updating the video download tool...");
-    await program.update(updating, { checkMs: CHECK_LIMIT_MS }).catch(() => {}); // the old one runs
+    await program.update(updating, { checkLimitMs: CHECK_LIMIT_MS }).catch(() => {}); // the old one runs
   }
   return runTool(program.path, args);
 }

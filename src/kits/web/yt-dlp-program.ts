@@ -95,7 +95,7 @@ export function ytDlpProgram(needs: {
     }
   }
 
-  async function install(
+  async function installRelease(
     file: string,
     sum: string,
     { signal, isUpdate }: { signal: AbortSignal; isUpdate: boolean },
@@ -147,13 +147,13 @@ export function ytDlpProgram(needs: {
     path,
     isThere,
 
-    async fetch({ limitMs = FETCH_LIMIT_MS } = {}) {
+    async fetch({ fetchLimitMs = FETCH_LIMIT_MS } = {}) {
       const file = ytDlpReleaseFile(platform, arch);
-      const signal = AbortSignal.timeout(limitMs);
+      const signal = AbortSignal.timeout(fetchLimitMs);
       await mkdir(tools, { recursive: true });
       try {
         const sum = await expectedChecksum(file, signal);
-        await install(file, sum, { signal, isUpdate: false });
+        await installRelease(file, sum, { signal, isUpdate: false });
       } catch (error) {
         // Another process may have been quicker. What it has put there was checked as well.
         if (!(await isThere())) throw error;
@@ -168,14 +168,20 @@ export function ytDlpProgram(needs: {
     },
 
     /** Fetches a newer release. However that ends, the next look is a week away. */
-    async update(updating: () => void, { checkMs, fetchMs = FETCH_LIMIT_MS }: UpdateLimits) {
+    async update(
+      updating: () => void,
+      { checkLimitMs, fetchLimitMs = FETCH_LIMIT_MS }: UpdateLimits,
+    ) {
       try {
         const file = ytDlpReleaseFile(platform, arch);
-        const sum = await expectedChecksum(file, AbortSignal.timeout(checkMs));
+        const sum = await expectedChecksum(file, AbortSignal.timeout(checkLimitMs));
         const installed = await readFile(join(folder, "installed"), "utf8").catch(() => "");
         if (installed.trim() === sum) return;
         updating();
-        await install(file, sum, { signal: AbortSignal.timeout(fetchMs), isUpdate: true });
+        await installRelease(file, sum, {
+          signal: AbortSignal.timeout(fetchLimitMs),
+          isUpdate: true,
+        });
       } finally {
         await touch().catch(() => {});
       }
@@ -183,7 +189,7 @@ export function ytDlpProgram(needs: {
   };
 }
 
-type UpdateLimits = { checkMs: number; fetchMs?: number };
+type UpdateLimits = { checkLimitMs: number; fetchLimitMs?: number };
 
 async function unpack(zip: string, folder: string) {
   await ended(spawn("/usr/bin/unzip", ["-q", "-o", zip, "-d", folder], { stdio: "ignore" }));

@@ -95,13 +95,13 @@ type Running = {
 };
 
 /** Runs the program to its end. An older one is run again without the options that it doesn't know. */
-export async function runYtDlp(running: Running): Promise<YtDlpRun> {
+export async function runYtDlpProcess(running: Running): Promise<YtDlpRun> {
   const { options } = running;
   const ended = await runOnce(running);
   const [, unknown] = UNKNOWN_OPTION.exec(ended.stderr) ?? [];
   if (ended.code === 0 || !options.some(([name]) => name === unknown)) return ended;
   const known = options.flatMap((one) => (one[0] === unknown ? (OLDER[unknown] ?? []) : [one]));
-  return runYtDlp({ ...running, options: known });
+  return runYtDlpProcess({ ...running, options: known });
 }
 
 async function runOnce(running: Running): Promise<YtDlpRun> {
