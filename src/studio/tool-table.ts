@@ -79,7 +79,7 @@ export const V3_TOOLS: readonly StudioTool[] = [
 
 export const V3_TOOL_IDS: ReadonlySet<string> = new Set(V3_TOOLS.map(({ id }) => id));
 
-const READING_TOOLS = new Set(
+const V3_READ_ONLY = new Set(
   (
     "get_state get_transcript search_media inspect_media inspect_timeline get_beat_grid " +
     "search_assets get_icons prepare_local_asset list_models wait_jobs list_skills read_skill " +
@@ -88,7 +88,7 @@ const READING_TOOLS = new Set(
 );
 
 /** Whether a tool can change the project that it works on. */
-export const v3ToolCanMutate = (id: string) => V3_TOOL_IDS.has(id) && !READING_TOOLS.has(id);
+export const v3ToolCanMutate = (id: string) => V3_TOOL_IDS.has(id) && !V3_READ_ONLY.has(id);
 
 /** Some agents look up most tools only when they need them; a tool with this they have at once. */
 export const UP_FRONT_META = { "anthropic/alwaysLoad": true };

@@ -10,14 +10,15 @@ function appsNamed(patterns: string[]): (target: Named) => string | undefined {
     [appName, bundleId].map(visible).find((name) => name && any.test(name));
 }
 
-export const asTavren = appsNamed([
+const TAVREN_APP_PATTERNS = [
   String.raw`^com\.tavren\.desktop$`,
   String.raw`^tavren(?:\.exe)?$`,
   "^tavren desktop$",
-]);
+];
+export const asTavren = appsNamed(TAVREN_APP_PATTERNS);
 
 /** What keeps secrets, asks for them, or rules the computer: no agent gets near it. */
-export const asProtected = appsNamed([
+const TIER1_SENSITIVE_APP_PATTERNS = [
   // Password managers.
   String.raw`^com\.1password\b`,
   String.raw`^com\.agilebits\.onepassword`,
@@ -68,10 +69,11 @@ export const asProtected = appsNamed([
   String.raw`^ledger live(?:\.exe)?$`,
   "^phantom$",
   String.raw`^exodus(?:\.exe)?$`,
-]);
+];
+export const asProtected = appsNamed(TIER1_SENSITIVE_APP_PATTERNS);
 
 /** Terminals, shells and what runs scripts: whoever types there can do anything. */
-export const asTerminal = appsNamed([
+const TERMINAL_PATTERNS = [
   String.raw`^com\.apple\.terminal$`,
   String.raw`^terminal(?:\.app)?$`,
   String.raw`^com\.googlecode\.iterm2$`,
@@ -109,4 +111,5 @@ export const asTerminal = appsNamed([
   String.raw`^wscript(?:\.exe)?$`,
   String.raw`^cscript(?:\.exe)?$`,
   String.raw`^mshta(?:\.exe)?$`,
-]);
+];
+export const asTerminal = appsNamed(TERMINAL_PATTERNS);

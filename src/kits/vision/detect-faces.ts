@@ -23,8 +23,10 @@ type Face = Box & { personId?: string; name?: string };
 type Frame = { t: number; faces: Face[]; person: number[] | null };
 
 const NAME = "detect_faces";
-/** Most times that a call may name, and how many moments there usually are. */
+/** Most times that a call may name. */
 const FACE_TIMES = 120;
+/** How many moments there are when it names none. */
+const FACE_DEFAULT_SAMPLES = 120;
 const FACE_SAMPLES = 600;
 const USUAL_SPACING_SEC = 0.5;
 const LEAST_SPACING_SEC = 0.1;
@@ -116,7 +118,7 @@ export function sampleTimes(
   }
   const [from, to] = spanOf(args, source);
   const span = to - from;
-  const usual = Math.max(USUAL_SPACING_SEC, span / FACE_TIMES);
+  const usual = Math.max(USUAL_SPACING_SEC, span / FACE_DEFAULT_SAMPLES);
   const spacing = Math.max(numberOr(args.every, usual), span / FACE_SAMPLES, LEAST_SPACING_SEC);
   const times: number[] = [];
   for (let at = 0; at < FACE_SAMPLES; at++) {

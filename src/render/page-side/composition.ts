@@ -1,14 +1,14 @@
 /** What a page that draws itself for a time has on its window, and what it may read there. */
-export type CompositionWindow = {
+export type CompositionPage = {
   frameAt?: (t: number) => unknown;
   __ready?: unknown;
   __TAVREN_STAGE__?: Record<string, unknown>;
 };
 
-export const composition = window as unknown as CompositionWindow;
+export const composition = window as unknown as CompositionPage;
 
 /** The page may have declared it without putting it on its window. */
-declare const frameAt: CompositionWindow["frameAt"];
+declare const frameAt: CompositionPage["frameAt"];
 
 export const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === "object" && value !== null;

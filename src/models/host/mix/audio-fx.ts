@@ -10,6 +10,7 @@ const CHANNEL_MODES = ["stereo", "mono", "left", "right", "swap"] as const;
 const COMPRESSORS = ["off", "light", "voice", "broadcast"] as const;
 const LOW_CUTS_HZ = [0, 80, 120, 200] as const;
 const AUDIO_EQ_DB_MAX = 12;
+const AUDIO_PAN_MAX = 1;
 const EQ_MATCH_EPS = 0.05;
 const PAN_EPS = 0.005;
 
@@ -35,7 +36,7 @@ const EQ_PRESET_VALUES: Record<Exclude<EqPreset, "custom">, AudioTone> = {
 export function normalizeAudioFx(fx: unknown): AudioFx | undefined {
   if (typeof fx !== "object" || fx === null) return undefined;
   const given = fx as Record<string, unknown>;
-  const pan = clamped(given.pan, 1, 2);
+  const pan = clamped(given.pan, AUDIO_PAN_MAX, 2);
   const channelMode = oneOf(CHANNEL_MODES, given.channelMode);
   const compressor = oneOf(COMPRESSORS, given.compressor);
   const { lowCutHz, eqLowDb, eqMidDb, eqHighDb } = effectiveTone(given);

@@ -6,6 +6,7 @@ export type BiquadCoefficients = { b0: number; b1: number; b2: number; a1: numbe
 const IDENTITY_BIQUAD: BiquadCoefficients = { b0: 1, b1: 0, b2: 0, a1: 0, a2: 0 };
 /** A band that does less stays off. */
 export const EQ_BYPASS_DB = 0.01;
+const AUDIO_EQ_SHELF_SLOPE = 1;
 
 export function biquadHighPass(freqHz: number, rate: number, q = Math.SQRT1_2): BiquadCoefficients {
   const { c, s } = angle(freqHz, rate);
@@ -27,11 +28,21 @@ export function biquadPeaking(
   return divided(1 + alpha * a, -2 * c, 1 - alpha * a, 1 + alpha / a, -2 * c, 1 - alpha / a);
 }
 
-export function biquadLowShelf(freqHz: number, gainDb: number, rate: number, slope = 1) {
+export function biquadLowShelf(
+  freqHz: number,
+  gainDb: number,
+  rate: number,
+  slope = AUDIO_EQ_SHELF_SLOPE,
+) {
   return shelf(freqHz, gainDb, rate, slope, 1);
 }
 
-export function biquadHighShelf(freqHz: number, gainDb: number, rate: number, slope = 1) {
+export function biquadHighShelf(
+  freqHz: number,
+  gainDb: number,
+  rate: number,
+  slope = AUDIO_EQ_SHELF_SLOPE,
+) {
   return shelf(freqHz, gainDb, rate, slope, -1);
 }
 

@@ -3,7 +3,7 @@ import { MIX_CH, MIX_RATE } from "./pcm-source.ts";
 /** -1.5 dB below full scale. */
 const CEILING = 10 ** (-1.5 / 20);
 const LOOKAHEAD_FRAMES = Math.max(1, Math.round(0.005 * MIX_RATE));
-const RELEASE = 1 - Math.exp(-1 / (0.12 * MIX_RATE));
+const releaseCoef = 1 - Math.exp(-1 / (0.12 * MIX_RATE));
 /** More than the frames that are looked at together, and a power of two. */
 const RING_FRAMES = 256;
 
@@ -81,7 +81,7 @@ export class MasterLimiter {
     this.#boxSum += least - (this.#boxcar[box] as number);
     this.#boxcar[box] = least;
     const target = this.#boxSum / LOOKAHEAD_FRAMES;
-    const step = target <= this.#held ? 1 : RELEASE;
+    const step = target <= this.#held ? 1 : releaseCoef;
     this.#held += (target - this.#held) * step;
     return this.#held;
   }
