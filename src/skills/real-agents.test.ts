@@ -64,7 +64,7 @@ test("the real Codex takes up a skill from outside by itself only where that was
   const log = { warn: assert.fail };
   const installed = new ExternalSkills({ dir: join(home, "outside"), log });
   const inspections = new SkillInspections({
-    dir: join(home, "outside/quarantine"),
+    quarantineDir: join(home, "outside/quarantine"),
     skills: installed,
   });
   const file = join(home, "grain.zip");

@@ -58,7 +58,7 @@ export function startSkills(site: Site) {
   const outsideDir = own("external-skills");
   const external = new ExternalSkills({ dir: outsideDir, log });
   const inspections = new SkillInspections({
-    dir: join(outsideDir, "quarantine"),
+    quarantineDir: join(outsideDir, "quarantine"),
     skills: external,
     sources: { extractPage: (address, signal) => extractSkillPage(address, {}, signal) },
   });

@@ -86,7 +86,7 @@ export function hostBrowser(page: Page) {
   });
 }
 
-function guestOf(pageId: number): GuestPage {
+function checkGuest(pageId: number): GuestPage {
   const found = guests.get(pageId);
   if (found && found.host === host) return found.guest;
   const isPage = !found && allPages.byId(pageId) !== undefined;
@@ -110,7 +110,7 @@ export function startBrowser() {
       tabs.navigate(projectId, url, newTab),
     tabs: (projectId: string) => tabs.tabsOf(projectId),
     async read(pageId: number, options: ReadOptions) {
-      const guest = guestOf(pageId);
+      const guest = checkGuest(pageId);
       return guest.read(() => readGuest(guest, options));
     },
   };

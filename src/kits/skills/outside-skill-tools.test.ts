@@ -28,7 +28,7 @@ async function tools() {
   const log = { warn: assert.fail };
   const installed = new ExternalSkills({ dir: at("store"), log });
   const inspections = new SkillInspections({
-    dir: at("store", "quarantine"),
+    quarantineDir: at("store", "quarantine"),
     skills: installed,
     sources: web.deps,
   });

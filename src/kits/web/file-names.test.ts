@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import test from "node:test";
-import { stampedName } from "./file-names.ts";
+import { slugFileName } from "./file-names.ts";
 
 const titles: [title: string, name: string][] = [
   ["第1話：再会／前編 🎬", "第1話-再会-前編"],
@@ -11,5 +11,5 @@ const titles: [title: string, name: string][] = [
 ];
 for (const [title, name] of titles) {
   test(`'${title}' names a file`, () =>
-    assert.equal(stampedName(title, "video").replace(/-[^-]+$/, ""), name));
+    assert.equal(slugFileName(title, "video").replace(/-[^-]+$/, ""), name));
 }

@@ -6,7 +6,7 @@ const SLUG_LENGTH = 60;
 export const hostOf = ({ hostname }: URL) => hostname.replace(/^www\./, "");
 
 /** A file's name without its extension: what it is about in any script, and a stamp of its own. */
-export function stampedName(about: string, otherwise: string): string {
+export function slugFileName(about: string, otherwise: string): string {
   const slug = about
     .normalize("NFKC")
     .replace(/(?:[^\p{L}\p{M}\p{N}]\p{M}*)+/gu, "-")
@@ -18,5 +18,5 @@ export function stampedName(about: string, otherwise: string): string {
 export function pageFileName(name: unknown, url: URL, kind: "screen" | "scroll" | "image"): string {
   const about = typeof name === "string" && name.trim() ? name : undefined;
   const path = plainLink(url.pathname).replace(/\.[a-z0-9]+$/i, "");
-  return stampedName(about ?? `${hostOf(url)}${path}-${kind}`, "web");
+  return slugFileName(about ?? `${hostOf(url)}${path}-${kind}`, "web");
 }

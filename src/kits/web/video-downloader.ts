@@ -10,7 +10,7 @@ import { checkPublicUrl } from "../../platform/public-address.ts";
 import { run } from "../../platform/run.ts";
 import { ifStopped } from "./download-stopped.ts";
 import { downloadStreamToFile, type StreamNeeds } from "./download-stream.ts";
-import { hostOf, stampedName } from "./file-names.ts";
+import { hostOf, slugFileName } from "./file-names.ts";
 import type { ManagedYtDlp } from "./managed-yt-dlp.ts";
 import type { PageVideoDetail, VideoStream } from "./page-details.ts";
 import { defaultResolveDouyinPage, defaultResolvePublicPage } from "./page-resolvers.ts";
@@ -125,7 +125,7 @@ export function createVideoDownloader(needs: Needs) {
       const title = found.title ?? "";
       const extension = extname(file).toLowerCase();
       const host = hostOf(url);
-      const stamped = stampedName(name.trim() || title.trim() || `${host}-video`, "video");
+      const stamped = slugFileName(name.trim() || title.trim() || `${host}-video`, "video");
       const path = join(outDir, stamped + (VIDEO_EXTS.includes(extension) ? extension : ".mp4"));
       await move(file, path);
       report(1);

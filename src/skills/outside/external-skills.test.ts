@@ -49,7 +49,10 @@ async function store() {
     const skills = new ExternalSkills({ dir: temp.path, ...needs });
     const sources = { ...web.deps, now: () => now };
     const dir = join(temp.path, "quarantine");
-    return { skills, inspections: new SkillInspections({ dir, skills, now: () => now, sources }) };
+    return {
+      skills,
+      inspections: new SkillInspections({ quarantineDir: dir, skills, now: () => now, sources }),
+    };
   };
   const first = open();
   const inspect = async (source = "ann/looks", user: typeof ASKED = ASKED) => {
@@ -320,7 +323,7 @@ test("a draft only names a page that its session has read", async () => {
   const page = { title: "", text: "t", textTruncated: false, extractedLinks: [], loginWall: false };
   const url = "https://a.example/post";
   const inspections = new SkillInspections({
-    dir: made.at("quarantine"),
+    quarantineDir: made.at("quarantine"),
     skills: made.skills,
     sources: { ...made.web.deps, extractPage: async () => ({ ...page, url, tier: "tier1-html" }) },
   });

@@ -69,7 +69,7 @@ export type StagingFacts = Pick<
   | "upstreamAudit"
 >;
 
-type Needs = { dir: string; now: () => number; quarantineTtlMs?: number };
+type Needs = { quarantineDir: string; now: () => number; quarantineTtlMs?: number };
 
 /** Where inspected skills wait until the creator has decided, each for a quarter of an hour. */
 export class Quarantine {
@@ -178,7 +178,7 @@ export class Quarantine {
   /** Removes what nobody can install any more, and tells how much that was. */
   async prune(): Promise<number> {
     let removed = 0;
-    for (const name of await namesIn(this.#needs.dir)) {
+    for (const name of await namesIn(this.#needs.quarantineDir)) {
       const meta = await this.#loadQuarantineMeta(name);
       if (meta && !this.#isOver(meta)) continue;
       await removeEntrySafe(this.#place(name));
@@ -189,7 +189,7 @@ export class Quarantine {
 
   #isOver = ({ expiresAt }: QuarantineMeta) => expiresAt <= this.#needs.now();
 
-  #place = (token: string) => join(this.#needs.dir, token);
+  #place = (token: string) => join(this.#needs.quarantineDir, token);
 
   async #loadQuarantineMeta(token: string): Promise<QuarantineMeta | null> {
     if (!isQuarantineToken(token)) return null;

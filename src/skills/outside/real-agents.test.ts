@@ -63,7 +63,11 @@ test("whatever strangers wrote, no real agent acts upon it by itself", async () 
   const installed = new ExternalSkills({ dir: join(home, "outside"), log });
   const web = skillWeb({});
   const dir = join(home, "outside/quarantine");
-  const inspections = new SkillInspections({ dir, skills: installed, sources: web.deps });
+  const inspections = new SkillInspections({
+    quarantineDir: dir,
+    skills: installed,
+    sources: web.deps,
+  });
   const user = { sessionId: "s1", projectId: "p1" };
 
   const text = randomTexts(11);

@@ -53,7 +53,7 @@ export type AuthoredSkill = {
 type Blocked = Extract<InspectAnswer, { kind: "blocked" }>;
 type Needs = {
   /** Where inspected skills wait. */
-  dir: string;
+  quarantineDir: string;
   skills: ExternalSkills;
   now?: () => number;
   quarantineTtlMs?: number;
@@ -76,10 +76,10 @@ export class SkillInspections {
   /** The pages that each session has read, as addresses without their fragments. */
   #read = new Map<string, Set<string>>();
 
-  constructor({ dir, skills, now = Date.now, quarantineTtlMs, sources }: Needs) {
+  constructor({ quarantineDir, skills, now = Date.now, quarantineTtlMs, sources }: Needs) {
     this.#skills = skills;
     this.#now = now;
-    this.#quarantine = new Quarantine({ dir, now, quarantineTtlMs });
+    this.#quarantine = new Quarantine({ quarantineDir, now, quarantineTtlMs });
     this.#sourceDeps = { readLocalFile: readLocalArchiveBounded, now, ...sources };
   }
 
