@@ -3,7 +3,7 @@ import { DiskWriter } from "./files/disk-writer.ts";
 import { piecesOf } from "./read-bounded.ts";
 
 /** A connection that says nothing for so long won't go on. */
-const SILENCE_MS = 60_000;
+const STREAM_IDLE_TIMEOUT_MS = 60_000;
 
 /**
  * Fetches an address into a new file, which may hold so many bytes at most. It may take as long as
@@ -29,7 +29,7 @@ export async function downloadFile(
   },
 ): Promise<void> {
   const { maxBytes, tooLarge, request = {}, judge, onPiece, onProgress } = options;
-  const { silent = "nothing came any more", silenceMs = SILENCE_MS } = options;
+  const { silent = "nothing came any more", silenceMs = STREAM_IDLE_TIMEOUT_MS } = options;
   const silence = new AbortController();
   const timer = setTimeout(() => silence.abort(new Error(silent)), silenceMs);
   try {

@@ -75,7 +75,7 @@ test("the studio and its agents have one copy, whoever fetches it first", async 
 test("an antivirus program may look at the new copy first", async () => {
   using _ = holdOpen(tools, 80);
   const looked = ytDlpProgram({ tools: join(tools, "looked"), releases, fetch, platform: "linux" });
-  await looked.fetch();
+  await looked.fetchTool();
   assert.ok(await looked.isThere());
   await rm(join(tools, "looked"), { recursive: true });
 });
@@ -90,8 +90,8 @@ test("who has fetched it later leaves the copy that others run already", async (
       return fetch(...asked);
     },
   });
-  const fetching = slow.fetch();
-  await ytDlpProgram({ ...shared, fetch }).fetch();
+  const fetching = slow.fetchTool();
+  await ytDlpProgram({ ...shared, fetch }).fetchTool();
   const { ino } = await stat(slow.path);
   held.resolve();
   await fetching;

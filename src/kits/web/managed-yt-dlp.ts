@@ -28,7 +28,7 @@ export function createManagedYtDlp(needs: {
   const fetchOnce = single(async () => {
     log.info("video-fetcher: fetching managed yt-dlp");
     try {
-      await program.fetch();
+      await program.fetchTool();
       return program.path;
     } catch (error) {
       const why = faultMessage(error);

@@ -157,6 +157,10 @@ export function createVideoDownloader(needs: Needs) {
         log.info(`video-downloader: ${read}, resolving public page`);
       }
     }
+    return downloadWithDouyinPage(work, id);
+  }
+
+  async function downloadWithDouyinPage(work: Work, id: string): Promise<Found> {
     work.report(0.1);
     const detail = await resolveDouyinPage(id, work.signal);
     return { ...(await downloadResolvedDetail(work, detail, "Douyin")), via: "douyin-page" };

@@ -18,7 +18,7 @@ async function launch(program: YtDlpProgram, args: string[]): Promise<number> {
   if (!(await program.isThere())) {
     say("Getting the video download tool (once, about 50 MB)...");
     try {
-      await program.fetch();
+      await program.fetchTool();
     } catch (error) {
       const again = "Check the connection and run the command again.";
       say(`The video download tool could not be fetched: ${reasonOf(error)}. ${again}`);

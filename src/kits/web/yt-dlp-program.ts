@@ -147,7 +147,7 @@ export function ytDlpProgram(needs: {
     path,
     isThere,
 
-    async fetch({ fetchLimitMs = FETCH_LIMIT_MS } = {}) {
+    async fetchTool({ fetchLimitMs = FETCH_LIMIT_MS } = {}) {
       const file = ytDlpReleaseFile(platform, arch);
       const signal = AbortSignal.timeout(fetchLimitMs);
       await mkdir(tools, { recursive: true });

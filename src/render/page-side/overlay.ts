@@ -39,11 +39,11 @@ async function install(): Promise<boolean> {
     if (typeof page.__hfFlushFrames === "function") await promised(page.__hfFlushFrames());
   };
   let lastSignature: string | null = null;
-  let lastT: number | undefined;
+  let lastSeekT: number | undefined;
   let isFresh = true;
   const step = async ({ t, blocks, mayStay }: OverlayPose) => {
-    const moves = t !== lastT;
-    lastT = undefined; // should this fail, the document may show anything
+    const moves = t !== lastSeekT;
+    lastSeekT = undefined; // should this fail, the document may show anything
     if (moves) {
       motion.goTo(t);
       await seek(t);
@@ -62,7 +62,7 @@ async function install(): Promise<boolean> {
     }
     if (!stays) await nextFrames(1);
     lastSignature = signature;
-    lastT = t;
+    lastSeekT = t;
     return !stays;
   };
 

@@ -360,12 +360,12 @@ export class SkillInspections {
     const [name, body] = [draft.name.trim(), draft.body.trim()];
     if (!name || !body) throw invalid("Draft requires both name and body.");
     const address = normalizeUrlForSessionSet(draft.sourceUrl ?? "");
-    const wasRead = address !== null && this.#read.get(user.sessionId)?.has(address);
+    const wasFetchedInSession = address !== null && this.#read.get(user.sessionId)?.has(address);
     const facts = {
       ...MADE_HERE,
       sourceType: "social-draft" as const,
       originLabel: "social-draft",
-      canonicalUrl: wasRead ? address : null,
+      canonicalUrl: wasFetchedInSession ? address : null,
       trustTier: "social-draft" as const,
       upstreamAudit: noAudit(this.#sourceDeps),
     };
