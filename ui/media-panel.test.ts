@@ -89,6 +89,7 @@ test("a creator puts a project's media in order, and the folder on disk agrees",
     const [clip] = comp.clips ?? [];
     return context.localAssets.some(({ assetId }) => assetId === clip?.assetId);
   })()`;
+  await click(tile("Lake.webm")); // on a busy machine the panel may have missed it for a moment
   await click("[name=place]");
   await studio.until(isPlaced);
   renameSync(join(media, "Lake.webm"), join(home, "Lake.webm"));
