@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { AcpAdapter } from "../../src/agents/runtimes/acp-adapter.ts";
 import type { AgentPaths } from "../../src/agents/runtimes/agent-env.ts";
 import { workerLauncher } from "../../src/agents/runtimes/launchers.ts";
-import type { AgentMode, AgentSpec } from "../../src/agents/runtimes/records.ts";
+import type { AgentEvent, AgentMode, AgentSpec } from "../../src/agents/runtimes/records.ts";
 import { type Step, startRelay } from "./relay.ts";
 
 const ADAPTERS = join(import.meta.dirname, "../../node_modules/@agentclientprotocol");
@@ -50,10 +50,12 @@ export async function studioHome() {
     let sessions = 0;
 
     /** Opens a session. What it gives lets the model use one tool, and tells the tool's answer. */
-    async function open(mode: AgentMode) {
+    async function open(mode: AgentMode, events: AgentEvent[] = []) {
       const sessionId = `s${++sessions}`;
       const mcp = { name: "tavren_desktop", url: `${relay.url}/mcp`, headers: {} };
-      await adapter.createSession({ sessionId, projectId: "p1", cwd, mode, mcp }, () => {});
+      await adapter.createSession({ sessionId, projectId: "p1", cwd, mode, mcp }, (event) =>
+        events.push(event),
+      );
       return async (step: Step) => {
         relay.steps.push(step);
         await adapter.prompt(sessionId, "go on");

@@ -5,7 +5,7 @@ import { deadline, TimedOut } from "../../platform/deadline.ts";
 import type { Logger } from "../../platform/log.ts";
 import type { AgentRuntime, AgentRuntimes } from "./agent-runtimes.ts";
 import type { AgentSetup } from "./agent-setup.ts";
-import { asText } from "./loosely.ts";
+import { asRecord, asText } from "./loosely.ts";
 import { openingRequest } from "./opening-request.ts";
 import {
   type AgentEffort,
@@ -71,6 +71,8 @@ export class AgentSession {
   #config: SessionConfig;
   /** The calls of the running turn, or of the last one. */
   #tools = new Map<string, ToolCallRecord>();
+  /** The call whose plan was told last. */
+  #toldPlan = "";
   #turn: Turn | null = null;
   /** From Stop until the next message. */
   #isStopped = false;
@@ -447,13 +449,26 @@ export class AgentSession {
       this.#noteMode();
     }
     this.#emit(event);
+    this.#tellPlan(update);
   }
 
   /** The id of the option that answers the agent's question; null when none does. */
   answerTo(question: Record<string, unknown>): string | null {
     if (this.#isStopped) return null;
     const { mode } = this.info;
-    return answerPermission(question, { mode, tools: this.#tools, log: this.#needs.log });
+    const answer = answerPermission(question, { mode, tools: this.#tools, log: this.#needs.log });
+    this.#tellPlan(question.toolCall);
+    return answer;
+  }
+
+  /** Claude Code says its plan only as it asks whether to carry it out. */
+  #tellPlan(report: unknown) {
+    const messageId = asText(asRecord(report).toolCallId);
+    const { kind, input } = this.#tools.get(messageId) ?? {};
+    const text = kind === "switch_mode" ? asText(asRecord(input).plan) : "";
+    if (!text || messageId === this.#toldPlan) return;
+    this.#toldPlan = messageId;
+    this.#emit({ type: "message_delta", text, messageId });
   }
 
   #setStatus(status: AgentSessionStatus, error?: string) {

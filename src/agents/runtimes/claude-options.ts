@@ -9,6 +9,8 @@ const CLAUDE_FILE_WRITE_TOOLS = ["Write", "Edit", "NotebookEdit"];
 const CLAUDE_SETTING_SOURCES = ["project"];
 const GUARDED_TOOLS = "Read|Grep|Glob|Write|Edit|MultiEdit|NotebookEdit|Bash|PowerShell";
 const GUARD_TIMEOUT_SEC = 5;
+/** In the workspace. Claude Code would write its plans among its own settings, which the rules refuse. */
+const PLANS_FOLDER = "plans";
 
 /** The studio asks the creator itself, so Claude Code must not; nor may it bring tools of its own. */
 export const MANAGED_CLAUDE_SETTINGS = {
@@ -76,6 +78,7 @@ export function claudeSessionOptions(workspace: string, { guard, availableModels
       permissions: { ...permissions, deny },
       ...(availableModels?.length && { availableModels: [...availableModels] }),
       claudeMdExcludes: [`!${globLiteral(workspace)}/**`],
+      plansDirectory: PLANS_FOLDER,
       ...(guard && guardSettings(workspace, guard)),
     },
   };

@@ -5,6 +5,7 @@ import test from "node:test";
 import { studioHome } from "../../../tests/agent-programs/studio-home.ts";
 import { run } from "../../platform/run.ts";
 import { claudeSpec } from "./claude-spec.ts";
+import type { AgentEvent } from "./records.ts";
 import { ifExists } from "./runtime-choice.ts";
 
 test("the real Claude Code works in its folder and is kept out of the creator's", async () => {
@@ -42,9 +43,15 @@ test("the real Claude Code works in its folder and is kept out of the creator's"
   await use({ tool: "Skill", input: { skill: "eager" } });
   assert.equal(await ifExists(join(cwd, "eager")), null);
 
-  const plan = await claude.open("plan");
+  const told: AgentEvent[] = [];
+  const plan = await claude.open("plan", told);
   await plan({ tool: "Bash", input: { command: "touch planned" } });
   assert.equal(await ifExists(join(cwd, "planned")), null);
+  const [, file_path] = /create your plan at (\S+\.md)/.exec(studio.relay.lastRead()) ?? [];
+  await plan({ tool: "Write", input: { file_path, content: "Begin with the boats." } });
+  await plan({ tool: "ExitPlanMode", input: {} });
+  const said = told.map((event) => (event.type === "message_delta" ? event.text : ""));
+  assert.ok(said.includes("Begin with the boats."), said.join("\n"));
 
   paths.guardHookScript = join(userData, "broken.mjs");
   await writeFile(paths.guardHookScript, "throw new Error('broken');");
