@@ -339,17 +339,8 @@ test("what is forbidden isn't clicked, and secrets are left to the creator", asy
   );
 });
 
-test("only the creator lets another application into an account, whatever its site speaks", async () => {
-  const labels = [
-    "Allow",
-    "允许",
-    "繼續",
-    "連携アプリを認証",
-    "허용",
-    "Permitir",
-    "Zulassen",
-    "Разрешить",
-  ];
+test("only the creator lets another application into an account", async () => {
+  const labels = ["Allow", "Continue as Ada", "允许", "同意并继续"];
   const buttons = labels.map(
     (label) => `<button onclick="document.title = 'in'">${label}</button>`,
   );

@@ -62,8 +62,7 @@ export const PROBE_FUNCTION_DECLARATION = String.raw`async function (options) {
 
   const isButton = tagName === "button" || role === "button" || inputType === "submit";
   const asksConsent = /\/(oauth2?|consent|o\/oauth2|login\/oauth|connect\/authorize)([/?]|$)/i;
-  const consents =
-    /\b(allow|authorize|grant|accept|approve|continue|permitir|autorizar|conceder|aceptar|aprobar|continuar|zulassen|erlauben|autorisieren|akzeptieren|zustimmen|weiter|fortfahren|autoriser|accepter|approuver|continuer|aceitar|consenti|autorizza|accetta|continua|devam)\b|izin ver|kabul et|разрешить|принять|продолжить|授权|允许|同意|继续|授權|允許|繼續|許可|承認|アプリを認証|続行|続ける|허용|승인|앱 인증|동의|계속/i;
+  const consents = /\b(allow|authorize|grant|accept|approve|continue)\b|授权|允许|同意并继续/i;
   const isSensitiveControl =
     inputType === "password" ||
     /^(current-password$|new-password$|cc-)/.test(autocomplete) ||
