@@ -8,7 +8,7 @@ import { allowingOption, confirmationRequest, isPaid, priceOf } from "./cards.ts
 import type { SpendSetting } from "./generation-settings.ts";
 
 /** Agents give up a call that takes much longer. */
-const HOLD_MS = 45_000;
+const CONFIRM_HOLD_MS = 45_000;
 
 /** What a card needs to know of its session, which keeps it current. */
 export type AskingSession = {
@@ -69,7 +69,7 @@ export class Approvals {
     const key = keyOf(sessionId, call);
     const given = Promise.withResolvers<"unanswered">();
     const giveUp = () => given.resolve("unanswered");
-    const timer = setTimeout(giveUp, this.#needs.holdMs ?? HOLD_MS).unref();
+    const timer = setTimeout(giveUp, this.#needs.holdMs ?? CONFIRM_HOLD_MS).unref();
     call.signal.addEventListener("abort", giveUp);
     try {
       while (this.#needs.session(sessionId) === session) {

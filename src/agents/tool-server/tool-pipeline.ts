@@ -98,7 +98,7 @@ class Gates {
     const held = await this.#needs.modelGate?.gate(this.#bare, this.#given, signal);
     if (held && "answer" in held) return this.#answered(held);
     if (signal.aborted) return { response: givenUp(this.#call.request) };
-    if (this.#tool) return this.#run(this.#tool, held?.waitSec, asked.optionId);
+    if (this.#tool) return this.#callLocal(this.#tool, held?.waitSec, asked.optionId);
 
     if (isHosted && hooks) {
       const prepared = await hooks.prepare(this.#bare, this.#given, ctx, signal);
@@ -118,7 +118,7 @@ class Gates {
     if (!found) return null;
     if ("approve" in found) return this.#approved(found.approve);
     if ("offer" in found) return this.#offered(hooks, found.offer);
-    return "answer" in found ? this.#answered(found) : this.#declined();
+    return "answer" in found ? this.#answered(found) : this.#declinedToolCallResponse();
   }
 
   async #approved({
@@ -135,14 +135,14 @@ class Gates {
       isShared: true,
       dropped: declined, // else what waits for the credits would wait for ever
     });
-    if (verdict === "unanswered") return this.#awaitsCreator();
+    if (verdict === "unanswered") return this.#awaitingCreator();
     if (!isAllowed(verdict)) {
       await declined();
       const whose = spend ? `${spend.credits} ${spend.provider}` : credits;
       this.#log(
         `${this.#name} was not allowed to spend ${whose} credits of the creator's own account`,
       );
-      return this.#declined();
+      return this.#declinedToolCallResponse();
     }
     return this.#answered(await proceed());
   }
@@ -157,11 +157,11 @@ class Gates {
       ...(always && { always }),
       quote: () => this.#needs.quote(this.#name, tavrenArgs ?? this.#given, this.#call.ctx),
     });
-    if (verdict === "unanswered") return this.#awaitsCreator();
+    if (verdict === "unanswered") return this.#awaitingCreator();
     await answered(isAllowed(verdict));
     if (!isAllowed(verdict)) {
       this.#log(`${this.#name} was not made with Tavren instead of ${offer.agentName}`);
-      return this.#declined();
+      return this.#declinedToolCallResponse();
     }
     this.#isPriced = true;
     return this.#checked(hooks, { tavren: true });
@@ -203,10 +203,10 @@ class Gates {
       ...about,
       ...(kind === "spend_credits" && { quote }),
     });
-    if (verdict === "unanswered") return this.#awaitsCreator();
+    if (verdict === "unanswered") return this.#awaitingCreator();
     if (!isAllowed(verdict)) {
       this.#log(`${this.#name} was not allowed by the creator`);
-      return this.#declined();
+      return this.#declinedToolCallResponse();
     }
     return typeof verdict === "object" ? { optionId: verdict.optionId } : {};
   }
@@ -218,7 +218,7 @@ class Gates {
     );
   }
 
-  async #run(tool: LocalTool, waitSec?: number, optionId?: string): Promise<Outcome> {
+  async #callLocal(tool: LocalTool, waitSec?: number, optionId?: string): Promise<Outcome> {
     const { ctx, signal, request } = this.#call;
     const takesTime = "waitSec" in asRecord(tool.inputSchema.properties);
     const args = waitSec !== undefined && takesTime ? { ...this.#given, waitSec } : this.#args;
@@ -254,14 +254,14 @@ class Gates {
     );
   }
 
-  #declined() {
+  #declinedToolCallResponse() {
     return this.#say(
       `The creator did not allow "${this.#name}", so nothing was changed. Do not call it again for this; tell them it was not done and ask what they want instead.`,
       true,
     );
   }
 
-  #awaitsCreator() {
+  #awaitingCreator() {
     const { request, signal } = this.#call;
     if (signal.aborted) return { response: givenUp(request) }; // its card has gone
     const next = `The creator has not answered the card for ${this.#bare} yet; it stays open in the conversation and nothing was done or charged. Call ${this.#bare} again with exactly the same arguments to keep waiting for their answer; they are asked only once.`;

@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { IN_APP } from "../../core/payloads/browser.ts";
+import { IN_APP, PublishPlatformId } from "../../core/payloads/browser.ts";
 
 const within = (least: number, most: number) => z.string().min(least).max(most);
 /** A regular expression, which finds out only when it is used whether it is one. */
@@ -88,7 +88,7 @@ const field = z.object({ locator, maxLength: z.int().positive() });
 
 /** All that the studio knows of a publishing platform. It comes as data, and no code has any of it. */
 export const DeclarativePlatformAdapterSchema = z.object({
-  platform: z.string().regex(/^[a-z][a-z0-9_]{1,31}$/),
+  platform: PublishPlatformId,
   adapterVersion: z.int().min(1),
   allowedDomains: z.array(within(1, 128)).min(1),
   policy: PlatformRemotePolicySchema,

@@ -7,16 +7,17 @@ export const BROWSER_MAX_TABS = 50;
 /** What editor pages, stored accounts and signed documents call a page of the application itself. */
 export const IN_APP = "electron";
 
-const platform = text(2, 32, /^[a-z][a-z0-9_]+$/);
+/** Names a publishing platform. */
+export const PublishPlatformId = text(2, 32, /^[a-z][a-z0-9_]+$/);
 const accountId = word(3, 80);
 const tabId = text(1, 100);
 /** The number of the page that shows the tab. */
 const webContentsId = z.int().positive();
 
-export const ConnectorsList = z.strictObject({ platform: platform.optional() }).nullish();
+export const ConnectorsList = z.strictObject({ platform: PublishPlatformId.optional() }).nullish();
 
 export const ConnectorsConnect = z.strictObject({
-  platform,
+  platform: PublishPlatformId,
   transport: z.enum([IN_APP, "chrome-cdp"]).optional(),
   unattachedAuth: z.boolean().optional(),
 });

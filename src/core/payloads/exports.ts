@@ -104,9 +104,8 @@ const seconds = z.number();
 const fadeCurve = z.enum(["smooth", "linear", "log"]);
 const decibels = between(-12, 12);
 
-const maskRanges = z
-  .array(openRecord({ start: seconds, end: seconds, audio: text(0, 20).optional() }))
-  .max(10_000);
+const maskRange = openRecord({ start: seconds, end: seconds, audio: text(0, 20).optional() });
+const maskRanges = z.array(maskRange).max(10_000);
 
 const envelope = z.object({
   fade: z.object({
