@@ -90,14 +90,15 @@ async function probe(file: string) {
 
 const films = new Map<string, Buffer>();
 
-/** A film that nobody has changed for a while. Those of one color are the same to the byte. */
-export function makeFilm(path: string, color: string) {
-  const made = films.get(color);
+/** A film that nobody has changed for a while. Those of one color and length are the same to the byte. */
+export function makeFilm(path: string, color: string, seconds = 1) {
+  const film = `${color} ${seconds}`;
+  const made = films.get(film);
   if (made) writeFileSync(path, made);
   else {
-    const source = ["-f", "lavfi", "-i", `color=${color}:size=64x36:duration=1:rate=5`];
+    const source = ["-f", "lavfi", "-i", `color=${color}:size=64x36:duration=${seconds}:rate=5`];
     execFileSync("ffmpeg", ["-v", "error", "-y", ...source, "-c:v", "mpeg4", path]);
-    films.set(color, readFileSync(path));
+    films.set(film, readFileSync(path));
   }
   const then = Date.now() / 1000 - 60;
   utimesSync(path, then, then);

@@ -147,6 +147,51 @@ for (const where of ["outside", "inside"]) {
   });
 }
 
+const folders: [what: string, seconds: number, isTaken: boolean][] = [
+  [
+    "go on with the graded films where their folder took the place of the former, which is kept",
+    1,
+    true,
+  ],
+  [
+    "keep their films where the next shoot has the names, also if one film of it is as long",
+    2,
+    false,
+  ],
+];
+for (const [what, seconds, isTaken] of folders) {
+  test(`clips ${what}`, async () => {
+    const at = studio();
+    const folder = join(at.own, "Ceremony");
+    mkdirSync(folder);
+    const films = ["red", "green"].map((color) => ({ assetId: color, label: `${color}.mp4` }));
+    const listed: Asset[] = [];
+    for (const film of films) {
+      const path = join(folder, film.label);
+      makeFilm(path, film.assetId);
+      const { contentSig = "" } = await at.registry.register(path);
+      listed.push({ ...film, contentSig });
+    }
+    await at.save(listed);
+    await sleep(1100); // the clocks of disks are coarse
+    await rename(folder, `${folder} ungraded`);
+    mkdirSync(folder);
+    makeFilm(join(folder, "red.mp4"), "orange");
+    makeFilm(join(folder, "green.mp4"), "lime", seconds);
+    await at.open();
+    const shown = await until(async () => {
+      const { files = [] } = (await createPanel(at.projects).panel("trip")) ?? {};
+      return files.every(({ offline }) => !offline) ? files : null;
+    });
+    const now = isTaken ? folder : `${folder} ungraded`;
+    const expected = await Promise.all(
+      ["green.mp4", "red.mp4"].map((name) => at.registry.register(join(now, name))),
+    );
+    const sigs = expected.map(({ contentSig }) => contentSig);
+    assert.deepEqual(shown.map(({ sig }) => sig).sort(), sigs.sort());
+  });
+}
+
 test("what the creator removed stays so when the library is copied to another disk", async () => {
   const at = studio();
   await at.save([]);

@@ -4,6 +4,7 @@ import { dirname, join } from "node:path";
 import { entriesIn, nullIfGone } from "../../platform/files/read-files.ts";
 import { sideBySide } from "../../platform/files/side-by-side.ts";
 import { isContentSig } from "../media/content-signature.ts";
+import type { MediaFacts } from "../media/media-facts.ts";
 import { reachFile } from "../media/reach-file.ts";
 import { partTwins } from "../project/name-twins.ts";
 import {
@@ -43,6 +44,7 @@ const CARD = /^(.*?[\\/])(PRIVATE[\\/])?(DCIM|M4ROOT|AVCHD)[\\/]/i;
 const DRAWN = /\.(png|svg|gif|webp)$/i;
 /** How much later than its entry a file may be born: the clocks of disks are coarse. */
 const BIRTH_SLACK_MS = 1000;
+const SAME_LENGTH_SEC = 0.1;
 
 /**
  * Finds the files again that were moved or renamed inside the project. Only a `thorough` look drops the
@@ -126,10 +128,11 @@ export function showAgain({ seen }: Pick<Look, "seen">, book: MediaBook) {
  */
 export async function rewritten(
   { lookedAt, seen }: Pick<Look, "lookedAt" | "seen">,
-  { book, looks, original }: MediaDeps,
+  { book, looks, original, probe }: MediaDeps,
 ) {
   const sigs = new Set(book.media.map(({ sig }) => sig));
   const renamed = new Map<MediaEntry, string>();
+  const shoots: { entry: MediaEntry; place: string; isAsLong: boolean }[] = [];
   const begun = new Set<string>();
   const replaced = await sideBySide(book.media, STAT_BATCH, async (entry) => {
     const settledMs = inMedia(entry) ? SETTLED_MS : APP_SETTLED_MS;
@@ -151,10 +154,12 @@ export async function rewritten(
       const isBegun = now.facts?.container === null;
       if (isBegun) begun.add(now.file.contentSig);
       // Films of the project may have got each other's names outside: a link goes on to its own.
-      const mayHaveMoved =
-        !isBegun && (sigs.has(now.file.contentSig) || (await isNextShoot(entry, place, file)));
-      if (entry.kind === "link" && mayHaveMoved && (await original(entry.sig)))
-        renamed.set(entry, place);
+      const isSwapped = !isBegun && sigs.has(now.file.contentSig);
+      const mayHaveMoved = isSwapped || (!isBegun && (await isNextShoot(entry, place, file)));
+      const own = entry.kind === "link" && mayHaveMoved && (await original(entry.sig));
+      if (own && isSwapped) renamed.set(entry, place);
+      else if (own)
+        shoots.push({ entry, place, isAsLong: areAsLong(now.facts, await probe(own.path)) });
       else if (await isOtherRecording(entry, place, file))
         seen.set(entry, { place, isLink: true, file: null });
       else return [entry];
@@ -166,6 +171,15 @@ export async function rewritten(
     return [];
   });
   const changed = replaced.flat();
+  // Of another shoot a film may be as long by chance, but those of a whole folder are the graded ones, or the
+  // full ones in place of small stand-ins: their creator only kept the former.
+  for (const films of Map.groupBy(shoots, ({ entry }) => dirname(entry.original ?? "")).values()) {
+    const areVersions = films.every(({ isAsLong }) => isAsLong);
+    for (const { entry, place } of films) {
+      if (areVersions) changed.push(entry);
+      else renamed.set(entry, place);
+    }
+  }
   const removed = changed.map(({ assetId }) => assetId);
   forget(book, removed);
   return { changed, removed, renamed, begun };
@@ -205,6 +219,12 @@ async function isNextShoot(entry: MediaEntry, place: string, file: Stats): Promi
   const { ino, birthtimeMs } = await lstat(place);
   const madeMs = ino === entryIno ? Math.max(addedAt, birthtimeMs) : addedAt;
   return folderMs > madeMs + BIRTH_SLACK_MS && cameMs > file.mtimeMs + BIRTH_SLACK_MS;
+}
+
+/** Programs tell a film's end by its picture or its sound, some frames apart. */
+function areAsLong(one?: MediaFacts | null, other?: MediaFacts | null): boolean {
+  if (!one?.durationSec || !other?.durationSec) return false;
+  return Math.abs(one.durationSec - other.durationSec) < SAME_LENGTH_SEC;
 }
 
 /** Whether an entry's file was written to since the entry was made. */
