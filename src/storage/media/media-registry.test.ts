@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import {
+import fs, {
   mkdir,
   mkdtempDisposable,
   readFile,
@@ -9,9 +9,11 @@ import {
   utimes,
   writeFile,
 } from "node:fs/promises";
+import { syncBuiltinESMExports } from "node:module";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { test } from "node:test";
+import { setTimeout as wait } from "node:timers/promises";
 import { until } from "../../../tests/processes.ts";
 import { contentSigForFile } from "./content-signature.ts";
 import { type KeepLookup, LocalMediaRegistry, type OriginalsLookup } from "./media-registry.ts";
@@ -214,6 +216,30 @@ test("films that another computer has at a wholly other place are found as soon 
   await registry.register(folder.at("disks/big/Films/Day 1/one.mp4"));
   const found = await registry.originalBySig(String(sigs[1]), false);
   assert.equal(found?.path, folder.at("disks/big/Films/Day 1/two.mp4"));
+});
+
+test("who waits for the films of a folder whose disk doesn't answer holds up one thread", async (t) => {
+  await using folder = await openFolder();
+  const registry = folder.registry();
+  const names = Array.from({ length: 40 }, (_, take) => `take ${take}.mp4`);
+  const films = await Promise.all(
+    names.map(async (name) => registry.register(await folder.write(name, name))),
+  );
+  const { stat } = fs;
+  const answers = Promise.withResolvers<void>();
+  const { mock } = t.mock.method(fs, "stat", async (path: string) => {
+    await answers.promise;
+    return stat(path);
+  });
+  syncBuiltinESMExports();
+  const found = Promise.all(films.map(({ contentSig = "" }) => registry.resolveBySig(contentSig)));
+  await wait(100);
+  const waiting = mock.callCount();
+  answers.resolve();
+  assert.ok((await found).every((film) => film !== null));
+  mock.restore();
+  syncBuiltinESMExports();
+  assert.equal(waiting, 1);
 });
 
 test("pruning drops what nobody used or needs", async () => {

@@ -10,6 +10,7 @@ import { isHandle, newHandle } from "./media-handle.ts";
 import type { FoundMedia } from "./media-keep.ts";
 import { mimeFor } from "./media-kinds.ts";
 import { MovedFiles } from "./moved-files.ts";
+import { whenReached } from "./reach-file.ts";
 import { RenamedFiles } from "./renamed-files.ts";
 
 const FILE_VERSION = 1;
@@ -216,6 +217,7 @@ export class LocalMediaRegistry {
     const look = this.#inTurn(path, async () => {
       const entry = this.#entries.get(handle);
       if (!entry) return null;
+      await whenReached(dirname(path));
       const file = await stat(path);
       if (!file.isFile()) return null;
       const mustSign = entry.contentSig ? !entry.kept && !isUnchanged(entry, file) : signMissing;

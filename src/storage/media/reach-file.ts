@@ -38,20 +38,33 @@ export const disks = new EventEmitter<{ answered: [] }>();
  */
 export async function reach(folder: string) {
   if (silent.values().some((one) => one === folder)) isSilent();
-  const look = looks.get(folder) ?? stat(folder).finally(() => looks.delete(folder));
-  looks.set(folder, look);
-  const found = await answerOf(look, folder);
+  const found = await answerOf(lookAt(folder), folder);
   answeredAt.set(folder, performance.now());
   return found;
 }
+
+/** Ends when a folder's disk answers, however long that takes: who waits for its films holds up one thread. */
+export async function whenReached(folder: string) {
+  if (hasJustAnswered(folder)) return;
+  await lookAt(folder);
+  answeredAt.set(folder, performance.now());
+}
+
+function lookAt(folder: string): Promise<Stats> {
+  const look = looks.get(folder) ?? stat(folder).finally(() => looks.delete(folder));
+  looks.set(folder, look);
+  return look;
+}
+
+const hasJustAnswered = (folder: string) =>
+  performance.now() - (answeredAt.get(folder) ?? -Infinity) < RECENT_MS;
 
 /** What lies at a path, which may be a link to another disk: to `original`, if that is known. */
 export async function reachFile(path: string, original?: string): Promise<Stats> {
   const target = original ?? (await readlink(path).catch(() => path));
   const folder = dirname(resolve(dirname(path), target));
   if (silent.size >= MOST_WAITING) isSilent();
-  const isRecent = performance.now() - (answeredAt.get(folder) ?? -Infinity) < RECENT_MS;
-  if (silent.size > 0 || !isRecent) {
+  if (silent.size > 0 || !hasJustAnswered(folder)) {
     await reach(folder).catch((error) => {
       if (error.code === "ENOENT") lookForSoon(folder);
       throw error;
