@@ -171,10 +171,10 @@ export async function rewritten(
     return [];
   });
   const changed = replaced.flat();
-  // Of another shoot a film may be as long by chance, but those of a whole folder are the graded ones, or the
-  // full ones in place of small stand-ins: their creator only kept the former.
+  // Of another shoot a film may be as long by chance, but where most in a folder are, they are the graded ones,
+  // or the full ones in place of small stand-ins: their creator only kept the former.
   for (const films of Map.groupBy(shoots, ({ entry }) => dirname(entry.original ?? "")).values()) {
-    const areVersions = films.every(({ isAsLong }) => isAsLong);
+    const areVersions = films.filter(({ isAsLong }) => isAsLong).length > films.length / 2;
     for (const { entry, place } of films) {
       if (areVersions) changed.push(entry);
       else renamed.set(entry, place);
