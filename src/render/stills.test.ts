@@ -48,15 +48,19 @@ test("a phone's photo has its colours also where the system itself can't read it
   const colour = ["-v", "error", "-f", "lavfi", "-i", "color=0xe04020:s=64x48"];
   await run("ffmpeg", [...colour, "-frames:v", "1", at("page.png")], signal);
   await run("vips", ["icc_transform", at("page.png"), at("phone.png"), "p3"], signal);
-  await run("vips", ["copy", at("phone.png"), `${at("phone.heic")}[Q=90]`], signal);
   const registry = new LocalMediaRegistry(at("media.json"));
   const vision = new VisionHelper(null);
   // A Mac without the application's own program for it.
   using _ = otherSystem("darwin");
-  const still = await createStills({ folder: at("stills"), registry, vision })(at("phone.heic"));
+  const stillOf = createStills({ folder: at("stills"), registry, vision });
   const seen = ["-vf", "scale=1:1", "-f", "rawvideo", "-pix_fmt", "rgb24", "-"];
-  const found = await run("ffmpeg", ["-v", "error", "-i", still?.path ?? "", ...seen], signal);
-  const isNear = [0xe0, 0x40, 0x20].every((part, i) => Math.abs((found[i] ?? 0) - part) < 6);
-  assert.ok(isNear, found.toString("hex"));
+  // One names the colours that it has, the other names none.
+  for (const name of ["phone", "page"]) {
+    await run("vips", ["copy", at(`${name}.png`), `${at(`${name}.heic`)}[Q=90]`], signal);
+    const still = await stillOf(at(`${name}.heic`));
+    const found = await run("ffmpeg", ["-v", "error", "-i", still?.path ?? "", ...seen], signal);
+    const isNear = [0xe0, 0x40, 0x20].every((part, i) => Math.abs((found[i] ?? 0) - part) < 6);
+    assert.ok(isNear, `${name}: ${found.toString("hex")}`);
+  }
   await registry.flush();
 });

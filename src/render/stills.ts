@@ -50,9 +50,10 @@ export function createStills({ folder, registry, vision }: Needs) {
   };
 }
 
-/** In the colours of a page: phones have more of their own. */
+/** In the colours of a page: phones have more of their own, or say nothing of theirs. */
 async function writeByVips(photo: string, out: string) {
   const size = ["100000", "--size", "down"]; // as it is
-  const jpeg = ["thumbnail", photo, ".jpg[Q=92,strip]", ...size, "--export-profile", "srgb"];
+  const colours = ["--import-profile", "srgb", "--export-profile", "srgb"];
+  const jpeg = ["thumbnail", photo, ".jpg[Q=92,strip]", ...size, ...colours];
   await writeFile(out, await vips(jpeg));
 }
