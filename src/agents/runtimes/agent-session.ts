@@ -461,11 +461,11 @@ export class AgentSession {
     return answer;
   }
 
-  /** Claude Code says its plan only as it asks whether to carry it out. */
+  /** Claude Code says its plan only as it asks whether to carry it out. Others also say it themselves. */
   #tellPlan(report: unknown) {
     const messageId = asText(asRecord(report).toolCallId);
-    const { kind, input } = this.#tools.get(messageId) ?? {};
-    const text = kind === "switch_mode" ? asText(asRecord(input).plan) : "";
+    const { name, input } = this.#tools.get(messageId) ?? {};
+    const text = name === "ExitPlanMode" ? asText(asRecord(input).plan) : "";
     if (!text || messageId === this.#toldPlan) return;
     this.#toldPlan = messageId;
     this.#emit({ type: "message_delta", text, messageId });

@@ -79,6 +79,7 @@ export function claudeSessionOptions(workspace: string, { guard, availableModels
       ...(availableModels?.length && { availableModels: [...availableModels] }),
       claudeMdExcludes: [`!${globLiteral(workspace)}/**`],
       plansDirectory: PLANS_FOLDER,
+      useAutoModeDuringPlan: false, // else its service decides what may run then, not the studio
       ...(guard && guardSettings(workspace, guard)),
     },
   };

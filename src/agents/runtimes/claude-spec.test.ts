@@ -51,7 +51,7 @@ test("the real Claude Code works in its folder and is kept out of the creator's"
   await plan({ tool: "Write", input: { file_path, content: "Begin with the boats." } });
   await plan({ tool: "ExitPlanMode", input: {} });
   const said = told.map((event) => (event.type === "message_delta" ? event.text : ""));
-  assert.ok(said.includes("Begin with the boats."), said.join("\n"));
+  assert.deepEqual(said.filter(Boolean), ["Done.", "Done.", "Begin with the boats."]);
 
   paths.guardHookScript = join(userData, "broken.mjs");
   await writeFile(paths.guardHookScript, "throw new Error('broken');");

@@ -5,6 +5,7 @@ import test from "node:test";
 import { withRelay } from "../../../tests/agent-programs/relay.ts";
 import { studioHome } from "../../../tests/agent-programs/studio-home.ts";
 import { codexSpec } from "./codex-spec.ts";
+import type { AgentEvent } from "./records.ts";
 
 test("the real Codex runs in its own home, with the sign-in of the creator's", async () => {
   await using studio = await studioHome();
@@ -42,6 +43,21 @@ test("the real Codex uses the studio's programs and tools", async () => {
   const use = await studio.start(withRelay(spec, relay.url)).open("edit");
   assert.match(await use({ tool: "exec_command", input: { cmd: "ffmpeg" } }), /the studio's own/);
   assert.match(await use({ tool: "mcp__tavren_desktop__look", input: {} }), /two clips/);
+});
+
+test("the real Codex says its plan once, and asks and does nothing that passes by the creator", async () => {
+  await using studio = await studioHome();
+  const { relay } = studio;
+  const told: AgentEvent[] = [];
+  const codex = studio.start(withRelay(codexSpec(studio.paths), relay.url));
+  const use = await codex.open("plan", told);
+  await use("<proposed_plan>\nBegin with the boats.\n</proposed_plan>\n");
+  const said = told.map((event) => (event.type === "message_delta" ? event.text : ""));
+  assert.equal(said.filter((text) => text.includes("boats")).length, 1, said.join("\n"));
+
+  const question = { header: "Length", id: "length", question: "How long?", options: [] };
+  const asked = { tool: "request_user_input", input: { questions: [question] } };
+  assert.match(await use(asked), /unsupported call/);
 });
 
 test("ChatGPT comes first, and a key only where there is one", () => {
