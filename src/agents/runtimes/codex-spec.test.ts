@@ -58,6 +58,8 @@ test("the real Codex says its plan once, and asks and does nothing that passes b
   const question = { header: "Length", id: "length", question: "How long?", options: [] };
   const asked = { tool: "request_user_input", input: { questions: [question] } };
   assert.match(await use(asked), /unsupported call/);
+  const goal = { tool: "create_goal", input: { objective: "finish the film" } };
+  assert.match(await use(goal), /unsupported call/);
 });
 
 test("ChatGPT comes first, and a key only where there is one", () => {

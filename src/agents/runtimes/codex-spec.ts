@@ -16,6 +16,7 @@ const CODEX_CONFIG = {
   project_doc_max_bytes: 65_536,
   allow_login_shell: false, // it would set a search path of its own, without the studio's programs
   tools: { experimental_request_user_input: { enabled: false } }, // nobody sees what it asks so
+  features: { goals: false }, // it would work on after its turn, where nobody can stop it
 };
 const EDIT_MODE = "agent-full-access";
 
