@@ -7,7 +7,10 @@ const EVENT_WEIGHT = 200;
 
 type Kept = { event: HostEvent; weight: number };
 
-/** What a session has told so far, for pages that open later. Its beginning goes when it is too long. */
+/**
+ * What a session has told so far, for pages that open later. When it is too long, what its first calls gave
+ * goes, then its beginning.
+ */
 export class EventHistory {
   #kept: Kept[] = [];
   #weight = 0;
@@ -18,6 +21,14 @@ export class EventHistory {
 
   keepEvent(event: HostEvent) {
     this.#place(event);
+    // A hundred pictures weigh more than all that was ever said.
+    for (let index = 0; this.#weight > MAX_WEIGHT && index < this.#kept.length - 1; index++) {
+      const { event } = this.#kept[index] as Kept;
+      if (!("tool" in event) || !(event.tool.images || event.tool.output)) continue;
+      const { images, output, ...tool } = event.tool;
+      const lighter = { ...event, tool };
+      this.#put(index, { event: lighter, weight: weigh(lighter) });
+    }
     while (this.#kept.length > MAX_EVENTS || (this.#weight > MAX_WEIGHT && this.#kept.length > 1)) {
       this.#weight -= this.#kept.shift()?.weight ?? 0;
     }

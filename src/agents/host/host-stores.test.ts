@@ -206,6 +206,21 @@ test("a history keeps the newest events and joins the pieces of a message", () =
   assert.equal(history.all().length, 5000);
 });
 
+test("what the creator said stays in a history when pictures make it too long", () => {
+  const history = new EventHistory();
+  history.keepEvent(makeEvent("s1", null, { type: "user_message", text: "calmer, please" }));
+  for (const toolCallId of ["one", "two", "three"]) {
+    const images = [{ data: "x".repeat(10 * 1024 * 1024), mimeType: "image/jpeg" }];
+    const tool = { toolCallId, title: "t", status: "completed" as const, text: "a frame", images };
+    history.keepEvent(makeEvent("s1", "t1", { type: "tool_finished", tool }));
+  }
+  const kept = history.all().map((event) => {
+    if (!("tool" in event)) return "text" in event && event.text;
+    return [event.tool.text, event.tool.images?.length ?? 0];
+  });
+  assert.deepEqual(kept, ["calmer, please", ["a frame", 0], ["a frame", 1], ["a frame", 1]]);
+});
+
 test("a session is marked by the skills of others that it may have followed", async () => {
   const ctx = { sessionId: "s1", projectId: "p1" };
   const record = (id: string, more: object) => ({
