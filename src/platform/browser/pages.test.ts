@@ -432,3 +432,14 @@ test("pages have only the permissions that the session grants their origin", asy
   assert.equal(await state("microphone"), "granted");
   assert.equal(await state("geolocation"), "denied");
 });
+
+test("a window that opens maximised isn't made as large as its least size: it would no longer be maximised", async (t) => {
+  const { root } = (await defaultSession.start()).browser;
+  const { mock } = t.mock.method(root, "call");
+  const minimum = { width: 1024, height: 640 };
+  await new Window({ width: 900, height: 500, isMaximized: true, minimum }).place();
+  const changes = mock.calls.flatMap(({ arguments: [method, about] }) =>
+    method === "Browser.setWindowBounds" ? [(about as { bounds: object }).bounds] : [],
+  );
+  assert.deepEqual(changes, [{ width: 900, height: 500 }, { windowState: "maximized" }]);
+});

@@ -97,10 +97,14 @@ export class Window extends EventEmitter<Events> {
     const { width, height, position, isMaximized } = place;
     const { change } = await this.#frame();
     await change({ width, height, ...(position && { left: position.x, top: position.y }) });
+    if (isMaximized) {
+      await this.#look();
+      await change({ windowState: "maximized" });
+    }
+    // On a small screen that makes the window larger, which a maximised one wouldn't survive.
     const { minimum } = options;
     if (minimum) this.on("resize", () => this.#growTo(minimum).catch(() => {}));
     await this.#look();
-    if (isMaximized) await change({ windowState: "maximized" });
     this.#watch().catch(() => {}); // the window has gone
   }
 
