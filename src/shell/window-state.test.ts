@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { test } from "node:test";
 import { home } from "../../tests/own-home.ts";
 import { Studio } from "../../tests/studio.ts";
-import { placeWindow, restoreWindowState } from "./window-state.ts";
+import { placeWindow } from "./window-state.ts";
 
 const left = { x: 0, y: 25, width: 1440, height: 875 };
 const right = { x: 1440, y: 0, width: 1920, height: 1040 };
@@ -39,14 +39,6 @@ for (const [what, bounds, place] of cases) {
     assert.deepEqual(placeWindow(saved, [left, right]), { ...place, isMaximized: true });
   });
 }
-
-test("the first window fills a screen that is too small for its usual size", async () => {
-  const firstOn = (width: number, height: number) =>
-    restoreWindowState(Promise.resolve([{ x: 0, y: 0, width, height }]));
-  const filling = { width: 1366, height: 728, isMaximized: true };
-  assert.deepEqual(await firstOn(1366, 728), filling);
-  assert.deepEqual(await firstOn(1920, 1040), { width: 1440, height: 900, isMaximized: false });
-});
 
 test("the window opens where it was, and notes where it is when it closes", async () => {
   const folder = join(home, "Tavren");

@@ -24,17 +24,10 @@ const WindowState = z.object({
 type WindowState = z.infer<typeof WindowState>;
 
 /** Where the main window was last, as far as today's screens allow it. */
-export async function restoreWindowState(screens = workAreas()): Promise<Place> {
+export async function restoreWindowState(): Promise<Place> {
   // A browser that can't say how large the screens are leaves the place to the system.
-  const areas = screens.catch(() => []);
-  const place = placeWindow(await readState(), await areas);
-  const [screen] = await areas;
-  if (place.position || !screen) return place;
-  // The system doesn't see to it that all of a window is on the screen, as many laptops need.
-  const width = Math.min(place.width, screen.width);
-  const height = Math.min(place.height, screen.height);
-  const isCut = width < place.width || height < place.height;
-  return isCut ? { width, height, isMaximized: true } : place;
+  const areas = workAreas().catch(() => []);
+  return placeWindow(await readState(), await areas);
 }
 
 async function readState(): Promise<WindowState> {

@@ -2,15 +2,16 @@ import assert from "node:assert/strict";
 import { once } from "node:events";
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { after, before, beforeEach, test } from "node:test";
+import { after, before, beforeEach, type TestContext, test } from "node:test";
 import { otherSystem } from "../../../tests/other-system.ts";
 import { home } from "../../../tests/own-home.ts";
 import { until } from "../../../tests/processes.ts";
 import { registerSchemes, toBrowserText } from "../addresses.ts";
 import { findProgram } from "../programs.ts";
 import { pages } from "./pages.ts";
+import { workAreas } from "./screens.ts";
 import { defaultSession, type Target } from "./session.ts";
-import { allWindows, Window } from "./windows.ts";
+import { allWindows, Window, type WindowOptions } from "./windows.ts";
 
 const ORIGIN = "pages://here";
 
@@ -433,13 +434,28 @@ test("pages have only the permissions that the session grants their origin", asy
   assert.equal(await state("geolocation"), "denied");
 });
 
-test("a window that opens maximised isn't made as large as its least size: it would no longer be maximised", async (t) => {
+/** What the browser is told of a window's place. */
+async function placesOf(t: TestContext, options: WindowOptions) {
   const { root } = (await defaultSession.start()).browser;
   const { mock } = t.mock.method(root, "call");
-  const minimum = { width: 1024, height: 640 };
-  await new Window({ width: 900, height: 500, isMaximized: true, minimum }).place();
-  const changes = mock.calls.flatMap(({ arguments: [method, about] }) =>
+  await new Window(options).place();
+  return mock.calls.flatMap(({ arguments: [method, about] }) =>
     method === "Browser.setWindowBounds" ? [(about as { bounds: object }).bounds] : [],
   );
-  assert.deepEqual(changes, [{ width: 900, height: 500 }, { windowState: "maximized" }]);
+}
+
+test("a window that opens maximised isn't made as large as its least size: it would no longer be maximised", async (t) => {
+  const minimum = { width: 1024, height: 640 };
+  const size = { width: 900, height: 500 };
+  const places = await placesOf(t, { ...size, isMaximized: true, minimum });
+  assert.deepEqual(places, [size, { windowState: "maximized" }]);
+});
+
+test("a window that is larger than the screen fills it", async (t) => {
+  const [screen] = await workAreas();
+  assert.ok(screen);
+  const { width, height } = screen;
+  const places = await placesOf(t, { width: 800, height: height + 100 });
+  assert.deepEqual(places, [{ width: 800, height }, { windowState: "maximized" }]);
+  assert.deepEqual(await placesOf(t, { width, height }), [{ width, height }]);
 });

@@ -5,6 +5,7 @@ import { logger } from "../log.ts";
 import { run } from "../run.ts";
 import { bringForward } from "../windows-panels.ts";
 import { type Bridge, Page, type PageScript } from "./pages.ts";
+import { type Box, workAreas } from "./screens.ts";
 import { defaultSession, type Session, type Target } from "./session.ts";
 
 const log = logger("windows");
@@ -90,11 +91,12 @@ export class Window extends EventEmitter<Events> {
       await this.page.open();
       return;
     }
-    const [place] = await Promise.all([
+    const [place, [screen]] = await Promise.all([
       "place" in options ? options.place : options,
+      workAreas().catch((): Box[] => []),
       this.page.open(),
     ]);
-    const { width, height, position, isMaximized } = place;
+    const { width, height, position, isMaximized } = wholeOn(screen, place);
     const { change } = await this.#frame();
     await change({ width, height, ...(position && { left: position.x, top: position.y }) });
     if (isMaximized) {
@@ -208,6 +210,15 @@ export class Window extends EventEmitter<Events> {
   destroy(): Promise<void> {
     return this.page.destroy();
   }
+}
+
+/** The system places a window, but on a small screen not all of it: there it fills the screen. */
+function wholeOn(screen: Box | undefined, place: Place): Place {
+  if (place.position || !screen) return place;
+  const width = Math.min(place.width, screen.width);
+  const height = Math.min(place.height, screen.height);
+  const isWhole = width === place.width && height === place.height;
+  return isWhole ? place : { width, height, isMaximized: true };
 }
 
 export function allWindows(): Window[] {
