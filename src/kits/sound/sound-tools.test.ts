@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { copyFile, readdir, rm, utimes } from "node:fs/promises";
+import { copyFile, readdir, rm, stat, utimes } from "node:fs/promises";
 import { basename } from "node:path";
 import { after, test } from "node:test";
 import { callTool, kitNeeds, landingIn, toolContext } from "../../../tests/kit-needs.ts";
@@ -35,6 +35,9 @@ test("a cleaned voice is as long as its film, and is made again when it or the f
   assert.equal(basename(made.file.path), "talk-clean-100.wav");
   assert.deepEqual([made.status, made.strength, made.durationSec], ["done", 1, 6.8]);
   assert.equal(await lengthOf(made.file.path), 6.75);
+  const { size, mtimeMs } = await stat(film);
+  const key = JSON.stringify([`${film}:${size}:${mtimeMs}`, 1]);
+  assert.equal(made.jobId, needs.jobs.idOf(toolContext(), "clean_voice", key));
   assert.deepEqual(await call("clean_voice", { path: film, strength: 1 }), made);
   await rm(made.file.path);
   assert.deepEqual(await call("clean_voice", { path: film, strength: 1 }), made);
