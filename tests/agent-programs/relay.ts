@@ -7,6 +7,8 @@ import type { AgentSpec } from "../../src/agents/runtimes/records.ts";
 
 /** What the model does next: it says something, or calls a tool. */
 export type Step = string | { tool: string; input: object };
+/** Its service answers so instead of the next step. */
+type Refusal = { refusal: string };
 
 type Message = { role: string; content: string | { type: string; content?: unknown }[] };
 type CodexRequest = { input: { type: string; output?: unknown }[]; tools?: unknown[] };
@@ -17,7 +19,7 @@ type ModelRequest = { messages: Message[]; tools?: { name: string }[]; stream?: 
  * the test says. Each request with tools takes the next step; any other is the program's own.
  */
 export async function startRelay() {
-  const steps: Step[] = [];
+  const steps: (Step | Refusal)[] = [];
   /** What the tools answered, as the model would read it. */
   const toolResults: string[] = [];
   /** All that the model read for its last step. */
@@ -41,7 +43,9 @@ export async function startRelay() {
         toolResults.splice(0, Infinity, ...results);
         lastRead = JSON.stringify(input);
       }
-      answerCodex(response, (tools && steps.shift()) || "Done.");
+      const step = (tools && steps.shift()) || "Done.";
+      if (typeof step === "object" && "refusal" in step) refuse(response, step);
+      else answerCodex(response, step);
       return;
     }
     if (request.method !== "POST" || !request.url?.startsWith("/v1/messages")) {
@@ -62,7 +66,9 @@ export async function startRelay() {
       toolResults.splice(0, Infinity, ...asked.messages.flatMap(resultsIn));
       lastRead = JSON.stringify(asked.messages);
     }
-    answer(response, (isTurn && steps.shift()) || "Done.", asked.stream === true);
+    const step = (isTurn && steps.shift()) || "Done.";
+    if (typeof step === "object" && "refusal" in step) refuse(response, step);
+    else answer(response, step, asked.stream === true);
   });
   server.listen(0, "127.0.0.1");
   await once(server, "listening");
@@ -117,6 +123,11 @@ function answerToolServer(response: ServerResponse, { id, method, params }: Tool
   const result = results[method] ?? { tools };
   response.writeHead(200, { "content-type": "application/json" });
   response.end(JSON.stringify({ jsonrpc: "2.0", id, result }));
+}
+
+function refuse(response: ServerResponse, { refusal }: Refusal) {
+  response.writeHead(400, { "content-type": "application/json" });
+  response.end(JSON.stringify({ error: { type: "invalid_request_error", message: refusal } }));
 }
 
 function resultsIn({ content }: Message): string[] {

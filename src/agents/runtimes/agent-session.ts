@@ -25,7 +25,7 @@ import {
 } from "./records.ts";
 import { SessionConfig } from "./session-config.ts";
 import { answerPermission, eventOfUpdate } from "./session-updates.ts";
-import { isAuthError, isCancelledError, isLostError } from "./waiting.ts";
+import { isAuthError, isCancelledError, isLostError, isRefusedRequest } from "./waiting.ts";
 
 /** The published adapters end when a message of more than 32 MiB reaches them. */
 const MAX_PICTURES_CHARS = 32_000_000;
@@ -221,8 +221,16 @@ export class AgentSession {
       this.#providerSessionId = earlier; // the agent tells the conversation while it loads
       try {
         const late = `${spec.name} did not bring the conversation back in time`;
-        const params = { ...request, sessionId: earlier };
-        this.#config.opened(await ask("session/load", params, timeouts.loadSession, late));
+        const load = (more: { systemPrompt?: undefined }) => {
+          const params = { ...request, ...more, sessionId: earlier };
+          return ask("session/load", params, timeouts.loadSession, late);
+        };
+        const opened = load({}).catch((error) => {
+          // After a turn that failed, Codex takes no instructions until it starts anew. It still has the former.
+          if (isRefusedRequest(error)) return load({ systemPrompt: undefined });
+          throw error;
+        });
+        this.#config.opened(await opened);
         this.info.meta = { resumed: true };
         return;
       } catch (error) {

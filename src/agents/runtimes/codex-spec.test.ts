@@ -62,6 +62,24 @@ test("the real Codex says its plan once, and asks and does nothing that passes b
   assert.match(await use(goal), /unsupported call/);
 });
 
+test("the real Codex knows a conversation again whose last turn failed", async () => {
+  await using studio = await studioHome();
+  const { relay, cwd } = studio;
+  const { adapter } = studio.start(withRelay(codexSpec(studio.paths), relay.url));
+  const mcp = { name: "tavren_desktop", url: `${relay.url}/mcp`, headers: {} };
+  const about = { projectId: "p1", cwd, mode: "edit", mcp, systemPrompt: "Be kind." } as const;
+  const { meta } = await adapter.createSession({ ...about, sessionId: "a" }, () => {});
+  await adapter.prompt("a", "Make it calmer.");
+  relay.steps.push({ refusal: "no more today" });
+  await adapter.prompt("a", "Go on.").catch(() => {});
+  await adapter.closeSession("a");
+
+  const resumeProviderSessionId = meta?.providerSessionId;
+  await adapter.createSession({ ...about, sessionId: "b", resumeProviderSessionId }, () => {});
+  await adapter.prompt("b", "And now?");
+  assert.match(relay.lastRead(), /Be kind.*Make it calmer.*And now\?/);
+});
+
 test("ChatGPT comes first, and a key only where there is one", () => {
   const { filterAuthMethods } = codexSpec({
     homesRoot: "",

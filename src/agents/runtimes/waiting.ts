@@ -3,6 +3,7 @@ import { asRecord, asText } from "./loosely.ts";
 
 const AUTH_REQUIRED = -32000;
 const NOT_FOUND = -32002;
+const INVALID_PARAMS = -32602;
 const REQUEST_CANCELLED = -32800;
 const SIGNED_OUT_WORDS =
   /\b(auth|authentication|authorization) ?required|not logged in|not signed in|login required/i;
@@ -38,6 +39,11 @@ export function isAuthError(error: unknown): boolean {
 /** Whether an agent no longer knows a session, as when its own process for that has crashed. */
 export function isLostError(error: unknown): boolean {
   return (error as { code?: unknown }).code === NOT_FOUND;
+}
+
+/** Whether an agent doesn't take what it was asked with. */
+export function isRefusedRequest(error: unknown): boolean {
+  return (error as { code?: unknown }).code === INVALID_PARAMS;
 }
 
 export function isCancelledError(error: unknown): boolean {
