@@ -21,6 +21,8 @@ export async function downloadFile(
     /** What is said when nothing has come for so long. */
     silent?: string;
     silenceMs?: number;
+    /** How many bytes an earlier try has left in the file, which need not be new then. */
+    from?: number;
     request?: Pick<SessionRequest, "headers" | "redirect" | "credentials" | "signal">;
     /** Sees what is answered before any of it is kept, and may refuse it by failing. */
     judge?(answer: Response): void;
@@ -28,7 +30,7 @@ export async function downloadFile(
     onProgress?(bytes: number): void;
   },
 ): Promise<void> {
-  const { maxBytes, tooLarge, request = {}, judge, onPiece, onProgress } = options;
+  const { maxBytes, tooLarge, from = -1, request = {}, judge, onPiece, onProgress } = options;
   const { silent = "nothing came any more", silenceMs = STREAM_IDLE_TIMEOUT_MS } = options;
   const silence = new AbortController();
   const timer = setTimeout(() => silence.abort(new Error(silent)), silenceMs);
@@ -39,13 +41,16 @@ export async function downloadFile(
       redirect: "error",
       pastOwnSchemes: true,
       ...request,
+      ...(from > 0 && { headers: { ...request.headers, range: `bytes=${from}-` } }),
       signal: AbortSignal.any([silence.signal, ...(request.signal ? [request.signal] : [])]),
     });
     judge?.(answer);
     if (!answer.ok) throw new Error(`answered ${answer.status}`);
-    if (Number(answer.headers.get("content-length")) > maxBytes) throw new Error(tooLarge);
-    await using file = await DiskWriter.open(target, "wx");
-    let bytes = 0;
+    const goesOn = answer.headers.get("content-range")?.startsWith(`bytes ${from}-`);
+    let bytes = goesOn ? from : 0;
+    if (bytes + Number(answer.headers.get("content-length")) > maxBytes) throw new Error(tooLarge);
+    const flags = goesOn ? "a" : "w";
+    await using file = await DiskWriter.open(target, from < 0 ? "wx" : flags);
     for await (const piece of piecesOf(answer)) {
       timer.refresh();
       bytes += piece.length;

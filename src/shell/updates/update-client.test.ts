@@ -32,9 +32,10 @@ function makeFeed(feed: string, version: string) {
   const announced = { ...release, signature: signature.toString("base64") };
   writeFileSync(join(feed, "latest.json"), JSON.stringify(announced));
   writeFileSync(join(feed, "key.pem"), publicKey.export({ format: "pem", type: "spki" }));
+  return { bytes, sha256 };
 }
 
-test("an update is found where it lies, though links lead there, and starts only when asked for", () => {
+test("an update goes on where it broke off, is found though links lead there, and starts only when asked for", () => {
   const versions = join(home, "disk/of/programs");
   const old = join(versions, "tavren-1.0.0");
   mkdirSync(old, { recursive: true });
@@ -46,7 +47,10 @@ test("an update is found where it lies, though links lead there, and starts only
   symlinkSync(versions, join(home, "programs"));
   mkdirSync(join(versions, ".update/left/by/another"), { recursive: true });
   const feed = join(home, "feed");
-  makeFeed(feed, "1.1.0");
+  const { bytes, sha256 } = makeFeed(feed, "1.1.0");
+  // What is here already can't be had again.
+  writeFileSync(join(versions, `.update-${sha256}.tar.gz`), bytes.subarray(0, 50));
+  writeFileSync(join(feed, "next.tar.gz"), Buffer.concat([Buffer.alloc(50), bytes.subarray(50)]));
 
   const link = join(home, "programs/current");
   const script = join(old, "src/shell/updates/fixtures/renewed-studio.ts");

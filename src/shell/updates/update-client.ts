@@ -2,7 +2,7 @@ import { spawn } from "node:child_process";
 import type { KeyObject } from "node:crypto";
 import { EventEmitter } from "node:events";
 import { existsSync, lstatSync, realpathSync, renameSync, rmSync, symlinkSync } from "node:fs";
-import { mkdir, rm } from "node:fs/promises";
+import { mkdir, readdir, rm, stat } from "node:fs/promises";
 import { dirname, join, relative } from "node:path";
 import { z } from "zod";
 import { faultMessage } from "../../core/log.ts";
@@ -24,6 +24,8 @@ const UNPACK_TIMEOUT_MS = 30 * 60_000;
 /** Antivirus programs keep what is new for a while. */
 const UNPACKED_MS = 60_000;
 const PROGRESS_EVERY_MS = 500;
+/** What names begin with of which an interrupted update may leave something. */
+const UNFINISHED = ".update";
 const SIGNED_FORMAT = ["tavren-update", 1];
 
 /** What a feed says of its newest version. */
@@ -140,52 +142,55 @@ export class UpdateClient extends EventEmitter<UpdateEvents> {
   }
 
   async #bring(release: Release, feedUrl: string) {
-    const { version, archive } = release;
+    const { version, archive, sha256 } = release;
     linkToUs(); // without it there is no use in a download
     const versions = dirname(folder("application"));
     const target = join(versions, `${application.name.toLowerCase()}-${version}`);
-    // The same for all versions, so that the next one clears what an interrupted one has left.
-    const part = join(versions, ".update.tar.gz");
-    const unpacked = join(versions, ".update");
+    const unpacked = join(versions, UNFINISHED);
+    const part = `${unpacked}-${sha256}.tar.gz`;
     if (!existsSync(target)) {
+      const left = (await readdir(versions)).filter((name) => name.startsWith(UNFINISHED));
+      await clear(...left.map((name) => join(versions, name)).filter((path) => path !== part));
+      await this.#download(`${feedUrl}/${archive}`, part, release);
       try {
-        await this.#clear(part, unpacked);
-        await this.#download(`${feedUrl}/${archive}`, part, release);
+        if ((await digestOf(part)) !== sha256)
+          throw new Error("what arrived is not the signed update");
         await mkdir(unpacked);
         const extract = ["--extract", "--gzip", "--no-same-owner", "--file", part, "-C", unpacked];
         await run("tar", extract, AbortSignal.timeout(UNPACK_TIMEOUT_MS));
         await keep(unpacked);
         await move(unpacked, target, UNPACKED_MS);
       } finally {
-        await this.#clear(part, unpacked);
+        await clear(part, unpacked);
       }
     }
     this.#downloaded = target;
     this.emit("update-downloaded", version);
   }
 
-  async #clear(...paths: string[]) {
-    for (const path of paths) await rm(path, { recursive: true, force: true });
-  }
-
-  async #download(url: string, target: string, { size: total, sha256 }: Release) {
+  /** Where the line breaks or the studio ends, the next check goes on. */
+  async #download(url: string, part: string, { size: total }: Release) {
+    const from = (await stat(part).catch(() => null))?.size ?? 0;
+    if (from >= total) return;
     const startedAt = performance.now();
     const isTime = pace(PROGRESS_EVERY_MS);
     isTime(); // a speed can be told after a while
-    await downloadFile(this.#needs.fetch, url, target, {
+    const download = downloadFile(this.#needs.fetch, url, part, {
+      from,
       maxBytes: total,
       tooLarge: "the update is larger than it should be",
       onProgress: (transferred) => {
         if (!isTime({ isEnd: transferred >= total })) return;
         const percent = (transferred / total) * 100;
-        const bytesPerSecond = Math.round(
-          transferred / ((performance.now() - startedAt) / 1000 || 1),
-        );
+        const seconds = (performance.now() - startedAt) / 1000 || 1;
+        const bytesPerSecond = Math.round(Math.max(transferred - from, 0) / seconds);
         this.emit("download-progress", { percent, transferred, total, bytesPerSecond });
       },
     });
-    if ((await digestOf(target)) !== sha256)
-      throw new Error("what arrived is not the signed update");
+    await download.catch(async (error) => {
+      if (error.code === "ENOSPC") await clear(part);
+      throw error;
+    });
   }
 
   #install() {
@@ -203,6 +208,10 @@ export class UpdateClient extends EventEmitter<UpdateEvents> {
       this.emit("error", new Error(`the update was not installed: ${faultMessage(error)}`));
     }
   }
+}
+
+async function clear(...paths: string[]) {
+  for (const path of paths) await rm(path, { recursive: true, force: true });
 }
 
 /** One rename turns the link: whatever happens, it leads to a whole version. */
