@@ -1,6 +1,9 @@
 import { realpath } from "node:fs/promises";
+import { join } from "node:path";
+import { parse, readText } from "../../platform/files/read-files.ts";
 import type { ClaudeGuard } from "./claude-guard.ts";
 import { GLOBAL_AGENT_PATHS, privateFolders, WORKSPACE_SKILL_PATHS } from "./claude-guard-hook.ts";
+import { asRecord } from "./loosely.ts";
 
 /** Plugins that would bring the studio's tools a second time. */
 const EXTERNAL_TAVREN_PLUGIN_IDS = ["tavren@tavren-marketplace", "tavren@tavren-preview"];
@@ -26,7 +29,14 @@ export const MANAGED_CLAUDE_SETTINGS = {
   syncClaudeAiPlugins: false,
 };
 
-type Extra = { guard?: ClaudeGuard | null; availableModels?: string[] };
+/** By what the creator's own Claude Code reaches its service: a company's, or that of another maker. */
+const SERVICE_SETTINGS = ["env", "apiKeyHelper", "awsAuthRefresh", "awsCredentialExport"];
+
+type Extra = {
+  guard?: ClaudeGuard | null;
+  availableModels?: string[];
+  service?: Record<string, unknown>;
+};
 
 /** A path as a pattern that matches nothing else. */
 export function globLiteral(path: string): string {
@@ -66,8 +76,17 @@ function readRules(workspace: string, userData?: string): string[] {
   return folders.map((folder) => `Read(${claudeAbsoluteRulePath(folder)}/**)`);
 }
 
+/** The creator's settings stay out of the studio's sessions, but for these. */
+export async function creatorsService(configHome: string): Promise<Record<string, unknown>> {
+  const settings = asRecord(parse(await readText(join(configHome, "settings.json"))));
+  return Object.fromEntries(
+    SERVICE_SETTINGS.filter((name) => settings[name]).map((name) => [name, settings[name]]),
+  );
+}
+
 /** What a Claude Code session in a workspace is opened with. */
-export function claudeSessionOptions(workspace: string, { guard, availableModels }: Extra = {}) {
+export function claudeSessionOptions(workspace: string, extra: Extra = {}) {
+  const { guard, availableModels, service } = extra;
   const { permissions } = MANAGED_CLAUDE_SETTINGS;
   const deny = [...claudePermissionDenyRules(workspace), ...readRules(workspace, guard?.userData)];
   return {
@@ -80,12 +99,14 @@ export function claudeSessionOptions(workspace: string, { guard, availableModels
       claudeMdExcludes: [`!${globLiteral(workspace)}/**`],
       plansDirectory: PLANS_FOLDER,
       useAutoModeDuringPlan: false, // else its service decides what may run then, not the studio
-      ...(guard && guardSettings(workspace, guard)),
+      ...service,
+      ...(guard && guardSettings(workspace, guard, service?.env)),
     },
   };
 }
 
-function guardSettings(workspace: string, { nodeBin, hookScript, userData }: ClaudeGuard) {
+function guardSettings(workspace: string, guard: ClaudeGuard, env?: unknown) {
+  const { nodeBin, hookScript, userData } = guard;
   const ofUserData = userData ? ["--user-data", userData] : [];
   const hook = {
     type: "command",
@@ -96,6 +117,7 @@ function guardSettings(workspace: string, { nodeBin, hookScript, userData }: Cla
   };
   return {
     env: {
+      ...asRecord(env),
       TAVREN_GUARD_WORKSPACE: workspace,
       ...(userData && { TAVREN_GUARD_USER_DATA: userData }),
     },

@@ -86,3 +86,17 @@ test("a skill can't put the studio's private data before the model by mentioning
   assert.match(relay.lastRead(), /open notes/);
   assert.doesNotMatch(relay.lastRead(), /secret accounts/);
 });
+
+test("the real Claude Code reaches its service as the creator's own does", async () => {
+  await using studio = await studioHome();
+  const { home, paths, relay } = studio;
+  delete process.env.ANTHROPIC_BASE_URL;
+  delete process.env.ANTHROPIC_AUTH_TOKEN;
+  await mkdir(join(home, ".claude"));
+  const settings = { env: { ANTHROPIC_BASE_URL: relay.url }, apiKeyHelper: "echo company" };
+  await writeFile(join(home, ".claude", "settings.json"), JSON.stringify(settings));
+
+  const use = await studio.start(claudeSpec(paths)).open("edit");
+  assert.match(await use({ tool: "Bash", input: { command: "env" } }), /TAVREN_GUARD_WORKSPACE=/);
+  assert.deepEqual([...relay.askers], ["Bearer company"]);
+});

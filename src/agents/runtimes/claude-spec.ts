@@ -2,7 +2,7 @@ import { dirname, join } from "node:path";
 import { faultMessage } from "../../core/log.ts";
 import { type AgentPaths, baseEnv, pathFor } from "./agent-env.ts";
 import { resolveClaudeGuard } from "./claude-guard.ts";
-import { claudeSessionMeta } from "./claude-options.ts";
+import { claudeSessionMeta, creatorsService } from "./claude-options.ts";
 import { claudeSignedIn, detectWith } from "./detection.ts";
 import { claudeConfigHome, moveEarlierClaudeSessions } from "./earlier-chats.ts";
 import type { AgentSpec } from "./records.ts";
@@ -61,7 +61,10 @@ export function claudeSpec(paths: AgentPaths): AgentSpec {
     },
 
     env: async () => (await envWithProgram()).env,
-    sessionMeta: async (cwd) => claudeSessionMeta(cwd, { guard: await resolveClaudeGuard(paths) }),
+    async sessionMeta(cwd) {
+      const service = await creatorsService(claudeConfigHome()).catch(() => ({}));
+      return claudeSessionMeta(cwd, { guard: await resolveClaudeGuard(paths), service });
+    },
 
     login: {
       methods: [
