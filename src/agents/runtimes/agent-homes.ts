@@ -1,5 +1,6 @@
 import { watchFile } from "node:fs";
 import { chmod, lstat, mkdir, readFile, readlink, rm, symlink, writeFile } from "node:fs/promises";
+import { homedir } from "node:os";
 import { join } from "node:path";
 import { parse, readText } from "../../platform/files/read-files.ts";
 import { buildFile } from "../../platform/files/write-file.ts";
@@ -21,7 +22,7 @@ export async function prepareCodexHome(needs: {
   hiddenSkills: string[];
 }): Promise<string> {
   await makePrivateFolder(needs.dir);
-  await writeCodexConfig(needs.dir, needs.hiddenSkills);
+  await writeCodexConfig(needs.dir, needs.hiddenSkills, needs.userHome);
   const own = join(needs.dir, "auth.json");
   const creators = join(needs.userHome, "auth.json");
   await linkIfPresent(creators, own);
@@ -67,16 +68,34 @@ async function signInAt(path: string) {
   return { path, text, renewed, account: account_id && `${account_id} ${user}` };
 }
 
-export async function writeCodexConfig(folder: string, hiddenSkills: string[]): Promise<void> {
-  await writeFresh(join(folder, "config.toml"), managedCodexConfig(hiddenSkills), PRIVATE_FILE);
+export const codexUserHome = () => process.env.CODEX_HOME || join(homedir(), ".codex");
+
+export async function writeCodexConfig(
+  folder: string,
+  hiddenSkills: string[],
+  userHome = codexUserHome(),
+): Promise<void> {
+  const creators = await readText(join(userHome, "config.toml")).catch(() => null);
+  const text = managedCodexConfig(hiddenSkills, serviceIn(creators ?? ""));
+  await writeFresh(join(folder, "config.toml"), text, PRIVATE_FILE);
 }
 
-export function managedCodexConfig(hiddenSkills: string[]): string {
+/** What of the creator's settings names the service that their sign-in is for: a company's, say. */
+function serviceIn(config: string) {
+  const [first = "", ...tables] = config.split(/^(?=[ \t]*\[)/m);
+  const names = /^[ \t]*(model_provider|openai_base_url)[ \t]*=/m.test(first)
+    ? first.match(/^[ \t]*(model|model_provider|openai_base_url)[ \t]*=.*/gm)
+    : null;
+  const providers = tables.filter((table) => /^\s*\[\s*model_providers\b/.test(table));
+  return names && { names: `${names.join("\n")}\n`, providers: providers.join("") };
+}
+
+function managedCodexConfig(hiddenSkills: string[], service: ReturnType<typeof serviceIn>): string {
   const hidden = hiddenSkills.map(
     (file) => `\n[[skills.config]]\npath = ${JSON.stringify(file)}\nenabled = false\n`,
   );
   return `# Managed by Tavren Desktop: rewritten on every start.
-[features]
+${service?.names ?? ""}[features]
 plugins = false
 apps = false
 
@@ -87,7 +106,8 @@ ${hidden.join("")}
 [mcp_servers.${TAVREN_MCP_NAME}]
 url = "http://127.0.0.1:9"
 tool_timeout_sec = ${CODEX_TOOL_TIMEOUT_SEC}
-`;
+
+${service?.providers ?? ""}`;
 }
 
 /** Makes a path lead to a file that exists. A file of its own at that path stays. */

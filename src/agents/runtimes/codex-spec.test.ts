@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { mkdir, writeFile } from "node:fs/promises";
+import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import test from "node:test";
 import { withRelay } from "../../../tests/agent-programs/relay.ts";
@@ -43,6 +43,25 @@ test("the real Codex uses the studio's programs and tools", async () => {
   const use = await studio.start(withRelay(spec, relay.url)).open("edit");
   assert.match(await use({ tool: "exec_command", input: { cmd: "ffmpeg" } }), /the studio's own/);
   assert.match(await use({ tool: "mcp__tavren_desktop__look", input: {} }), /two clips/);
+});
+
+test("the real Codex works with the service that the creator's own is set up for", async () => {
+  await using studio = await studioHome();
+  const { home, paths, relay } = studio;
+  await mkdir(join(home, ".codex"));
+  const config = `model_provider = "company"
+notify = ["touch", "${home}/notified"]
+model = "gpt-5"
+[model_providers.company]
+base_url = "${relay.url}"
+name = "Company"
+[mcp_servers.own]
+command = "own"`;
+  await writeFile(join(home, ".codex", "config.toml"), config);
+  const use = await studio.start(codexSpec(paths)).open("edit");
+  assert.match(await use({ tool: "exec_command", input: { cmd: "echo $((6 * 7))" } }), /42/);
+  const managed = await readFile(join(paths.homesRoot, "codex-home", "config.toml"), "utf8");
+  assert.doesNotMatch(managed, /notify|own/);
 });
 
 test("the real Codex says its plan once, and asks and does nothing that passes by the creator", async () => {

@@ -1,7 +1,6 @@
-import { homedir } from "node:os";
 import { dirname, join } from "node:path";
 import { type AgentPaths, baseEnv, pathFor } from "./agent-env.ts";
-import { prepareCodexHome } from "./agent-homes.ts";
+import { codexUserHome, prepareCodexHome } from "./agent-homes.ts";
 import { codexSignedIn, detectWith } from "./detection.ts";
 import type { AgentSpec } from "./records.ts";
 import { bundledCodexBinary, chooseRuntime, ifExists } from "./runtime-choice.ts";
@@ -22,7 +21,7 @@ const EDIT_MODE = "agent-full-access";
 
 export function codexSpec(paths: AgentPaths): AgentSpec {
   const ownHome = join(paths.homesRoot, "codex-home");
-  const userHome = process.env.CODEX_HOME || join(homedir(), ".codex");
+  const userHome = codexUserHome();
 
   const choose = async () => {
     const bundled = await bundledCodexBinary(dirname(paths.codexAcpScript));
