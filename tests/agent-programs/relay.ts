@@ -12,7 +12,12 @@ type Refusal = { refusal: string };
 
 type Message = { role: string; content: string | { type: string; content?: unknown }[] };
 type CodexRequest = { input: { type: string; output?: unknown }[]; tools?: unknown[] };
-type ModelRequest = { messages: Message[]; tools?: { name: string }[]; stream?: boolean };
+type ModelRequest = {
+  system?: unknown;
+  messages: Message[];
+  tools?: { name: string }[];
+  stream?: boolean;
+};
 
 /**
  * Stands in for the services behind Claude Code and Codex: it speaks their protocols, but does what
@@ -24,6 +29,8 @@ export async function startRelay() {
   const toolResults: string[] = [];
   /** All that the model read for its last step. */
   let lastRead = "";
+  /** What Claude Code told it before that. */
+  let instructions = "";
   /** The studio's tools that the agent told the model of, also those that it would look up first. */
   const studioTools = new Set<string>();
   /** Who asked: the credentials of each request. */
@@ -65,6 +72,7 @@ export async function startRelay() {
     if (isTurn) {
       toolResults.splice(0, Infinity, ...asked.messages.flatMap(resultsIn));
       lastRead = JSON.stringify(asked.messages);
+      instructions = JSON.stringify(asked.system);
     }
     const step = (isTurn && steps.shift()) || "Done.";
     if (typeof step === "object" && "refusal" in step) refuse(response, step);
@@ -78,6 +86,7 @@ export async function startRelay() {
     steps,
     toolResults,
     lastRead: () => lastRead,
+    instructions: () => instructions,
     studioTools,
     askers,
     async [Symbol.asyncDispose]() {

@@ -35,7 +35,8 @@ const SERVICE_SETTINGS = ["env", "apiKeyHelper", "awsAuthRefresh", "awsCredentia
 type Extra = {
   guard?: ClaudeGuard | null;
   availableModels?: string[];
-  service?: Record<string, unknown>;
+  /** Further settings, of one agent alone. */
+  own?: Record<string, unknown>;
 };
 
 /** A path as a pattern that matches nothing else. */
@@ -86,7 +87,7 @@ export async function creatorsService(configHome: string): Promise<Record<string
 
 /** What a Claude Code session in a workspace is opened with. */
 export function claudeSessionOptions(workspace: string, extra: Extra = {}) {
-  const { guard, availableModels, service } = extra;
+  const { guard, availableModels, own } = extra;
   const { permissions } = MANAGED_CLAUDE_SETTINGS;
   const deny = [...claudePermissionDenyRules(workspace), ...readRules(workspace, guard?.userData)];
   return {
@@ -99,8 +100,8 @@ export function claudeSessionOptions(workspace: string, extra: Extra = {}) {
       claudeMdExcludes: [`!${globLiteral(workspace)}/**`],
       plansDirectory: PLANS_FOLDER,
       useAutoModeDuringPlan: false, // else its service decides what may run then, not the studio
-      ...service,
-      ...(guard && guardSettings(workspace, guard, service?.env)),
+      ...own,
+      ...(guard && guardSettings(workspace, guard, own?.env)),
     },
   };
 }
