@@ -2,7 +2,7 @@ import { otherSystem } from "../../tests/other-system.ts";
 import "../../tests/own-home.ts";
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { inCreatorsLanguage } from "./mendable-faults.ts";
+import { faultForCreator, inCreatorsLanguage } from "./mendable-faults.ts";
 import { appLanguage } from "./settings.ts";
 
 test("who has kept a folder private on a Mac reads in their language where to allow it", () => {
@@ -21,4 +21,13 @@ test("who exports more than a disk takes reads why in their language, and in Eng
   assert.match(message, /^no se pudo .*FAT32.*File too large\)$/i);
   appLanguage().choose("en");
   assert.equal(inCreatorsLanguage(fault), fault);
+});
+
+test("what the site refuses is told with what the creator can do about it", () => {
+  appLanguage().choose("es");
+  assert.match(
+    faultForCreator('upstream 401: {"error":"signed_out"}'),
+    /^Para esto necesitas .*\(upstream/,
+  );
+  assert.match(faultForCreator("upstream 502: <html>"), /^No hay conexión .*\(upstream/);
 });
