@@ -5,7 +5,7 @@ import { deadline, TimedOut } from "../../platform/deadline.ts";
 import type { Logger } from "../../platform/log.ts";
 import type { AgentRuntime, AgentRuntimes } from "./agent-runtimes.ts";
 import type { AgentSetup } from "./agent-setup.ts";
-import { asRecord, asText } from "./loosely.ts";
+import { asList, asRecord, asText } from "./loosely.ts";
 import { openingRequest } from "./opening-request.ts";
 import {
   type AgentEffort,
@@ -30,9 +30,17 @@ import { isAuthError, isCancelledError, isLostError, isRefusedRequest } from "./
 /** The published adapters end when a message of more than 32 MiB reaches them. */
 const MAX_PICTURES_CHARS = 32_000_000;
 
+/** Told where an agent ends its turn as it is refused something while it only plans. In a tag: no words of the creator. */
+const GO_ON = `<studio_note>
+Nothing may be changed, or run outside the sandbox, while you only plan. Go on without that, and don't ask for it again.
+</studio_note>`;
+const MAX_GO_ONS = 5;
+
 type Turn = {
   id: string;
   isCancelled: boolean;
+  /** What it was refused last was no plan to carry out. */
+  isHeldUp: boolean;
   promptSent: boolean;
   cancelTimer?: NodeJS.Timeout;
   /** Settles when the turn ends in another way than by the agent's answer. */
@@ -328,7 +336,13 @@ export class AgentSession {
     const pictures = this.#picturesToSend(images);
     const over = Promise.withResolvers<string>();
     over.promise.catch(() => {}); // it may end before anybody waits for it
-    const turn: Turn = { id: randomUUID(), isCancelled: false, promptSent: false, over };
+    const turn: Turn = {
+      id: randomUUID(),
+      isCancelled: false,
+      isHeldUp: false,
+      promptSent: false,
+      over,
+    };
     this.#turn = turn;
     this.#isStopped = false;
     this.#tools.clear();
@@ -382,6 +396,16 @@ export class AgentSession {
     await this.#needs.runtimes.retireStale(this.runtime);
     if (turn.isCancelled || this.#isOver) return "cancelled";
     turn.promptSent = true;
+    let stopReason = await this.#ask(text, pictures);
+    for (let count = 0; count < MAX_GO_ONS; count++) {
+      if (stopReason !== "cancelled" || turn.isCancelled || !turn.isHeldUp) break;
+      turn.isHeldUp = false;
+      stopReason = await this.#ask(GO_ON, []);
+    }
+    return stopReason;
+  }
+
+  async #ask(text: string, pictures: PromptImage[]): Promise<string> {
     const { stopReason } = await this.runtime.conn.request("session/prompt", {
       sessionId: this.#providerSessionId,
       prompt: [
@@ -465,6 +489,12 @@ export class AgentSession {
     if (this.#isStopped) return null;
     const { mode } = this.info;
     const answer = answerPermission(question, { mode, tools: this.#tools, log: this.#needs.log });
+    const { kind } = this.#tools.get(asText(asRecord(question.toolCall).toolCallId)) ?? {};
+    const chosen = asList(question.options)
+      .map(asRecord)
+      .find((one) => one.optionId === answer);
+    const isRefused = asText(chosen?.kind).startsWith("reject");
+    if (this.#turn) this.#turn.isHeldUp = isRefused && kind !== "switch_mode";
     this.#tellPlan(question.toolCall);
     return answer;
   }

@@ -64,7 +64,7 @@ command = "own"`;
   assert.doesNotMatch(managed, /notify|own/);
 });
 
-test("the real Codex says its plan once, and asks and does nothing that passes by the creator", async () => {
+test("the real Codex only plans: to the end, once, and with no question that nobody sees", async () => {
   await using studio = await studioHome();
   const { relay } = studio;
   const told: AgentEvent[] = [];
@@ -77,6 +77,13 @@ test("the real Codex says its plan once, and asks and does nothing that passes b
   const question = { header: "Length", id: "length", question: "How long?", options: [] };
   const asked = { tool: "request_user_input", input: { questions: [question] } };
   assert.match(await use(asked), /unsupported call/);
+  const input = { cmd: "true", sandbox_permissions: "require_escalated", justification: "Please." };
+  await use({ tool: "exec_command", input });
+  assert.deepEqual(
+    told.map(({ type }) => type).filter((type) => type === "completed" || type === "cancelled"),
+    ["completed", "completed", "completed"],
+  );
+  assert.match(relay.lastRead(), /while you only plan/);
   const goal = { tool: "create_goal", input: { objective: "finish the film" } };
   assert.match(await use(goal), /unsupported call/);
 });
