@@ -1,6 +1,6 @@
 import { delimiter } from "node:path";
 import type { Logger } from "../../platform/log.ts";
-import { resolveLoginPath } from "./search-path.ts";
+import { loginVariables, resolveLoginPath } from "./search-path.ts";
 
 /** Where everything lies that the agents are started with. */
 export type AgentPaths = {
@@ -36,11 +36,16 @@ export async function pathFor(paths: AgentPaths): Promise<string> {
 
 const STUDIOS_ALONE = /^(TAVREN_.*|NODE_OPTIONS|NODE_COMPILE_CACHE|UV_THREADPOOL_SIZE)$/;
 
+/** Agents ask the studio for its tools there, which no proxy can. */
+const LOOPBACK = "127.0.0.1,localhost";
+
 /** The studio's own environment, less what is the studio's alone. */
 export function baseEnv(searchPath: string): Record<string, string> {
-  const env: Record<string, string> = {};
+  const env = { ...loginVariables() };
   for (const [name, value] of Object.entries(process.env)) {
     if (value !== undefined && !STUDIOS_ALONE.test(name)) env[name] = value;
   }
-  return { ...env, PATH: searchPath, DISABLE_TELEMETRY: "1", DO_NOT_TRACK: "1" };
+  const direct = [env.NO_PROXY ?? env.no_proxy, LOOPBACK].filter(Boolean).join();
+  const proxies = { NO_PROXY: direct, no_proxy: direct };
+  return { ...env, ...proxies, PATH: searchPath, DISABLE_TELEMETRY: "1", DO_NOT_TRACK: "1" };
 }

@@ -7,6 +7,7 @@ import { run } from "../../platform/run.ts";
 import { claudeSpec } from "./claude-spec.ts";
 import type { AgentEvent } from "./records.ts";
 import { ifExists } from "./runtime-choice.ts";
+import { resetLoginPathCache } from "./search-path.ts";
 
 test("the real Claude Code works in its folder and is kept out of the creator's", async () => {
   await using studio = await studioHome();
@@ -94,6 +95,7 @@ test("the real Claude Code reaches its service as the creator's own does", async
   const { home, paths, relay } = studio;
   delete process.env.ANTHROPIC_BASE_URL;
   delete process.env.ANTHROPIC_AUTH_TOKEN;
+  resetLoginPathCache(); // the terminal had them, too
   await mkdir(join(home, ".claude"));
   const settings = { env: { ANTHROPIC_BASE_URL: relay.url }, apiKeyHelper: "echo company" };
   await writeFile(join(home, ".claude", "settings.json"), JSON.stringify(settings));

@@ -3,6 +3,7 @@ import { chmod, mkdir, mkdtempDisposable, readFile, writeFile } from "node:fs/pr
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import test from "node:test";
+import { baseEnv } from "./agent-env.ts";
 import { findOnPath, mergePath, resetLoginPathCache, resolveLoginPath } from "./search-path.ts";
 
 const START = "__TAVREN_PATH_START__";
@@ -33,6 +34,27 @@ for (const [what, script, first] of shells) {
     assert.equal(new Set(folders).size, folders.length);
   });
 }
+
+test("agents have the keys and proxies of the creator's terminal, and reach the studio past these", async () => {
+  await using temp = await mkdtempDisposable(join(tmpdir(), "tavren-shell-"));
+  const shell = join(temp.path, "shell");
+  const own = "HTTPS_PROXY=http://own ANTHROPIC_BASE_URL=http://other DISPLAY_NAME=x no_proxy=x.y";
+  await writeFile(shell, `#!/bin/sh\nexport ${own}\neval "$2"\n`, { mode: 0o755 });
+  const before = { ...process.env };
+  try {
+    process.env.SHELL = shell;
+    process.env.ANTHROPIC_BASE_URL = "http://the-studio-was-started-with";
+    for (const name of ["HTTPS_PROXY", "NO_PROXY", "no_proxy"]) delete process.env[name];
+    resetLoginPathCache();
+    const env = baseEnv(await resolveLoginPath());
+    assert.equal(env.HTTPS_PROXY, "http://own");
+    assert.equal(env.ANTHROPIC_BASE_URL, "http://the-studio-was-started-with");
+    assert.equal(env.DISPLAY_NAME, undefined);
+    assert.equal(env.NO_PROXY, "x.y,127.0.0.1,localhost");
+  } finally {
+    process.env = before;
+  }
+});
 
 test("a program is the first file on the search path that can run", async () => {
   await using temp = await mkdtempDisposable(join(tmpdir(), "tavren-path-"));

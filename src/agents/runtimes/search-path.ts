@@ -6,18 +6,25 @@ import { ask } from "./commands.ts";
 const START = "__TAVREN_PATH_START__";
 const END = "__TAVREN_PATH_END__";
 const TELL_PATH = `printf '\\n%s%s%s\\n' '${START}' "$PATH" '${END}'`;
+/** How agents reach their services, by which keys and proxies. */
+const FOR_AGENTS =
+  /^((?:ANTHROPIC|CLAUDE_CODE|OPENAI|AWS)_\w+|CLOUD_ML_REGION|\w+_KEY|(?:https?|all|no)_proxy|(?:HTTPS?|ALL|NO)_PROXY)=(.+)$/gm;
 const PROBES = [
   { flags: "-ilc", timeoutMs: 4000 },
   { flags: "-lc", timeoutMs: 2000 },
 ];
 
 let known: Promise<string> | undefined;
+let variables: Record<string, string> = {};
 
 /** The search path of the creator's own terminal. An application started from a menu gets less. */
 export function resolveLoginPath(): Promise<string> {
   known ??= findLoginPath();
   return known;
 }
+
+/** What else that terminal has for agents, as far as the search path was found in it. */
+export const loginVariables = () => variables;
 
 export function resetLoginPathCache() {
   known = undefined;
@@ -29,9 +36,17 @@ async function findLoginPath(): Promise<string> {
   if (process.platform === "win32") return fallback;
   const shell = process.env.SHELL || "/bin/zsh";
   for (const { flags, timeoutMs } of PROBES) {
-    const { code, stdout } = await ask(shell, [flags, TELL_PATH], process.env, timeoutMs);
+    const { code, stdout } = await ask(
+      shell,
+      [flags, `${TELL_PATH}; /usr/bin/env || true`],
+      process.env,
+      timeoutMs,
+    );
     const told = code === 0 && pathIn(stdout);
-    if (told) return mergePath(told, fallback);
+    if (!told) continue;
+    const own = stdout.slice(stdout.lastIndexOf(END)).matchAll(FOR_AGENTS);
+    variables = Object.fromEntries(Array.from(own, ([, name, value]) => [name, value]));
+    return mergePath(told, fallback);
   }
   return fallback;
 }
