@@ -39,9 +39,12 @@ const STUDIOS_ALONE = /^(TAVREN_.*|NODE_OPTIONS|NODE_COMPILE_CACHE|UV_THREADPOOL
 /** Agents ask the studio for its tools there, which no proxy can. */
 const LOOPBACK = "127.0.0.1,localhost";
 
-/** The studio's own environment, less what is the studio's alone. */
-export function baseEnv(searchPath: string): Record<string, string> {
-  const env = { ...loginVariables() };
+/**
+ * The studio's own environment, less what is the studio's alone, with what the creator's terminal has for
+ * agents of theirs.
+ */
+export function baseEnv(searchPath: string, terminal = loginVariables()): Record<string, string> {
+  const env = { ...terminal };
   for (const [name, value] of Object.entries(process.env)) {
     if (value !== undefined && !STUDIOS_ALONE.test(name)) env[name] = value;
   }

@@ -1,4 +1,6 @@
 import assert from "node:assert/strict";
+import { writeFile } from "node:fs/promises";
+import { join } from "node:path";
 import test from "node:test";
 import { studioHome } from "../../../tests/agent-programs/studio-home.ts";
 import { explainAgentFault } from "./agent-faults.ts";
@@ -13,6 +15,10 @@ test("the real Claude Code works for the product's own agent", async () => {
   await using studio = await studioHome();
   // The creator's own way to the service is not the agent's.
   process.env.ANTHROPIC_BASE_URL = "http://127.0.0.1:9";
+  process.env.SHELL = join(studio.home, "shell");
+  await writeFile(process.env.SHELL, '#!/bin/sh\nexport COMPANY_KEY=x\neval "$2"\n', {
+    mode: 0o755,
+  });
   const expiresAt = Date.now() / 1000 + 99 * HOUR;
   const token = agentToken("u1", "s1", Math.ceil(expiresAt / HOUR));
   const { adapter, open } = studio.start(
@@ -27,7 +33,9 @@ test("the real Claude Code works for the product's own agent", async () => {
   const use = await open("edit");
   const offered = adapter.models()?.options.map(({ id }) => id) ?? [];
   for (const { id } of models) assert.ok(offered.includes(id), id);
-  assert.match(await use({ tool: "Bash", input: { command: "expr 6 '*' 7" } }), /42/);
+  const env = await use({ tool: "Bash", input: { command: "expr 6 '*' 7; env" } });
+  assert.match(env, /42/);
+  assert.doesNotMatch(env, /COMPANY_KEY/);
   assert.deepEqual([...studio.relay.askers], [`Bearer ${token}`]);
 });
 

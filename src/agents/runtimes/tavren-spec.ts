@@ -65,7 +65,7 @@ export function tavrenSpec(
       const current = await token();
       if (!current) throw new Error("not signed in to Tavren");
 
-      const ownEnv = Object.entries(baseEnv(await pathFor(paths))).filter(
+      const ownEnv = Object.entries(baseEnv(await pathFor(paths), {})).filter(
         ([name]) => !FOREIGN_VARIABLE.test(name),
       );
       const { sonnet, opus } = TAVREN_AGENT_MODELS;
