@@ -12,8 +12,12 @@ const CLAUDE_FILE_WRITE_TOOLS = ["Write", "Edit", "NotebookEdit"];
 const CLAUDE_SETTING_SOURCES = ["project"];
 const GUARDED_TOOLS = "Read|Grep|Glob|Write|Edit|MultiEdit|NotebookEdit|Bash|PowerShell";
 const GUARD_TIMEOUT_SEC = 5;
-/** In the workspace. Claude Code would write its plans among its own settings, which the rules refuse. */
+/**
+ * In the workspace: Claude Code's plans and what it learns of the creator. It would write both among its own
+ * settings, which the rules refuse.
+ */
 const PLANS_FOLDER = "plans";
+const MEMORY_FOLDER = "memory";
 
 /** The studio asks the creator itself, so Claude Code must not; nor may it bring tools of its own. */
 export const MANAGED_CLAUDE_SETTINGS = {
@@ -35,8 +39,7 @@ const SERVICE_SETTINGS = ["env", "apiKeyHelper", "awsAuthRefresh", "awsCredentia
 type Extra = {
   guard?: ClaudeGuard | null;
   availableModels?: string[];
-  /** Further settings, of one agent alone. */
-  own?: Record<string, unknown>;
+  service?: Record<string, unknown>;
 };
 
 /** A path as a pattern that matches nothing else. */
@@ -87,7 +90,7 @@ export async function creatorsService(configHome: string): Promise<Record<string
 
 /** What a Claude Code session in a workspace is opened with. */
 export function claudeSessionOptions(workspace: string, extra: Extra = {}) {
-  const { guard, availableModels, own } = extra;
+  const { guard, availableModels, service } = extra;
   const { permissions } = MANAGED_CLAUDE_SETTINGS;
   const deny = [...claudePermissionDenyRules(workspace), ...readRules(workspace, guard?.userData)];
   return {
@@ -99,9 +102,10 @@ export function claudeSessionOptions(workspace: string, extra: Extra = {}) {
       ...(availableModels?.length && { availableModels: [...availableModels] }),
       claudeMdExcludes: [`!${globLiteral(workspace)}/**`],
       plansDirectory: PLANS_FOLDER,
+      autoMemoryDirectory: join(workspace, MEMORY_FOLDER),
       useAutoModeDuringPlan: false, // else its service decides what may run then, not the studio
-      ...own,
-      ...(guard && guardSettings(workspace, guard, own?.env)),
+      ...service,
+      ...(guard && guardSettings(workspace, guard, service?.env)),
     },
   };
 }

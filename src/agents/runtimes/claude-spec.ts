@@ -11,9 +11,6 @@ import { TAVREN_MCP_NAME } from "./tool-permission.ts";
 
 const EARLIER_CLAUDE_CONFIG = "claude-config";
 
-/** What Claude Code learns of the creator. It would write that among its own settings, as its plans. */
-const MEMORY_FOLDER = "memory";
-
 export const CLAUDE_MODES = { plan: "plan", edit: "bypassPermissions" };
 /** There are too many studio tools to load them all at once, and some of them render for long. */
 const CLAUDE_TOOL_SEARCH = "true";
@@ -66,8 +63,7 @@ export function claudeSpec(paths: AgentPaths): AgentSpec {
     env: async () => (await envWithProgram()).env,
     async sessionMeta(cwd) {
       const service = await creatorsService(claudeConfigHome()).catch(() => ({}));
-      const own = { ...service, autoMemoryDirectory: join(cwd, MEMORY_FOLDER) };
-      return claudeSessionMeta(cwd, { guard: await resolveClaudeGuard(paths), own });
+      return claudeSessionMeta(cwd, { guard: await resolveClaudeGuard(paths), service });
     },
 
     login: {

@@ -36,6 +36,9 @@ test("the real Claude Code works for the product's own agent", async () => {
   const env = await use({ tool: "Bash", input: { command: "expr 6 '*' 7; env" } });
   assert.match(env, /42/);
   assert.doesNotMatch(env, /COMPANY_KEY/);
+  const [, memory] = /file-based memory at `([^`]+)/.exec(studio.relay.instructions()) ?? [];
+  const learned = { file_path: `${memory}captions.md`, content: "always blue" };
+  assert.match(await use({ tool: "Write", input: learned }), /created successfully/);
   assert.deepEqual([...studio.relay.askers], [`Bearer ${token}`]);
 });
 
