@@ -39,7 +39,7 @@ export function stretchedAsOne(segs: MixSegment[]): MixSegment[] {
   for (const seg of segs.toSorted((a, b) => a.timelineStart - b.timelineStart)) {
     const start = placeOf(seg, seg.timelineStart);
     const former = byEnd.get(start);
-    const isOne = former && isStretchedLike(former.at(-1) as MixSegment, seg);
+    const isOne = former && isStretchedLike(wholeOf(former), seg);
     if (isOne) byEnd.delete(start); // another one may begin there, too
     const take = isOne ? former : [];
     take.push(seg);
@@ -49,15 +49,22 @@ export function stretchedAsOne(segs: MixSegment[]): MixSegment[] {
   return Array.from(takes, joined);
 }
 
+const wholeOf = (pieces: MixSegment[]): MixSegment => {
+  const [first, last] = [pieces[0], pieces.at(-1)] as [MixSegment, MixSegment];
+  return { ...last, srcStart: first.srcStart, timelineStart: first.timelineStart };
+};
+
+/** How fast a piece is can only be told as well as it is long. */
 function isStretchedLike(former: MixSegment, seg: MixSegment): boolean {
   const rateOf = (one: MixSegment) => (one.srcEnd - one.srcStart) / lengthOf(one);
+  const shorterSec = Math.min(lengthOf(former), lengthOf(seg));
   const soundOf = ({ audioFx, preservePitch }: MixSegment) =>
     JSON.stringify([audioFx, preservePitch]);
   return (
     needsStretch(rateOf(seg)) &&
     seg.preservePitch !== false &&
     Math.abs(former.srcEnd - seg.srcStart) < ROUNDED &&
-    Math.abs(rateOf(former) - rateOf(seg)) * lengthOf(seg) < ROUNDED &&
+    Math.abs(rateOf(former) - rateOf(seg)) * shorterSec < ROUNDED &&
     soundOf(former) === soundOf(seg)
   );
 }

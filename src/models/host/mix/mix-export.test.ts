@@ -353,6 +353,20 @@ test("a take at another speed has no hole where it begins or is cut, nor a click
   }
 });
 
+test("a faster take doesn't click after a short piece, though its times are rounded", async () => {
+  const tone = await media.make("fast.wav", "-f", "lavfi", "-i", "sine=f=500:r=48000:d=4");
+  const edges = [0, 3, 40, 42, 72].map((frame) => frame / 30);
+  const inSource = (sec: number) => Math.round(sec * 1250) / 1000;
+  const segs = edges.slice(1).map((end, at) => {
+    const start = edges[at] as number;
+    return { ...piece(start, inSource(start), 0), srcEnd: inSource(end), timelineEnd: end };
+  });
+  const { left } = await mixed({ totalSec: 2.4, sources: { take: tone }, segs });
+  const isStep = (sample: number, at: number) =>
+    Math.abs(sample - (left[at - 1] ?? sample)) > 0.012;
+  assert.equal(left.subarray(0, 2.39 * RATE).findIndex(isStep), -1);
+});
+
 test("a stopped mix leaves no program and no file of its own", async () => {
   const hour = await media.make("hour.wav", "-stream_loop", "59", "-i", saw, "-c", "copy");
   const folder = dirname(hour);
