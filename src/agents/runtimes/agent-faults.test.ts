@@ -24,6 +24,17 @@ test("what an agent fails with is told with what creators can do about it", asyn
   }
 });
 
+test("a lost network is known by all that Claude Code says of it", () => {
+  const words = [
+    "No internet route — check your connection or VPN (ENETUNREACH)",
+    "Can't reach the API server — check your internet or DNS (ENOTFOUND)",
+    "Connection refused — a firewall or proxy may be blocking it (ECONNREFUSED)",
+    "Unable to connect to API. Check your internet connection",
+  ];
+  for (const said of words)
+    assert.match(explainAgentFault(`API Error: ${said}`), /^the internet can't be reached/);
+});
+
 test("who leaves a sign-in unfinished is told to begin it again", async () => {
   const waiting = { command: "sleep", args: ["600"], env: { PATH: process.env.PATH ?? "" } };
   const signIn = runLoginCommand(waiting, { timeoutMs: 100 });

@@ -3,7 +3,10 @@ import { isAuthError } from "./waiting.ts";
 
 /** What agents, their programs and whoever runs them say, and what creators can do about it. */
 const SAID: [said: RegExp, key: Mendable][] = [
-  [/fetch failed|Could not resolve host|Connection error|error sending request/, "net.silent"],
+  [
+    /fetch failed|Could not resolve host|Connection (error|refused)|error sending request|check your (internet|connection)/i,
+    "net.silent",
+  ],
   [
     /not signed in to Tavren|signed out of Tavren|sign-in of this app has expired/,
     "account.signIn",
