@@ -38,18 +38,22 @@ for (const [what, script, first] of shells) {
 test("agents have the keys and proxies of the creator's terminal, and reach the studio past these", async () => {
   await using temp = await mkdtempDisposable(join(tmpdir(), "tavren-shell-"));
   const shell = join(temp.path, "shell");
-  const own = "HTTPS_PROXY=http://own ANTHROPIC_BASE_URL=http://other DISPLAY_NAME=x no_proxy=x.y";
+  const own =
+    "HTTPS_PROXY=http://own ANTHROPIC_BASE_URL=http://other ANTHROPIC_API_KEY=a OPENAI_API_KEY=b no_proxy=x.y";
   await writeFile(shell, `#!/bin/sh\nexport ${own}\neval "$2"\n`, { mode: 0o755 });
   const before = { ...process.env };
   try {
     process.env.SHELL = shell;
     process.env.ANTHROPIC_BASE_URL = "http://the-studio-was-started-with";
-    for (const name of ["HTTPS_PROXY", "NO_PROXY", "no_proxy"]) delete process.env[name];
+    for (const name of ["HTTPS_PROXY", "NO_PROXY", "no_proxy", "OPENAI_API_KEY"]) {
+      delete process.env[name];
+    }
     resetLoginPathCache();
     const env = baseEnv(await resolveLoginPath());
     assert.equal(env.HTTPS_PROXY, "http://own");
     assert.equal(env.ANTHROPIC_BASE_URL, "http://the-studio-was-started-with");
-    assert.equal(env.DISPLAY_NAME, undefined);
+    assert.equal(env.ANTHROPIC_API_KEY, "a");
+    assert.equal(env.OPENAI_API_KEY, undefined, "a subscription is used first");
     assert.equal(env.NO_PROXY, "x.y,127.0.0.1,localhost");
   } finally {
     process.env = before;

@@ -46,6 +46,11 @@ async function findLoginPath(): Promise<string> {
     if (!told) continue;
     const own = stdout.slice(stdout.lastIndexOf(END)).matchAll(FOR_AGENTS);
     variables = Object.fromEntries(Array.from(own, ([, name, value]) => [name, value]));
+    // Keys for the makers' own services are mostly there for scripts: agents would take them for each request, which
+    // is paid then, and no longer the creator's subscription.
+    for (const maker of ["ANTHROPIC", "OPENAI"]) {
+      if (!variables[`${maker}_BASE_URL`]) delete variables[`${maker}_API_KEY`];
+    }
     return mergePath(told, fallback);
   }
   return fallback;
