@@ -8,7 +8,7 @@ const END = "__TAVREN_PATH_END__";
 const TELL_PATH = `printf '\\n%s%s%s\\n' '${START}' "$PATH" '${END}'`;
 /** How agents reach their services, by which keys and proxies. */
 const FOR_AGENTS =
-  /^((?:ANTHROPIC|CLAUDE_CODE|OPENAI|AWS)_\w+|CLOUD_ML_REGION|\w+_KEY|(?:https?|all|no)_proxy|(?:HTTPS?|ALL|NO)_PROXY)=(.+)$/gm;
+  /^((?:ANTHROPIC|CLAUDE_CODE|OPENAI|AWS)_\w+|CLOUD_ML_REGION|\w+_API_KEY|(?:https?|all|no)_proxy|(?:HTTPS?|ALL|NO)_PROXY)=(.+)$/gm;
 const PROBES = [
   { flags: "-ilc", timeoutMs: 4000 },
   { flags: "-lc", timeoutMs: 2000 },

@@ -16,7 +16,7 @@ test("the real Claude Code works for the product's own agent", async () => {
   // The creator's own way to the service is not the agent's.
   process.env.ANTHROPIC_BASE_URL = "http://127.0.0.1:9";
   process.env.SHELL = join(studio.home, "shell");
-  await writeFile(process.env.SHELL, '#!/bin/sh\nexport COMPANY_KEY=x\neval "$2"\n', {
+  await writeFile(process.env.SHELL, '#!/bin/sh\nexport COMPANY_API_KEY=x\neval "$2"\n', {
     mode: 0o755,
   });
   const expiresAt = Date.now() / 1000 + 99 * HOUR;
@@ -35,7 +35,7 @@ test("the real Claude Code works for the product's own agent", async () => {
   for (const { id } of models) assert.ok(offered.includes(id), id);
   const env = await use({ tool: "Bash", input: { command: "expr 6 '*' 7; env" } });
   assert.match(env, /42/);
-  assert.doesNotMatch(env, /COMPANY_KEY/);
+  assert.doesNotMatch(env, /COMPANY_API_KEY/);
   const [, memory] = /file-based memory at `([^`]+)/.exec(studio.relay.instructions()) ?? [];
   const learned = { file_path: `${memory}captions.md`, content: "always blue" };
   assert.match(await use({ tool: "Write", input: learned }), /created successfully/);
