@@ -121,6 +121,18 @@ async function tellStuckScripts(page: Page, connection: DebuggerConnection) {
     });
   }
 
+  // Nor does the browser ask a document anything while the next one is on its way, however slow that is.
+  let isLeaving = false;
+  connection.on("Page.frameStartedLoading", ({ frameId }) => {
+    if (frameId === page.targetId) isLeaving = true;
+  });
+  connection.on("Page.frameNavigated", ({ frame }) => {
+    if (!frame.parentId) isLeaving = false;
+  });
+  connection.on("Page.frameStoppedLoading", ({ frameId }) => {
+    if (frameId === page.targetId) isLeaving = false;
+  });
+
   const forAWhile = () => wait(page.patienceMs, "silence", { ref: false });
   let isStuck = false;
   while (!page.isDestroyed) {
@@ -130,7 +142,7 @@ async function tellStuckScripts(page: Page, connection: DebuggerConnection) {
       () => "end",
     );
     while ((await Promise.race([sign, forAWhile()])) === "silence") {
-      if (isExcused || page.isDestroyed) continue;
+      if (isExcused || isLeaving || page.isDestroyed) continue;
       isStuck = true;
       page.emit("unresponsive");
     }

@@ -3,6 +3,7 @@ import { once } from "node:events";
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { after, before, beforeEach, type TestContext, test } from "node:test";
+import { setTimeout as wait } from "node:timers/promises";
 import { otherSystem } from "../../../tests/other-system.ts";
 import { home } from "../../../tests/own-home.ts";
 import { until } from "../../../tests/processes.ts";
@@ -432,6 +433,24 @@ test("pages have only the permissions that the session grants their origin", asy
   await page.loadURL("pages://allowed/");
   assert.equal(await state("microphone"), "granted");
   assert.equal(await state("geolocation"), "denied");
+});
+
+test("a page that waits for the next one isn't stuck, and its next one may be", async () => {
+  const { page } = openWindow();
+  page.patienceMs = 300; // before it is first asked for a sign of life
+  await page.loadURL(`${ORIGIN}/start`);
+  held = Promise.withResolvers();
+  asksForHeld = false;
+  await page.run("setTimeout(() => { location.href = '/held' }); 0");
+  await until(() => asksForHeld);
+  let stops = 0;
+  page.on("unresponsive", () => stops++);
+  await wait(1500);
+  assert.equal(stops, 0);
+  held.resolve();
+  await until(() => page.getURL() === `${ORIGIN}/held`);
+  page.run("for (const end = Date.now() + 1500; Date.now() < end; );").catch(() => {});
+  await until(() => stops > 0);
 });
 
 /** What the browser is told of a window's place. */
