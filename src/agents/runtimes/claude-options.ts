@@ -83,6 +83,9 @@ function readRules(workspace: string, userData?: string): string[] {
 /** The creator's settings stay out of the studio's sessions, but for these. */
 export async function creatorsService(configHome: string): Promise<Record<string, unknown>> {
   const settings = asRecord(parse(await readText(join(configHome, "settings.json"))));
+  const env = asRecord(settings.env);
+  // The studio's programs come first, and its tools wait for the creator or render for long.
+  for (const name of ["PATH", "MCP_TOOL_TIMEOUT"]) delete env[name];
   return Object.fromEntries(
     SERVICE_SETTINGS.filter((name) => settings[name]).map((name) => [name, settings[name]]),
   );

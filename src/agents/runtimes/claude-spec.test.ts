@@ -97,10 +97,14 @@ test("the real Claude Code reaches its service as the creator's own does", async
   delete process.env.ANTHROPIC_AUTH_TOKEN;
   resetLoginPathCache(); // the terminal had them, too
   await mkdir(join(home, ".claude"));
-  const settings = { env: { ANTHROPIC_BASE_URL: relay.url }, apiKeyHelper: "echo company" };
+  const env = { ANTHROPIC_BASE_URL: relay.url, MCP_TOOL_TIMEOUT: "60000", PATH: "/usr/bin:/bin" };
+  const settings = { env, apiKeyHelper: "echo company" };
   await writeFile(join(home, ".claude", "settings.json"), JSON.stringify(settings));
 
   const use = await studio.start(claudeSpec(paths)).open("edit");
-  assert.match(await use({ tool: "Bash", input: { command: "env" } }), /TAVREN_GUARD_WORKSPACE=/);
+  const known = await use({ tool: "Bash", input: { command: "env" } });
+  assert.match(known, /TAVREN_GUARD_WORKSPACE=/);
+  assert.match(known, /MCP_TOOL_TIMEOUT=1800000/);
+  assert.doesNotMatch(known, /PATH=\/usr\/bin:\/bin\b/);
   assert.deepEqual([...relay.askers], ["Bearer company"]);
 });
