@@ -39,8 +39,8 @@ const MAX_GO_ONS = 5;
 type Turn = {
   id: string;
   isCancelled: boolean;
-  /** What it was refused last was no plan to carry out. */
-  isHeldUp: boolean;
+  /** What it was refused last: to carry its plan out, or something that it wanted to do meanwhile. */
+  refused: "plan" | "work" | null;
   promptSent: boolean;
   cancelTimer?: NodeJS.Timeout;
   /** Settles when the turn ends in another way than by the agent's answer. */
@@ -339,7 +339,7 @@ export class AgentSession {
     const turn: Turn = {
       id: randomUUID(),
       isCancelled: false,
-      isHeldUp: false,
+      refused: null,
       promptSent: false,
       over,
     };
@@ -398,11 +398,12 @@ export class AgentSession {
     turn.promptSent = true;
     let stopReason = await this.#ask(text, pictures);
     for (let count = 0; count < MAX_GO_ONS; count++) {
-      if (stopReason !== "cancelled" || turn.isCancelled || !turn.isHeldUp) break;
-      turn.isHeldUp = false;
+      if (stopReason !== "cancelled" || turn.isCancelled || turn.refused !== "work") break;
+      turn.refused = null;
       stopReason = await this.#ask(GO_ON, []);
     }
-    return stopReason;
+    const isPlanned = stopReason === "cancelled" && !turn.isCancelled && turn.refused === "plan";
+    return isPlanned ? "end_turn" : stopReason;
   }
 
   async #ask(text: string, pictures: PromptImage[]): Promise<string> {
@@ -494,7 +495,8 @@ export class AgentSession {
       .map(asRecord)
       .find((one) => one.optionId === answer);
     const isRefused = asText(chosen?.kind).startsWith("reject");
-    if (this.#turn) this.#turn.isHeldUp = isRefused && kind !== "switch_mode";
+    const refused = kind === "switch_mode" ? "plan" : "work";
+    if (this.#turn) this.#turn.refused = isRefused ? refused : null;
     this.#tellPlan(question.toolCall);
     return answer;
   }

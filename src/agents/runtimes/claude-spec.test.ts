@@ -55,6 +55,10 @@ test("the real Claude Code works in its folder and is kept out of the creator's"
   await plan({ tool: "ExitPlanMode", input: {} });
   const said = told.map((event) => (event.type === "message_delta" ? event.text : ""));
   assert.deepEqual(said.filter(Boolean), ["Done.", "Done.", "Begin with the boats."]);
+  assert.ok(
+    !told.some(({ type }) => type === "cancelled"),
+    "a plan is no turn that was broken off",
+  );
 
   paths.guardHookScript = join(userData, "broken.mjs");
   await writeFile(paths.guardHookScript, "throw new Error('broken');");
