@@ -75,13 +75,13 @@ export async function writeCodexConfig(
   hiddenSkills: string[],
   userHome = codexUserHome(),
 ): Promise<void> {
-  const creators = await readText(join(userHome, "config.toml")).catch(() => null);
-  const text = managedCodexConfig(hiddenSkills, serviceIn(creators ?? ""));
+  const text = managedCodexConfig(hiddenSkills, await codexService(userHome));
   await writeFresh(join(folder, "config.toml"), text, PRIVATE_FILE);
 }
 
-/** What of the creator's settings names the service that their sign-in is for: a company's, say. */
-function serviceIn(config: string) {
+/** What of the creator's settings names the service that their Codex works with: a company's, say. */
+export async function codexService(userHome: string) {
+  const config = (await readText(join(userHome, "config.toml")).catch(() => null)) ?? "";
   const [first = "", ...tables] = config.split(/^(?=[ \t]*\[)/m);
   const names = /^[ \t]*(model_provider|openai_base_url)[ \t]*=/m.test(first)
     ? first.match(/^[ \t]*(model|model_provider|openai_base_url)[ \t]*=.*/gm)
@@ -90,7 +90,10 @@ function serviceIn(config: string) {
   return names && { names: `${names.join("\n")}\n`, providers: providers.join("") };
 }
 
-function managedCodexConfig(hiddenSkills: string[], service: ReturnType<typeof serviceIn>): string {
+function managedCodexConfig(
+  hiddenSkills: string[],
+  service: Awaited<ReturnType<typeof codexService>>,
+): string {
   const hidden = hiddenSkills.map(
     (file) => `\n[[skills.config]]\npath = ${JSON.stringify(file)}\nenabled = false\n`,
   );

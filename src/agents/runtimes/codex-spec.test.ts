@@ -58,7 +58,9 @@ name = "Company"
 [mcp_servers.own]
 command = "own"`;
   await writeFile(join(home, ".codex", "config.toml"), config);
-  const use = await studio.start(codexSpec(paths)).open("edit");
+  const spec = codexSpec(paths);
+  assert.equal((await spec.detect()).signedIn, undefined, "it may need no sign-in");
+  const use = await studio.start(spec).open("edit");
   assert.match(await use({ tool: "exec_command", input: { cmd: "echo $((6 * 7))" } }), /42/);
   const managed = await readFile(join(paths.homesRoot, "codex-home", "config.toml"), "utf8");
   assert.doesNotMatch(managed, /notify|own/);

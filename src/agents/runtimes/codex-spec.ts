@@ -1,6 +1,6 @@
 import { dirname, join } from "node:path";
 import { type AgentPaths, baseEnv, pathFor } from "./agent-env.ts";
-import { codexUserHome, prepareCodexHome } from "./agent-homes.ts";
+import { codexService, codexUserHome, prepareCodexHome } from "./agent-homes.ts";
 import { codexSignedIn, detectWith } from "./detection.ts";
 import type { AgentSpec } from "./records.ts";
 import { bundledCodexBinary, chooseRuntime, ifExists } from "./runtime-choice.ts";
@@ -49,7 +49,10 @@ export function codexSpec(paths: AgentPaths): AgentSpec {
     async detect() {
       return detectWith("codex", "Codex", await choose(), async (binary) => {
         const env = baseEnv(await pathFor(paths));
-        return codexSignedIn(binary, { ...env, CODEX_HOME: await homeWithSignIn() });
+        const home = await homeWithSignIn();
+        const isSignedIn = await codexSignedIn(binary, { ...env, CODEX_HOME: home });
+        // Codex tells of a sign-in to OpenAI. Other services may need none, or have their key elsewhere.
+        return isSignedIn || !(await codexService(userHome)) ? isSignedIn : undefined;
       });
     },
 
