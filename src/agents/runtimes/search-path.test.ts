@@ -39,13 +39,19 @@ test("agents have the keys and proxies of the creator's terminal, and reach the 
   await using temp = await mkdtempDisposable(join(tmpdir(), "tavren-shell-"));
   const shell = join(temp.path, "shell");
   const own =
-    "HTTPS_PROXY=http://own ANTHROPIC_BASE_URL=http://other ANTHROPIC_API_KEY=a OPENAI_API_KEY=b no_proxy=x.y";
+    "HTTPS_PROXY=http://own ANTHROPIC_BASE_URL=http://other ANTHROPIC_API_KEY=a OPENAI_API_KEY=b GEMINI_API_KEY=c no_proxy=x.y";
   await writeFile(shell, `#!/bin/sh\nexport ${own}\neval "$2"\n`, { mode: 0o755 });
   const before = { ...process.env };
   try {
     process.env.SHELL = shell;
     process.env.ANTHROPIC_BASE_URL = "http://the-studio-was-started-with";
-    for (const name of ["HTTPS_PROXY", "NO_PROXY", "no_proxy", "OPENAI_API_KEY"]) {
+    for (const name of [
+      "HTTPS_PROXY",
+      "NO_PROXY",
+      "no_proxy",
+      "OPENAI_API_KEY",
+      "GEMINI_API_KEY",
+    ]) {
       delete process.env[name];
     }
     resetLoginPathCache();
@@ -53,7 +59,12 @@ test("agents have the keys and proxies of the creator's terminal, and reach the 
     assert.equal(env.HTTPS_PROXY, "http://own");
     assert.equal(env.ANTHROPIC_BASE_URL, "http://the-studio-was-started-with");
     assert.equal(env.ANTHROPIC_API_KEY, "a");
-    assert.equal(env.OPENAI_API_KEY, undefined, "a subscription is used first");
+    const { OPENAI_API_KEY, GEMINI_API_KEY } = env;
+    assert.deepEqual(
+      [OPENAI_API_KEY, GEMINI_API_KEY],
+      [undefined, undefined],
+      "a subscription is used first",
+    );
     assert.equal(env.NO_PROXY, "x.y,127.0.0.1,localhost");
   } finally {
     process.env = before;

@@ -48,7 +48,7 @@ async function findLoginPath(): Promise<string> {
     variables = Object.fromEntries(Array.from(own, ([, name, value]) => [name, value]));
     // Keys for the makers' own services are mostly there for scripts: agents would take them for each request, which
     // is paid then, and no longer the creator's subscription.
-    for (const maker of ["ANTHROPIC", "OPENAI"]) {
+    for (const maker of ["ANTHROPIC", "OPENAI", "GEMINI", "GOOGLE"]) {
       if (!variables[`${maker}_BASE_URL`]) delete variables[`${maker}_API_KEY`];
     }
     return mergePath(told, fallback);
