@@ -14,7 +14,7 @@ const PRIVATE_FILE = 0o600;
 const CODEX_TOOL_TIMEOUT_SEC = 30 * 60;
 const LOOK_EVERY_MS = 1000;
 
-/** The home folder of the studio's own Codex: the creator's settings and plugins stay out of it. */
+/** The home folder of the studio's own Codex. Of the creator's settings, it has only what names their service. */
 export async function prepareCodexHome(needs: {
   dir: string;
   /** Where the creator's own Codex keeps its sign-in. */
