@@ -7,6 +7,9 @@ import { studioHome } from "../../../tests/agent-programs/studio-home.ts";
 import { codexSpec } from "./codex-spec.ts";
 import type { AgentEvent } from "./records.ts";
 
+const ONE_PIXEL =
+  "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==";
+
 test("the real Codex runs in its own home, with the sign-in of the creator's", async () => {
   await using studio = await studioHome();
   process.env.OPENAI_API_KEY = "stand-in"; // a second way to sign in, so that it chooses none itself
@@ -97,13 +100,18 @@ test("the real Codex knows a conversation again whose last turn failed", async (
   const mcp = { name: "tavren_desktop", url: `${relay.url}/mcp`, headers: {} };
   const about = { projectId: "p1", cwd, mode: "edit", mcp, systemPrompt: "Be kind." } as const;
   const { meta } = await adapter.createSession({ ...about, sessionId: "a" }, () => {});
-  await adapter.prompt("a", "Make it calmer.");
+  const picture = { data: ONE_PIXEL, mimeType: "image/png" } as const;
+  await adapter.prompt("a", "Make it calmer.", [picture]);
   relay.steps.push({ refusal: "no more today" });
   await adapter.prompt("a", "Go on.").catch(() => {});
   await adapter.closeSession("a");
 
   const resumeProviderSessionId = meta?.providerSessionId;
-  await adapter.createSession({ ...about, sessionId: "b", resumeProviderSessionId }, () => {});
+  const said: string[] = [];
+  await adapter.createSession({ ...about, sessionId: "b", resumeProviderSessionId }, (event) => {
+    if (event.type === "user_message") said.push(event.text);
+  });
+  assert.deepEqual(said, ["Make it calmer.", "Go on."]);
   await adapter.prompt("b", "And now?");
   assert.match(relay.lastRead(), /Be kind.*Make it calmer.*And now\?/);
 });

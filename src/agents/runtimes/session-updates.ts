@@ -14,8 +14,11 @@ import { decidePermission } from "./tool-permission.ts";
 
 /** Notes that agents wrap in tags and keep among the creator's messages. */
 const BEGINS_WITH_TAG = /^\s*<[a-z_-]+[\s>]/i;
-/** What Claude Code goes on with, also among them, once a conversation has become too long for it. */
-const SUMMARY = /^\s*This session is being continued from a previous conversation/;
+/** Also among them Claude Code notes each Stop, and what it goes on with once a conversation is too long for it. */
+const CLAUDES_NOTE =
+  /^\s*(This session is being continued from a previous conversation|\[Request interrupted by user( for tool use)?\]\s*$)/;
+/** So Codex tells the creator's pictures, in full. */
+const PICTURE = /\[@image\]\(data:[^)]*\)/g;
 /** What the studio writes before the creator's words, in this order: agents keep it with them. */
 const STUDIO_NOTES = [
   /^The project's folder is now .*(\n\n|$)/,
@@ -51,9 +54,9 @@ export function eventOfUpdate(
     case "user_message_chunk": {
       const text = STUDIO_NOTES.reduce(
         (rest, note) => rest.replace(note, ""),
-        contentText(update.content),
+        contentText(update.content).replace(PICTURE, ""),
       );
-      const isAgents = BEGINS_WITH_TAG.test(text) || SUMMARY.test(text);
+      const isAgents = BEGINS_WITH_TAG.test(text) || CLAUDES_NOTE.test(text);
       const isCreators = text !== "" && !isInTurn && !isAgents;
       return isCreators ? { type: "user_message", text } : null;
     }
