@@ -100,7 +100,7 @@ test("no text is searched in a folder around private data, but files are looked 
 
 test("shell commands", async () => {
   await using at = await agentAtWork();
-  const { home, userData, refusal } = at;
+  const { home, userData, cwd, refusal } = at;
   const answers = `${home}/.claude/projects/-home-a--config/5f0c-11/tool-results`;
   const commands: [reason: RegExp | null, ...commands: string[]][] = [
     [
@@ -117,6 +117,9 @@ test("shell commands", async () => {
       "git -C repo log | grep claude",
       `python3 -c "import json; print(len(json.load(open('${answers}/mcp-get_state-1.txt'))))"`,
       `cat ${answers}/toolu_1.json | node -e 'read()' > clips.txt`,
+      "mkdir -p edit && cp -r .claude/skills/a/fonts '.claude/skills/a/my logo.png' edit/",
+      `rm -rf out; node "${cwd}/.claude/skills/a/encode.mjs" edit/frames film.mp4 > log.txt`,
+      "ls -la .claude/skills/a && sed 's/A;/B/' .claude/skills/a/page.html > edit/page.html",
     ],
     [
       /installer commands/,
@@ -162,6 +165,13 @@ test("shell commands", async () => {
       /workspace skill files are blocked/,
       "rm .claude/skills/a/SKILL.md",
       "tee ./.tavren-skills.json",
+      "cp page.html .claude/skills/a/",
+      "cp -t .claude/skills/a page.html other.html",
+      "cat page.html > .claude/skills/a/page.html",
+      "sed s/a/b/ -i .claude/skills/a/SKILL.md",
+      "cd .claude/skills/a && cp b.md SKILL.md",
+      "ls -d .claude/skills/* | xargs rm -rf",
+      'cp "$(rm -r .claude/skills/a)" edit/',
     ],
     [/^Inline scripts targeting protected/, "node -e \"fs.rmSync(home + '/.gemini')\""],
   ];
@@ -210,6 +220,8 @@ test("no command is too long to be judged within the time that the guard has", a
     " ",
     ">",
     "2> ",
+    "\ncp a ",
+    ";cat '",
   ];
   for (const part of parts) {
     const before = process.threadCpuUsage(); // a clock would count other programs' time too

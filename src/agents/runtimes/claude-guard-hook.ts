@@ -350,6 +350,19 @@ const CHANGES: Sign[] = [
 const REDIRECTION = /(?:^|\D)1?>/;
 const HARMLESS_REDIRECTION = /2\s*>\s*(?:&\s*1|\/dev\/null|nul)\b/gi;
 
+const NAMED = String.raw`(?:[ \t]+(?!-)(?:"(?:[^"$\x60]|\$(?!\())*"|'[^']*'|\\.|[^\s"'\\;&|<>()\x60])+)`;
+const END = String.raw`[ \t]*(?:$|[\n;&)])`;
+/** What commands only read: the sources of copies, files that are printed or listed, scripts that are run. */
+const READ = new RegExp(
+  String.raw`(?:^|[\n;&|])[ \t]*(?:${[
+    String.raw`cp(?:[ \t]+-[afnprRuv]+)*${NAMED}+(?=${NAMED}${END})`,
+    String.raw`(?:cat|head|tail|sed)(?:[ \t]+-[cenEr\d]+|${NAMED})+(?=[ \t]*(?:$|[\n;&|>)]))`,
+    String.raw`(?:ls|grep)(?:[ \t]+-\w+|${NAMED})+(?=${END})`, // others may be given the names
+    String.raw`(?:node|python3?|bash|sh)${NAMED}`,
+  ].join("|")})`,
+  "g",
+);
+
 const DESKTOP_CONTROL = [
   /(?:^|[\s;&|("'`\\/])(?:agent-desktop(?:-macos-helper)?|tavren-recorder|screencapture)(?:\.exe)?(?=$|[\s;&|)"'`])/i,
   /\bCGEventCreate(?:MouseEvent|KeyboardEvent|ScrollWheelEvent)?\b/i,
@@ -394,7 +407,8 @@ function refusedCommand(text: string, guarded: Guarded): string | null {
   if (names.agentFolder()) {
     return "Shell commands that modify the user's global agent directories are blocked in Tavren Desktop.";
   }
-  if (names.workspaceFile()) {
+  // Skills come with templates, fonts and scripts to work with.
+  if (namesIn(cleaned.replace(READ, ";"), guarded).workspaceFile()) {
     return "Shell commands that modify Tavren-managed workspace skill files are blocked.";
   }
   if (isInline && names.quotedAgentPath()) {
