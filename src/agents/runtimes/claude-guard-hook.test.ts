@@ -167,6 +167,8 @@ test("shell commands", async () => {
       "tee ./.tavren-skills.json",
       "cp page.html .claude/skills/a/",
       "cp -t .claude/skills/a page.html other.html",
+      "cp page.html .claude/skills/a/page.html # the new one",
+      "cp page.html '--target-directory=.claude/skills/a' other.html",
       "cat page.html > .claude/skills/a/page.html",
       "sed s/a/b/ -i .claude/skills/a/SKILL.md",
       "cd .claude/skills/a && cp b.md SKILL.md",

@@ -350,7 +350,7 @@ const CHANGES: Sign[] = [
 const REDIRECTION = /(?:^|\D)1?>/;
 const HARMLESS_REDIRECTION = /2\s*>\s*(?:&\s*1|\/dev\/null|nul)\b/gi;
 
-const NAMED = String.raw`(?:[ \t]+(?!-)(?:"(?:[^"$\x60]|\$(?!\())*"|'[^']*'|\\.|[^\s"'\\;&|<>()\x60])+)`;
+const NAMED = String.raw`(?:[ \t]+(?!["']?-|#)(?:"(?:[^"$\x60]|\$(?!\())*"|'[^']*'|\\.|[^\s"'\\;&|<>()\x60])+)`;
 const END = String.raw`[ \t]*(?:$|[\n;&)])`;
 /** What commands only read: the sources of copies, files that are printed or listed, scripts that are run. */
 const READ = new RegExp(
