@@ -119,7 +119,7 @@ test("shell commands", async () => {
       `cat ${answers}/toolu_1.json | node -e 'read()' > clips.txt`,
       "mkdir -p edit && cp -r .claude/skills/a/fonts '.claude/skills/a/my logo.png' edit/",
       `rm -rf out; node "${cwd}/.claude/skills/a/encode.mjs" edit/frames film.mp4 > log.txt`,
-      "ls -la .claude/skills/a && sed 's/A;/B/' .claude/skills/a/page.html > edit/page.html",
+      "ls -la .claude/skills/a && head -n 20 .claude/skills/a/page.html > edit/page.html",
     ],
     [
       /installer commands/,
@@ -170,7 +170,6 @@ test("shell commands", async () => {
       "cp page.html .claude/skills/a/page.html # the new one",
       "cp page.html '--target-directory=.claude/skills/a' other.html",
       "cat page.html > .claude/skills/a/page.html",
-      "sed s/a/b/ -i .claude/skills/a/SKILL.md",
       "cd .claude/skills/a && cp b.md SKILL.md",
       "ls -d .claude/skills/* | xargs rm -rf",
       'cp "$(rm -r .claude/skills/a)" edit/',

@@ -356,7 +356,7 @@ const END = String.raw`[ \t]*(?:$|[\n;&)])`;
 const READ = new RegExp(
   String.raw`(?:^|[\n;&|])[ \t]*(?:${[
     String.raw`cp(?:[ \t]+-[afnprRuv]+)*${NAMED}+(?=${NAMED}${END})`,
-    String.raw`(?:cat|head|tail|sed)(?:[ \t]+-[cenEr\d]+|${NAMED})+(?=[ \t]*(?:$|[\n;&|>)]))`,
+    String.raw`(?:cat|head|tail)(?:[ \t]+-[cn\d]+|${NAMED})+(?=[ \t]*(?:$|[\n;&|>)]))`,
     String.raw`(?:ls|grep)(?:[ \t]+-\w+|${NAMED})+(?=${END})`, // others may be given the names
     String.raw`(?:node|python3?|bash|sh)${NAMED}`,
   ].join("|")})`,

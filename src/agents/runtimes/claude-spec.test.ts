@@ -29,6 +29,8 @@ test("the real Claude Code works in its folder and is kept out of the creator's"
   assert.equal(await readFile(join(cwd, "script.md"), "utf8"), "hi");
   const [, memory] = /file-based memory at `([^`]+)/.exec(studio.relay.instructions()) ?? [];
   assert.match(await write(`${memory}captions.md`), /created successfully/);
+  await shell("cd .claude");
+  assert.match(await shell("pwd"), /p1"$/);
   const env = await shell("env");
   assert.match(env, /DISABLE_TELEMETRY=1/);
   assert.doesNotMatch(env, /TAVREN_SECRET/);

@@ -20,6 +20,8 @@ export const CLAUDE_TOOL_ENV = {
   MCP_TOOL_TIMEOUT: CLAUDE_MCP_TOOL_TIMEOUT_MS,
   /** They say nothing while they wait. */
   CLAUDE_CODE_MCP_TOOL_IDLE_TIMEOUT: "0",
+  /** Commands begin in the workspace, where the studio's tools look for what they make. */
+  CLAUDE_BASH_MAINTAIN_PROJECT_WORKING_DIR: "1",
 };
 
 export function claudeSpec(paths: AgentPaths): AgentSpec {
