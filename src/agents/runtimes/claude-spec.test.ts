@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
-import { mkdir, readFile, symlink, writeFile } from "node:fs/promises";
+import { globSync } from "node:fs";
+import { mkdir, readFile, stat, symlink, utimes, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import test from "node:test";
 import { studioHome } from "../../../tests/agent-programs/studio-home.ts";
@@ -113,4 +114,15 @@ test("the real Claude Code reaches its service as the creator's own does", async
   assert.match(known, /MCP_TOOL_TIMEOUT=1800000/);
   assert.doesNotMatch(known, /PATH=\/usr\/bin:\/bin\b/);
   assert.deepEqual([...relay.askers], ["Bearer company"]);
+});
+
+test("chats of the studio's projects are never old to the creator's own Claude Code", async () => {
+  await using studio = await studioHome();
+  const { home, paths } = studio;
+  await (await studio.start(claudeSpec(paths)).open("edit"))("Make it calmer.");
+  const folder = join(home, ".claude", "projects");
+  const [chat = ""] = globSync("*/*.jsonl", { cwd: folder });
+  await utimes(join(folder, chat), 0, 0);
+  await studio.start(claudeSpec(paths)).open("edit");
+  assert.ok((await stat(join(folder, chat))).mtimeMs > 0);
 });

@@ -4,7 +4,7 @@ import { type AgentPaths, baseEnv, pathFor } from "./agent-env.ts";
 import { resolveClaudeGuard } from "./claude-guard.ts";
 import { claudeSessionMeta, creatorsService } from "./claude-options.ts";
 import { claudeSignedIn, detectWith } from "./detection.ts";
-import { claudeConfigHome, moveEarlierClaudeSessions } from "./earlier-chats.ts";
+import { claudeConfigHome, keepClaudeChats, moveEarlierClaudeSessions } from "./earlier-chats.ts";
 import type { AgentSpec } from "./records.ts";
 import { bundledClaudeBinary, chooseRuntime } from "./runtime-choice.ts";
 import { TAVREN_MCP_NAME } from "./tool-permission.ts";
@@ -33,11 +33,14 @@ export function claudeSpec(paths: AgentPaths): AgentSpec {
   let moved: Promise<unknown> | undefined;
   function moveEarlierChats() {
     const from = join(paths.homesRoot, EARLIER_CLAUDE_CONFIG);
-    moved ??= moveEarlierClaudeSessions(from, claudeConfigHome()).catch((error) =>
-      paths.log?.warn(
-        `claude: the chats kept for the app could not be moved to Claude Code's own folder: ${faultMessage(error)}`,
-      ),
-    );
+    moved ??= moveEarlierClaudeSessions(from, claudeConfigHome())
+      .catch((error) =>
+        paths.log?.warn(
+          `claude: the chats kept for the app could not be moved to Claude Code's own folder: ${faultMessage(error)}`,
+        ),
+      )
+      .then(() => keepClaudeChats(claudeConfigHome(), join(paths.homesRoot, "workspaces")))
+      .catch(() => {}); // they rest on
     return moved;
   }
 

@@ -1,4 +1,4 @@
-import { cp, lstat, mkdir, readdir, realpath, rm, stat } from "node:fs/promises";
+import { cp, glob, lstat, mkdir, readdir, realpath, rm, stat, utimes } from "node:fs/promises";
 import { homedir } from "node:os";
 import { dirname, join } from "node:path";
 import { move } from "../../platform/files/move.ts";
@@ -21,6 +21,20 @@ export async function moveEarlierClaudeSessions(from: string, to: string): Promi
   }
   await rm(from, { recursive: true });
   return true;
+}
+
+/**
+ * The creator's own Claude Code clears away each chat that has rested for a month: those of the studio's
+ * projects count as touched now.
+ */
+export async function keepClaudeChats(configHome: string, workspacesRoot: string): Promise<void> {
+  const root = await realpath(workspacesRoot);
+  const now = new Date();
+  for await (const workspace of glob("*/*", { cwd: root })) {
+    const name = join(root, workspace).replace(/[^A-Za-z0-9]/g, "-");
+    const folder = join(configHome, "projects", name);
+    for (const chat of await namesIn(folder)) await utimes(join(folder, chat), now, now);
+  }
 }
 
 /** Moves a tree into another one, also where a link leads to it. What is there already stays. */
