@@ -47,7 +47,6 @@ test("earlier messages of the creator are told without the agent's own notes", (
   const summary =
     "This session is being continued from a previous conversation that ran out of context. The summary below covers the earlier portion of the conversation.\n\nSummary:\nBoats.";
   assert.equal(replay(summary), null);
-  assert.equal(replay("[Request interrupted by user for tool use]"), null);
   const places = new ProjectPlaces();
   places.isAt("p1", "/Videos/Sea");
   const skill = (name: string, delivery: SkillDelivery) =>

@@ -14,9 +14,8 @@ import { decidePermission } from "./tool-permission.ts";
 
 /** Notes that agents wrap in tags and keep among the creator's messages. */
 const BEGINS_WITH_TAG = /^\s*<[a-z_-]+[\s>]/i;
-/** Also among them Claude Code notes each Stop, and what it goes on with once a conversation is too long for it. */
-const CLAUDES_NOTE =
-  /^\s*(This session is being continued from a previous conversation|\[Request interrupted by user( for tool use)?\]\s*$)/;
+/** What Claude Code goes on with, also among them, once a conversation has become too long for it. */
+const SUMMARY = /^\s*This session is being continued from a previous conversation/;
 /** So Codex tells the creator's pictures, in full. */
 const PICTURE = /\[@image\]\(data:[^)]*\)/g;
 /** What the studio writes before the creator's words, in this order: agents keep it with them. */
@@ -56,7 +55,7 @@ export function eventOfUpdate(
         (rest, note) => rest.replace(note, ""),
         contentText(update.content).replace(PICTURE, ""),
       );
-      const isAgents = BEGINS_WITH_TAG.test(text) || CLAUDES_NOTE.test(text);
+      const isAgents = BEGINS_WITH_TAG.test(text) || SUMMARY.test(text);
       const isCreators = text !== "" && !isInTurn && !isAgents;
       return isCreators ? { type: "user_message", text } : null;
     }
