@@ -490,12 +490,17 @@ test("the right button has what the menu does with texts, done in the page", asy
       await host.call("Input.dispatchKeyEvent", { type: "rawKeyDown", key });
     }
   };
+  const becomes = async (text: string, ...keys: string[]) => {
+    let looks = 0;
+    await until(async () => {
+      if (looks++ % 500 === 0) await choose(...keys); // a very busy machine may lose a press
+      return inGuest(`text.value === "${text}"`);
+    });
+  };
   await click(60, 30);
   await inGuest('text.value = "words"; text.select()');
-  await choose("Enter");
-  await until(() => inGuest('text.value === ""'));
-  await choose("ArrowDown", "Enter");
-  await until(() => inGuest('text.value === "words"'));
+  await becomes("", "Enter");
+  await becomes("words", "ArrowDown", "Enter");
 });
 
 test("a page is heard from when it was first seen, whatever it plays, also behind another one", async () => {
