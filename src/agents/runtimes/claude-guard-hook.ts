@@ -358,7 +358,7 @@ const READ = new RegExp(
     String.raw`cp(?:[ \t]+-[afnprRuv]+)*${NAMED}+(?=${NAMED}${END})`,
     String.raw`(?:cat|head|tail)(?:[ \t]+-[cn\d]+|${NAMED})+(?=[ \t]*(?:$|[\n;&|>)]))`,
     String.raw`(?:ls|grep)(?:[ \t]+-\w+|${NAMED})+(?=${END})`, // others may be given the names
-    String.raw`(?:node|python3?|bash|sh)${NAMED}`,
+    `(?:node|python3?|bash|sh)${NAMED}`,
   ].join("|")})`,
   "g",
 );
