@@ -91,12 +91,11 @@ export class Window extends EventEmitter<Events> {
       await this.page.open();
       return;
     }
-    const [place, [screen]] = await Promise.all([
-      "place" in options ? options.place : options,
-      workAreas().catch((): Box[] => []),
+    const place = Promise.resolve("place" in options ? options.place : options);
+    const [{ width, height, position, isMaximized }] = await Promise.all([
+      place.then(whole),
       this.page.open(),
     ]);
-    const { width, height, position, isMaximized } = wholeOn(screen, place);
     const { change } = await this.#frame();
     await change({ width, height, ...(position && { left: position.x, top: position.y }) });
     if (isMaximized) {
@@ -213,8 +212,10 @@ export class Window extends EventEmitter<Events> {
 }
 
 /** The system places a window, but on a small screen not all of it: there it fills the screen. */
-function wholeOn(screen: Box | undefined, place: Place): Place {
-  if (place.position || !screen) return place;
+async function whole(place: Place): Promise<Place> {
+  if (place.position) return place;
+  const [screen] = await workAreas().catch((): Box[] => []);
+  if (!screen) return place;
   const width = Math.min(place.width, screen.width);
   const height = Math.min(place.height, screen.height);
   const isWhole = width === place.width && height === place.height;
